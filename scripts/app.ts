@@ -1,0 +1,12 @@
+// Starts the application as it was built, with the switches given; installs and builds nothing.
+import { spawn } from 'node:child_process'
+import { electronBinary, root } from './steps.ts'
+
+const electron = electronBinary()
+const standIn = [`--import=${root}/platform/electron/register.ts`, `${root}/out/main/index.js`]
+const child = electron
+  ? spawn(electron, [root, ...process.argv.slice(2)], { stdio: 'inherit' })
+  : spawn(process.execPath, [...standIn, ...process.argv.slice(2)], { stdio: 'inherit' })
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
+child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))

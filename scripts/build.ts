@@ -1,0 +1,13 @@
+// Builds the application into `out/`: the main process, the bridge script, the page and the runtime that comes with it.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { root, run, runPackage } from './steps.ts'
+
+export function build(): boolean {
+  const runtime = join(root, 'platform/letta-runtime/build.ts')
+  // The runtime comes first: its digests become part of the main program.
+  if (existsSync(runtime) && !run(process.execPath, [runtime])) return false
+  return runPackage('electron-vite/bin/electron-vite.js', ['build', '--logLevel', 'warn'])
+}
+
+if (import.meta.main) process.exit(build() ? 0 : 1)

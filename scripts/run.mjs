@@ -1,0 +1,23 @@
+// Runs one of the project's commands (start, test, bench, build) on any machine with Node 20 or newer:
+// installs the packages when they are missing or have changed, then hands over to the project's own Node.
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const installed = `${root}node_modules/.installed-lock.json`
+const lock = readFileSync(`${root}package-lock.json`, 'utf8')
+const windows = process.platform === 'win32'
+
+if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
+  console.log('Installing packages …')
+  // The first Node may be older than what some packages want; they run under the one that this brings.
+  const { status } = spawnSync('npm', ['ci', '--loglevel=error'], { cwd: root, stdio: 'inherit', shell: windows })
+  if (status !== 0) process.exit(status ?? 1)
+  writeFileSync(installed, lock)
+}
+
+const node = `${root}node_modules/node/bin/node${windows ? '.exe' : ''}`
+const [command, ...rest] = process.argv.slice(2)
+const { status } = spawnSync(node, [`${root}scripts/${command}.ts`, ...rest], { cwd: root, stdio: 'inherit' })
+process.exit(status ?? 1)

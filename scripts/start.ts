@@ -1,0 +1,14 @@
+// Opens the application from a fresh checkout: builds it and starts it, with Electron where its binary is there.
+import { build } from './build.ts'
+import { electronBinary, findChromium, installPrograms, root, run } from './steps.ts'
+
+if (!electronBinary() && !findChromium()) {
+  installPrograms({ chromium: 'chromium' })
+  // Neither Electron nor a Chromium to stand in for it: the last way is Electron's own download.
+  if (!findChromium() && !run(process.execPath, [`${root}/node_modules/electron/install.js`])) {
+    console.error('Tallowmere needs a window. Install Chromium, then run npm start again.')
+    process.exit(1)
+  }
+}
+if (!build()) process.exit(1)
+process.exit(run(process.execPath, [`${root}/scripts/app.ts`, ...process.argv.slice(2)]) ? 0 : 1)

@@ -1,0 +1,51 @@
+// What the project's commands share: running a tool, and the programs of the machine that they need.
+import { spawnSync } from 'node:child_process'
+import { accessSync, constants, existsSync } from 'node:fs'
+import { delimiter, join, resolve } from 'node:path'
+
+export const root = resolve(import.meta.dirname, '..')
+
+/** Runs a program in the project's folder with its output shown; gives whether it succeeded. */
+export function run(program: string, args: string[], env: NodeJS.ProcessEnv = process.env): boolean {
+  const { status, error } = spawnSync(program, args, { cwd: root, stdio: 'inherit', env })
+  if (error) console.error(error.message)
+  return status === 0
+}
+
+/** Runs the script of an installed package under this Node. */
+export function runPackage(script: string, args: string[]): boolean {
+  return run(process.execPath, [join(root, 'node_modules', script), ...args])
+}
+
+export function findProgram(...names: string[]): string | undefined {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+      const path = join(folder, name)
+      try {
+        accessSync(path, constants.X_OK)
+        return path
+      } catch {}
+    }
+  }
+}
+
+export const findChromium = () => findProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable')
+
+export function electronBinary(): string | undefined {
+  const names = { darwin: 'Electron.app/Contents/MacOS/Electron', win32: 'electron.exe' }
+  const path = join(root, 'node_modules/electron/dist', names[process.platform as keyof typeof names] ?? 'electron')
+  return existsSync(path) ? path : undefined
+}
+
+/** Debian's packages for the programs that are missing, installed where that is possible; gives what is still missing. */
+export function installPrograms(wanted: Record<string, string>): string[] {
+  const missing = () => Object.keys(wanted).filter(program => !findProgram(program))
+  const before = missing()
+  if (before.length === 0 || process.getuid?.() !== 0 || !findProgram('apt-get')) return before
+  const packages = [...new Set(before.map(program => wanted[program]!))]
+  console.log(`Installing ${packages.join(', ')} …`)
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  run('apt-get', ['update', '-qq'], env)
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], env)
+  return missing()
+}

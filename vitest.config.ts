@@ -1,0 +1,29 @@
+import { resolve } from 'node:path'
+import { defineConfig } from 'vitest/config'
+
+const shared = {
+  resolve: { alias: { electron: resolve(import.meta.dirname, 'platform/electron/index.ts') } },
+}
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        ...shared,
+        test: { name: 'node', include: ['{bridge,main,platform,scripts}/**/*.test.ts'], testTimeout: 20_000 },
+      },
+      { ...shared, test: { name: 'page', environment: 'happy-dom', include: ['renderer/**/*.test.{ts,tsx}'] } },
+      // The running application: one walk at a time, since each has a window of its own.
+      {
+        ...shared,
+        test: {
+          name: 'e2e',
+          include: ['e2e/**/*.test.ts'],
+          testTimeout: 180_000,
+          hookTimeout: 120_000,
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+})
