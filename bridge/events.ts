@@ -1,0 +1,60 @@
+// Everything that the main process tells the window unasked, told apart by `type`.
+import type { AgentSummary, Looks } from './records/agents.ts'
+import type {
+  ActivityPhase,
+  ApprovalRequest,
+  ChatHelper,
+  ChatRow,
+  ConversationSummary,
+  TurnUsage,
+} from './records/chat.ts'
+import type { ChannelServiceStatus, ComputerStatus, ConnectionState, UpdateReady } from './records/connection.ts'
+import type { ExecutionView, MoveState } from './records/execution.ts'
+import type { SettingsView } from './records/settings.ts'
+
+interface ChatEvents {
+  'turn.started': object
+  'turn.rows': { rows: ChatRow[] }
+  'turn.rows.removed': { keys: string[] }
+  'turn.activity': { activity: string | null; phase?: ActivityPhase; detail?: string }
+  'turn.usage': { usage: TurnUsage }
+  /** Tools of a finished reply that still run. */
+  'turn.background': { tools: number }
+  'turn.detached': object
+  'turn.finished': { error?: string }
+  'approval.requested': { request: ApprovalRequest }
+  'approval.resolved': { requestId: string }
+  'helpers.changed': { helpers: ChatHelper[] }
+}
+
+/** An event about one chat. */
+export type ChatEvent = {
+  [Type in keyof ChatEvents]: { type: Type; conversationId: string } & ChatEvents[Type]
+}[keyof ChatEvents]
+
+export interface SignInState {
+  providerId: string
+  url: string | null
+  code: string | null
+  prompt: string | null
+  lines: string[]
+}
+
+export type AppEvent =
+  | ChatEvent
+  | { type: 'connection'; state: ConnectionState }
+  | { type: 'settings.updated'; settings: SettingsView }
+  | { type: 'menu'; command: 'new-chat' | 'settings' }
+  | { type: 'open.chat'; conversationId: string; agentId: string }
+  | ({ type: 'update.ready' } & UpdateReady)
+  | { type: 'agent.updated'; agent: AgentSummary }
+  | { type: 'looks.changed'; looks: Looks }
+  | { type: 'conversation.updated'; conversation: ConversationSummary }
+  | { type: 'conversation.execution'; state: ExecutionView }
+  | { type: 'conversation.move'; state: MoveState }
+  | { type: 'computer.status'; status: ComputerStatus }
+  | { type: 'channels.service'; status: ChannelServiceStatus }
+  | { type: 'memory.updated'; paths: string[] }
+  | { type: 'history.progress'; done: number; total: number }
+  | { type: 'signin.update'; sessionId: string; state: SignInState }
+  | { type: 'signin.finished'; sessionId: string; ok: boolean; error?: string }

@@ -1,0 +1,36 @@
+import type { Backend } from './settings.ts'
+
+export type ConnectionState =
+  | { status: 'connecting'; backend: Backend; activeRemoteConversationIds?: string[] }
+  /** `providers` tells whether model providers are managed through this connection. */
+  | { status: 'ready'; backend: Backend; detail: string; providers: boolean }
+  /** After a lost runtime, the chats whose reply runs elsewhere and goes on are named. */
+  | { status: 'error'; backend: Backend; error: string; activeRemoteConversationIds?: string[] }
+
+/** This computer as a place where Ruror Oviva may run turns. */
+export interface ComputerStatus {
+  state: 'off' | 'starting' | 'connected' | 'working' | 'reconnecting' | 'error'
+  name: string | null
+  error?: string
+}
+
+export interface ChannelServiceStatus {
+  state: 'off' | 'starting' | 'running' | 'failed' | 'blocked'
+  reason: string | null
+  nextRetryAt: number | null
+  recovered: string | null
+  revision: number
+}
+
+/** An update that is downloaded and waits for a restart. */
+export interface UpdateReady {
+  version: string
+  notes: string
+}
+
+export type UpdateCheck =
+  | { status: 'not-installed' }
+  | { status: 'error'; message: string }
+  | { status: 'ready'; version: string }
+  | { status: 'up-to-date'; version: string }
+  | { status: 'downloading'; version: string }
