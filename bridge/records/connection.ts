@@ -25,7 +25,7 @@ export interface ChannelServiceStatus {
 /** An update that is downloaded and waits for a restart. */
 export interface UpdateReady {
   version: string
-  notes: string
+  notes: string | null
 }
 
 export type UpdateCheck =
