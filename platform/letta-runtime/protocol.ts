@@ -1,0 +1,448 @@
+// The frames between the runtime and its clients: JSON texts over one WebSocket, protocol version 1.
+//
+// A request has `type` and `request_id`; its reply has the type "<request type>_response", the same `request_id` and
+// `success`. Everything else is pushed. Frames about one chat carry its scope in `runtime`. A socket gets the pushed
+// frames of every chat that it has named in a request, each frame once.
+
+/** One chat; the main chat of an agent is its conversation "default". */
+export interface Scope {
+  agent_id: string
+  conversation_id: string
+}
+
+export type Json = Record<string, unknown>
+
+export interface Reply {
+  type: `${string}_response`
+  request_id: string
+  success: boolean
+  /** Why it failed: a sentence. */
+  error?: string
+  /** Set on the parts of a chunked reply; true on the last. */
+  done?: boolean
+}
+
+export type PermissionMode = 'standard' | 'acceptEdits' | 'unrestricted' | 'strict'
+
+// ---- Requests: server and sessions -------------------------------------------------------------------------------
+
+/** Reply: `protocol_version`, `letta_code_version`, `backend`. */
+export interface ServerInfoRequest {
+  type: 'server_info'
+  request_id: string
+}
+
+export interface ServerInfoReply extends Reply {
+  protocol_version: number
+  letta_code_version: string
+  backend: 'local' | 'api'
+}
+
+/** Before the reply the state of the chat is pushed: loop status, queue, and subagents when there are any. */
+export interface SyncRequest {
+  type: 'sync'
+  request_id: string
+  runtime: Scope
+  recover_approvals: boolean
+  resume_interrupted_turn?: boolean
+  /** Push `update_device_status` as well. */
+  force_device_status?: boolean
+}
+
+/**
+ * Opens a session on a chat. `conversation_id` may stand alone: the reply's `runtime` names the agent.
+ * Client-side tools of an earlier session of the chat end here, unless `preserve_skill_sources` is true (an observer,
+ * which changes nothing and gets the chat's approvals too).
+ */
+export interface RuntimeStartRequest {
+  type: 'runtime_start'
+  request_id: string
+  /** Empty when only the conversation is known. */
+  agent_id: string
+  conversation_id: string
+  client_info?: { name: string; version?: string }
+  force_device_status?: boolean
+  /** The state frames (and with `recover_approvals` the open approvals) come before the reply; always so here. */
+  wait_for_replay?: boolean
+  /** Absent = unchanged; a chat begins in "standard". */
+  mode?: PermissionMode
+  cwd?: string
+  execution_settings?: {
+    /** A handle, or the id of a model entry. Stays on the conversation, as does the effort. */
+    model?: string
+    reasoning_effort?: string
+    /** The only tools that may be offered; an empty list offers none, absent = no limit. */
+    allowed_tools?: string[]
+  }
+  workspace_sandbox?: unknown
+  skill_sources?: string[]
+  bundled_skills?: boolean
+  recover_approvals?: boolean
+  preserve_skill_sources?: boolean
+}
+
+export interface RuntimeStartReply extends Reply {
+  runtime: Scope
+}
+
+export interface ExternalTool {
+  name: string
+  label?: string
+  description: string
+  /** JSON Schema of the arguments. */
+  parameters: Json
+}
+
+/** The session's client-side tools, the whole list each time. The runtime calls them with `external_tool_call`. */
+export interface ExternalToolsUpdate {
+  type: 'runtime_external_tools_update'
+  request_id: string
+  runtime: Scope
+  tools: ExternalTool[]
+}
+
+/**
+ * The result of a client-side tool. It may come long after the turn: then it becomes a `<task-notification>` message.
+ * Not answered by a `_response` frame.
+ */
+export interface ExternalToolResult {
+  type: 'external_tool_result'
+  /** That of the `external_tool_call`. */
+  request_id: string
+  runtime: Scope
+  tool_call_id: string
+  content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[]
+  is_error: boolean
+}
+
+/** The permission mode of the chat, also while a turn runs. */
+export interface ChangeDeviceState {
+  type: 'change_device_state'
+  request_id: string
+  runtime: Scope
+  mode: PermissionMode
+}
+
+export type InputContent =
+  | string
+  | ({ type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } })[]
+
+export type ApprovalDecision =
+  | { behavior: 'allow'; updated_input: Json | null; selected_permission_suggestion_ids: string[] }
+  /** `interrupt` ends the turn after the refusal. */
+  | { behavior: 'deny'; message: string; interrupt?: boolean }
+
+/** The reply says that the runtime took it: a message then begins a turn, or waits in the queue. */
+export interface InputRequest {
+  type: 'input'
+  request_id: string
+  runtime: Scope
+  payload:
+    | { kind: 'message'; content: InputContent; otid: string }
+    | { kind: 'approval_response'; request_id: string; decision: ApprovalDecision }
+}
+
+/**
+ * Stops the turn with its tools. Messages still in the queue are stored without an answer. `turn_finished` follows;
+ * the reply comes once the turn is over.
+ */
+export interface AbortRequest {
+  type: 'abort'
+  request_id: string
+  runtime: Scope
+}
+
+/** Every open approval of the chat is pushed again, as the same `control_request`, before the reply. */
+export interface RecoverApprovalsRequest {
+  type: 'recover_approvals'
+  request_id: string
+  runtime: Scope
+}
+
+export interface RecoverApprovalsReply extends Reply {
+  /** How many were pushed again. */
+  recovered: number
+}
+
+// ---- Requests: agents and conversations --------------------------------------------------------------------------
+
+export interface AgentListRequest {
+  type: 'agent_list'
+  request_id: string
+  /** `after` is an agent's id. Newest first. Reply: `agents`. */
+  query: { limit?: number; after?: string }
+}
+/** Reply: `agent`, and `in_context_message_ids` of its main chat. */
+export interface AgentRetrieveRequest {
+  type: 'agent_retrieve'
+  request_id: string
+  agent_id: string
+}
+/** Reply: `agent`. An unknown model fails with "unknown model: <handle>". */
+export interface AgentCreateRequest {
+  type: 'agent_create'
+  request_id: string
+  body: {
+    name: string
+    model?: string
+    /** Become files of the agent's memory. */
+    memory?: { label: string; value: string; description?: string }[]
+    /** Absent or null = the managed default prompt. */
+    system?: string | null
+    description?: string
+    tags?: string[]
+    hidden?: boolean
+  }
+}
+/** Reply: `agent`. Only the given fields change. */
+export interface AgentUpdateRequest {
+  type: 'agent_update'
+  request_id: string
+  agent_id: string
+  body: {
+    name?: string
+    description?: string
+    model?: string
+    model_settings?: Json
+    system?: string | null
+    context_window_limit?: number | null
+    tags?: string[]
+  }
+}
+export interface AgentDeleteRequest {
+  type: 'agent_delete'
+  request_id: string
+  agent_id: string
+}
+
+/** Reply: `conversations`. */
+export interface ConversationListRequest {
+  type: 'conversation_list'
+  request_id: string
+  query: {
+    agent_id: string
+    limit?: number
+    after?: string
+    order?: 'asc' | 'desc'
+    archive_status?: 'all' | 'archived'
+    include_hidden?: boolean
+  }
+}
+/** Reply: `conversation`. `agent_id` is needed for a main chat alone. */
+export interface ConversationRetrieveRequest {
+  type: 'conversation_retrieve'
+  request_id: string
+  conversation_id: string
+  agent_id?: string
+}
+/** Reply: `conversation`. */
+export interface ConversationCreateRequest {
+  type: 'conversation_create'
+  request_id: string
+  body: { agent_id: string; summary?: string; model?: string; hidden?: boolean; tags?: string[] }
+}
+/** Reply: `conversation`. Only the given fields change; null clears the context window limit. */
+export interface ConversationUpdateRequest {
+  type: 'conversation_update'
+  request_id: string
+  conversation_id: string
+  body: {
+    agent_id?: string
+    summary?: string
+    archived?: boolean
+    context_window_limit?: number | null
+    model?: string
+    model_settings?: Json
+  }
+}
+/** Reply: `conversation`, the new one with the copied history. */
+export interface ConversationForkRequest {
+  type: 'conversation_fork'
+  request_id: string
+  conversation_id: string
+  body: { agent_id?: string }
+}
+/** Reply: `messages`, `has_more`, and `next_before` while there are older ones. */
+export interface MessagesListRequest {
+  type: 'conversation_messages_list'
+  request_id: string
+  conversation_id: string
+  query: { agent_id?: string; limit: number; order: 'asc' | 'desc'; before?: string; after?: string }
+}
+
+/** Reply: `output`. The end may be told before it by a `slash_command_end` delta. */
+export interface ExecuteCommandRequest {
+  type: 'execute_command'
+  request_id: string
+  command_id: string
+  runtime: Scope
+  args?: string
+}
+
+// ---- Pushed frames -----------------------------------------------------------------------------------------------
+
+export type LoopState =
+  | 'SENDING_API_REQUEST'
+  | 'WAITING_FOR_API_RESPONSE'
+  | 'PROCESSING_API_RESPONSE'
+  | 'RETRYING_API_REQUEST'
+  | 'WAITING_ON_APPROVAL'
+  | 'EXECUTING_CLIENT_SIDE_TOOL'
+  | 'EXECUTING_COMMAND'
+  | 'WAITING_ON_INPUT'
+
+export interface LoopStatusFrame {
+  type: 'update_loop_status'
+  runtime: Scope
+  loop_status: { status: LoopState; active_run_ids: string[]; executing_tool_call_ids: string[] }
+}
+
+export interface QueueFrame {
+  type: 'update_queue'
+  runtime: Scope
+  queue: { id: string; otid: string | null; kind: string }[]
+}
+
+export interface Subagent {
+  subagent_id: string
+  subagent_type: string
+  description: string
+  prompt: string
+  status: 'pending' | 'running' | 'completed' | 'failed' | 'cancelled'
+  model: string
+  is_background: boolean
+  start_time: number
+  duration_ms: number
+  tool_calls: number
+  total_tokens: number
+  error: string | null
+  conversation_id: string | null
+}
+
+export interface SubagentFrame {
+  type: 'update_subagent_state'
+  runtime: Scope
+  subagents: Subagent[]
+}
+
+export interface DeviceStatusFrame {
+  type: 'update_device_status'
+  runtime: Scope
+  device_status: Json
+}
+
+export interface MemoryUpdatedFrame {
+  type: 'memory_updated'
+  agent_id?: string
+  affected_paths: string[]
+}
+
+/**
+ * What a turn streams. Text comes in pieces: every delta of one message has the same `id`, and `content` or `reasoning`
+ * holds the next piece alone. All other records come whole, with the id that the history lists later.
+ */
+export interface StreamDeltaFrame {
+  type: 'stream_delta'
+  runtime: Scope
+  delta: Delta
+  /** The delta belongs to this subagent, not to the chat itself. */
+  subagent_id?: string
+}
+
+export type Delta =
+  | (Json & { message_type: string; id: string })
+  /** The model is asked again: everything that this turn streamed since its user message comes afresh. */
+  | { message_type: 'retry'; attempt: number; max_attempts: number; message: string }
+  /** A failure on the way; the turn may still end well. */
+  | { message_type: 'error_message'; message: string; error_detail: string }
+  | { message_type: 'slash_command_end'; command_id: string; input: string; output: string; success: boolean }
+
+/** A tool call waits for permission. Answered by `input` with the same `request_id` in its payload. */
+export interface ControlRequestFrame {
+  type: 'control_request'
+  request_id: string
+  runtime: Scope
+  request: {
+    subtype: 'can_use_tool'
+    tool_name: string
+    tool_call_id: string
+    input: Json
+    permission_suggestions: { id: string; text: string }[]
+  }
+}
+
+/** The approval is settled (answered by somebody, or its turn was stopped). */
+export interface ControlCancelFrame {
+  type: 'control_cancel'
+  request_id: string
+  runtime: Scope
+}
+
+/** A client-side tool is to run; the socket that gave it gets this and sends `external_tool_result`. */
+export interface ExternalToolCallFrame {
+  type: 'external_tool_call'
+  request_id: string
+  runtime: Scope
+  tool_call_id: string
+  tool_name: string
+  input: Json
+}
+
+/** The turn was stopped: the tool's cancel signal fires. A result that comes all the same is still taken. */
+export interface ExternalToolCancelFrame {
+  type: 'external_tool_cancel'
+  request_id: string
+  runtime: Scope
+  tool_call_id: string
+}
+
+/**
+ * A reply ended. `otids` names the messages that it answered (one that waited in the queue is in a later frame), so a
+ * session knows the end of its own message.
+ */
+export interface TurnFinishedFrame {
+  type: 'turn_finished'
+  runtime: Scope
+  success: boolean
+  stop_reason: 'end_turn' | 'cancelled' | 'error'
+  error: string | null
+  error_detail: string | null
+  run_ids: string[]
+  otids: string[]
+}
+
+export type PushedFrame =
+  | LoopStatusFrame
+  | QueueFrame
+  | SubagentFrame
+  | DeviceStatusFrame
+  | MemoryUpdatedFrame
+  | StreamDeltaFrame
+  | ControlRequestFrame
+  | ControlCancelFrame
+  | ExternalToolCallFrame
+  | ExternalToolCancelFrame
+  | TurnFinishedFrame
+
+export type Request =
+  | ServerInfoRequest
+  | SyncRequest
+  | RuntimeStartRequest
+  | ExternalToolsUpdate
+  | ExternalToolResult
+  | ChangeDeviceState
+  | InputRequest
+  | AbortRequest
+  | RecoverApprovalsRequest
+  | AgentListRequest
+  | AgentRetrieveRequest
+  | AgentCreateRequest
+  | AgentUpdateRequest
+  | AgentDeleteRequest
+  | ConversationListRequest
+  | ConversationRetrieveRequest
+  | ConversationCreateRequest
+  | ConversationUpdateRequest
+  | ConversationForkRequest
+  | MessagesListRequest
+  | ExecuteCommandRequest
