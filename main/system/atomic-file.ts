@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+interface AtomicWriteOptions {
+  /** The temporary file's path, when other programs know it by its name; in the same folder as `path`. */
+  temporary?: string
+  /** Also makes sure that the new name outlives a power cut. */
+  flushFolder?: boolean
+}
+
+/**
+ * Replaces a whole file: a reader finds the old content or the new, never a part.
+ * The folder must exist; the file is readable by its owner only.
+ */
+export function writeFileAtomically(path: string, content: string | Uint8Array, options: AtomicWriteOptions = {}): void {
+  const temporary = options.temporary ?? `${path}.${randomUUID()}.tmp`
+  const file = openSync(temporary, 'wx', 0o600)
+  try {
+    try {
+      writeFileSync(file, content)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    renameSync(temporary, path)
+  } catch (error) {
+    removeQuietly(temporary)
+    throw error
+  }
+  if (options.flushFolder) flushFolder(dirname(path))
+}
+
+/** Windows can't flush a folder, and doesn't need to. */
+export function flushFolder(folder: string): void {
+  if (process.platform === 'win32') return
+  const handle = openSync(folder, 'r')
+  try {
+    fsyncSync(handle)
+  } finally {
+    closeSync(handle)
+  }
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path, { force: true })
+  } catch {
+    // The failure that led here says more than this one.
+  }
+}
