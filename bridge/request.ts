@@ -1,0 +1,83 @@
+import type { z } from 'zod'
+
+type Rules = readonly z.ZodType[]
+
+/** The arguments that a list of rules lets through; the last ones may be left out when their rules are optional. */
+type ArgumentsOf<ArgumentRules extends Rules> = z.output<z.ZodTuple<ArgumentRules, null>>
+
+interface Form {
+  rules: Rules
+  /** A rule over the whole list, asked once every argument has passed. */
+  condition?: { holds(values: unknown[]): boolean; message: string }
+}
+
+type Checked = { values: unknown[] } | { issue: string | undefined }
+
+/** One request of the window: which arguments it takes, and for the types only, what it gives back. */
+export class RequestSchema<Arguments extends unknown[], Result> {
+  declare readonly arguments: Arguments
+  declare readonly result: Result
+  readonly #forms: readonly Form[]
+
+  constructor(forms: readonly Form[]) {
+    this.#forms = forms
+  }
+
+  /** A further list of arguments that is accepted when the ones before it aren't. */
+  or<const Others extends Rules>(...rules: Others): RequestSchema<Arguments | ArgumentsOf<Others>, Result> {
+    return new RequestSchema([...this.#forms, { rules }])
+  }
+
+  /** A rule over all arguments together. */
+  where(holds: (values: Arguments) => boolean, message: string): RequestSchema<Arguments, Result> {
+    const condition = { holds: holds as (values: unknown[]) => boolean, message }
+    return new RequestSchema(this.#forms.map(form => ({ ...form, condition })))
+  }
+
+  /** The values for the handler, in as many slots as arrived, or the first broken rule. */
+  check(args: readonly unknown[]): Checked {
+    let checked: Checked = { issue: undefined }
+    for (const form of this.#forms) {
+      checked = checkForm(form, args)
+      if ('values' in checked) return checked
+    }
+    return this.#forms.length > 1 ? { issue: 'Invalid input' } : checked
+  }
+}
+
+/** Begins the description of a request: `request<string | null>().with(chatId)`. */
+export function request<Result = void>() {
+  return {
+    with: <const ArgumentRules extends Rules>(...rules: ArgumentRules) =>
+      new RequestSchema<ArgumentsOf<ArgumentRules>, Result>([{ rules }]),
+  }
+}
+
+function checkForm({ rules, condition }: Form, args: readonly unknown[]): Checked {
+  if (args.length > rules.length) return { issue: `Too many arguments: expected at most ${rules.length}` }
+  const values: unknown[] = []
+  for (const [position, rule] of rules.entries()) {
+    const result = rule.safeParse(args[position])
+    if (!result.success) return { issue: result.error.issues[0]?.message }
+    if (position < args.length) values.push(result.data)
+  }
+  if (condition && !condition.holds(values)) return { issue: condition.message }
+  return { values }
+}
+
+type Family = Record<string, { arguments: unknown[]; result: unknown }>
+
+/**
+ * What serves a family of requests: `{ … } satisfies Handlers<typeof chatRequests, 'searchMessages'>`.
+ * The names at the end are those that nothing serves yet.
+ */
+export type Handlers<Requests extends Family, Missing extends keyof Requests = never> = {
+  [Name in Exclude<keyof Requests, Missing>]: (
+    ...args: Requests[Name]['arguments']
+  ) => Requests[Name]['result'] | Promise<Requests[Name]['result']>
+}
+
+/** The same family as the window calls it. */
+export type Calls<Requests extends Family> = {
+  [Name in keyof Requests]: (...args: Requests[Name]['arguments']) => Promise<Requests[Name]['result']>
+}
