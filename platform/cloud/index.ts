@@ -1,0 +1,55 @@
+// Ruror Oviva on this computer: the account service and its sign-in, small, with a state that lasts.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Accounts } from './accounts.ts'
+import { type Fault, Faults } from './faults.ts'
+import { listen, Router } from './router.ts'
+import { type Decision, SignIn } from './sign-in.ts'
+
+export type CloudOptions = {
+  /** Where the state is kept; without one it lives in a temporary folder until `close`. */
+  folder?: string
+  /** Port of the API; 0 lets the system pick one. */
+  port?: number
+  signInPort?: number
+  /** Seconds until an access token expires. */
+  expiresIn?: number
+  now?: () => number
+}
+
+export type Cloud = Awaited<ReturnType<typeof startCloud>>
+
+export async function startCloud(options: CloudOptions = {}) {
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'cloud-'))
+  const now = options.now ?? Date.now
+  const faults = new Faults()
+  const accounts = new Accounts(join(folder, 'accounts.json'), options.expiresIn ?? 3600, now)
+  const signIn = new SignIn(accounts, now)
+  const web = await listen(signIn.routes, faults, options.signInPort ?? 0)
+  const api = await listen(new Router(), faults, options.port ?? 0)
+
+  return {
+    apiUrl: api.url,
+    signInUrl: web.url,
+    close: async () => {
+      await Promise.all([api.close(), web.close()])
+      if (!options.folder) rmSync(folder, { recursive: true, force: true })
+    },
+    /** Lets the next calls fail: `fail('POST /api/oauth/token', { status: 503 })`. Returns the end of the trouble. */
+    fail: (calls: string, fault: Fault, times?: number) => faults.plan(calls, fault, times),
+    /** Seconds until access tokens given out from now on expire. */
+    setExpiresIn: (seconds: number) => {
+      accounts.expiresIn = seconds
+    },
+    /** Whether a refresh gives a new refresh token and spends the old one (so from the start), or leaves it good. */
+    setRotation: (rotates: boolean) => {
+      accounts.rotates = rotates
+    },
+    createApiKey: (account?: string) => accounts.createApiKey(account),
+    /** Ends an access token, an API key, or with a refresh token the whole sign-in. */
+    revoke: (token: string) => accounts.revoke(token),
+    /** Stands for person and browser: takes the address that the application opened, gives the one it is called back with. */
+    authorize: (address: string, decision?: Decision) => signIn.redirect(new URL(address).searchParams, decision),
+  }
+}
