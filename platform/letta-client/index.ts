@@ -1,0 +1,31 @@
+// The library with which the main process opens sessions on a runtime and calls the service's REST interface.
+// All types, documented a line each, stand in contract.ts.
+
+import { agentClient } from './agent-client.ts'
+import { appServerClient } from './app-server-client.ts'
+import type {
+  AgentClient,
+  AgentClientOptions,
+  AppServerClient,
+  AppServerOptions,
+  RestClient,
+  RestClientOptions,
+  TranscriptAccumulator,
+} from './contract.ts'
+import { restClient } from './rest-client.ts'
+import { transcript } from './transcript.ts'
+
+export type * from './contract.ts'
+export { LettaAbortError, LettaConnectionError, LettaError, LettaTimeoutError, neverLeft } from './errors.ts'
+
+/** Keeps agents and conversations, and opens sessions. Connects nothing by itself. */
+export const createAgentClient: (options: AgentClientOptions) => AgentClient = agentClient
+
+/** Opens a socket that asks the runtime one thing at a time; fails when the runtime can't be reached. */
+export const openAppServerClient: (options: AppServerOptions) => Promise<AppServerClient> = appServerClient
+
+/** An empty transcript: for a turn's stream, or for a page of history. */
+export const createTranscript: () => TranscriptAccumulator = transcript
+
+/** The service's REST interface. */
+export const createRestClient: (options: RestClientOptions) => RestClient = restClient
