@@ -1,3 +1,4 @@
+import './theme.css'
 import { createRoot } from 'react-dom/client'
 
 createRoot(document.getElementById('root')!).render(<p>Tallowmere</p>)

@@ -1,0 +1,87 @@
+import { Dialog as Base } from '@base-ui/react/dialog'
+import type { ReactNode } from 'react'
+import { Button } from './button.tsx'
+import { IconButton } from './icon-button.tsx'
+import { CloseIcon } from './icons.tsx'
+
+const WIDTHS = { small: 'max-w-md', medium: 'max-w-xl', large: 'max-w-4xl' }
+
+interface DialogProps {
+  open: boolean
+  onClose: () => void
+  title: ReactNode
+  description?: ReactNode
+  width?: keyof typeof WIDTHS
+  /** The row of buttons at the end; the last one is the step proposed. */
+  actions?: ReactNode
+  /** Fills the height that the window has, for dialogs with tabs or long lists. */
+  tall?: boolean
+  children?: ReactNode
+}
+
+export function Dialog({ open, onClose, title, description, width = 'medium', actions, tall, children }: DialogProps) {
+  return (
+    <Base.Root open={open} onOpenChange={next => !next && onClose()}>
+      <Base.Portal>
+        <Base.Backdrop className="fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
+        <Base.Viewport className="fixed inset-0 z-30 grid place-items-center p-6">
+          <Base.Popup
+            className={`floats flex max-h-full w-full flex-col rounded-sheet border border-line bg-card shadow-lifted ${WIDTHS[width]} ${tall ? 'h-[640px]' : ''}`}
+          >
+            <header className="flex items-start gap-3 px-5 pt-4 pb-3">
+              <div className="min-w-0 flex-1">
+                <Base.Title className="font-semibold text-lg">{title}</Base.Title>
+                {description && <Base.Description className="mt-1 text-quiet">{description}</Base.Description>}
+              </div>
+              <Base.Close render={<IconButton small label="Close" />}>
+                <CloseIcon />
+              </Base.Close>
+            </header>
+            <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
+            {actions && <footer className="flex justify-end gap-2 border-line border-t px-5 py-3">{actions}</footer>}
+          </Base.Popup>
+        </Base.Viewport>
+      </Base.Portal>
+    </Base.Root>
+  )
+}
+
+interface ConfirmProps {
+  open: boolean
+  title: string
+  children: ReactNode
+  /** What the button does, in a word or two. */
+  action: string
+  danger?: boolean
+  busy?: boolean
+  error?: string | null
+  onConfirm: () => void
+  onClose: () => void
+}
+
+/** Asks before something that can't be taken back. */
+export function ConfirmDialog({ action, danger, busy, error, onConfirm, children, ...props }: ConfirmProps) {
+  return (
+    <Dialog
+      {...props}
+      width="small"
+      actions={
+        <>
+          <Button look="plain" onClick={props.onClose}>
+            Cancel
+          </Button>
+          <Button look={danger ? 'danger' : 'first'} busy={busy} onClick={onConfirm}>
+            {action}
+          </Button>
+        </>
+      }
+    >
+      <div className="leading-normal">{children}</div>
+      {error && (
+        <p role="alert" className="mt-3 text-bad">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  )
+}

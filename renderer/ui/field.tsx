@@ -1,0 +1,54 @@
+import { type ComponentProps, type ReactNode, useId } from 'react'
+
+const BOX =
+  'w-full rounded-control border border-line-strong bg-card px-3 text-ink placeholder:text-hint focus:border-accent focus:outline-none disabled:opacity-50 aria-invalid:border-bad'
+
+interface Described {
+  label: string
+  hint?: ReactNode
+  error?: string | null
+  /** The label is read out but not shown: what the field is for is plain to see. */
+  quietLabel?: boolean
+}
+
+function useDescription({ label, hint, error, quietLabel }: Described) {
+  const id = useId()
+  const below = error || hint
+  return {
+    control: { id, 'aria-invalid': error ? true : undefined, 'aria-describedby': below ? `${id}-below` : undefined },
+    wrap: (control: ReactNode, className = '') => (
+      <div className={`flex flex-col gap-1.5 ${className}`}>
+        <label htmlFor={id} className={quietLabel ? 'sr-only' : 'font-medium'}>
+          {label}
+        </label>
+        {control}
+        {below && (
+          <p
+            id={`${id}-below`}
+            role={error ? 'alert' : undefined}
+            className={`text-sm ${error ? 'text-bad' : 'text-quiet'}`}
+          >
+            {below}
+          </p>
+        )}
+      </div>
+    ),
+  }
+}
+
+type FieldProps = Described & ComponentProps<'input'>
+
+export function Field({ label, hint, error, quietLabel, className, ...props }: FieldProps) {
+  const { control, wrap } = useDescription({ label, hint, error, quietLabel })
+  return wrap(<input className={`${BOX} h-[34px]`} {...control} {...props} />, className)
+}
+
+type TextAreaProps = Described & ComponentProps<'textarea'>
+
+export function TextArea({ label, hint, error, quietLabel, className, ...props }: TextAreaProps) {
+  const { control, wrap } = useDescription({ label, hint, error, quietLabel })
+  return wrap(
+    <textarea className={`${BOX} min-h-20 resize-y py-2 leading-normal`} {...control} {...props} />,
+    className,
+  )
+}

@@ -1,0 +1,25 @@
+import type { ComponentProps } from 'react'
+import { Tooltip } from './tooltip.tsx'
+
+interface IconButtonProps extends ComponentProps<'button'> {
+  /** What it does: its name for screen readers and its tooltip. */
+  label: string
+  small?: boolean
+  /** Pressed in, for a button that switches something. */
+  on?: boolean
+}
+
+export function IconButton({ label, small, on, className = '', ...props }: IconButtonProps) {
+  const look = on ? 'bg-accent-tint text-accent' : 'text-quiet enabled:hover:bg-hover enabled:hover:text-ink'
+  return (
+    <Tooltip text={label}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={on}
+        className={`grid shrink-0 place-items-center rounded-control transition-colors disabled:opacity-50 ${small ? 'size-7' : 'size-[34px]'} ${look} ${className}`}
+        {...props}
+      />
+    </Tooltip>
+  )
+}

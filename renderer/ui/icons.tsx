@@ -1,0 +1,112 @@
+import {
+  Archive,
+  ArrowDown,
+  ArrowUp,
+  Calendar,
+  Check,
+  ChevronDown,
+  ChevronLeft,
+  ChevronRight,
+  Clock,
+  Copy,
+  Download,
+  Ellipsis,
+  ExternalLink,
+  Eye,
+  EyeOff,
+  File,
+  FileText,
+  Folder,
+  History,
+  Image,
+  Info,
+  type LucideIcon,
+  type LucideProps,
+  Monitor,
+  Paperclip,
+  Pause,
+  Pencil,
+  Pin,
+  Play,
+  Plug,
+  Plus,
+  RotateCw,
+  Search,
+  Send,
+  Settings,
+  Shield,
+  Square,
+  Star,
+  Trash2,
+  TriangleAlert,
+  Users,
+  X,
+} from 'lucide-react'
+
+/** Every icon is a line drawing in the text's colour, 16 pixels wide unless its place says otherwise. */
+const drawn = (Drawing: LucideIcon, own: LucideProps = {}) =>
+  function Icon(props: LucideProps) {
+    return <Drawing size={16} strokeWidth={1.8} aria-hidden {...own} {...props} />
+  }
+
+export const PlusIcon = drawn(Plus)
+export const CloseIcon = drawn(X)
+export const CheckIcon = drawn(Check)
+export const ChevronDownIcon = drawn(ChevronDown)
+export const ChevronRightIcon = drawn(ChevronRight)
+export const ChevronLeftIcon = drawn(ChevronLeft)
+export const ArrowUpIcon = drawn(ArrowUp)
+export const ArrowDownIcon = drawn(ArrowDown)
+export const StopIcon = drawn(Square, { fill: 'currentColor', strokeWidth: 0 })
+export const FolderIcon = drawn(Folder)
+export const SettingsIcon = drawn(Settings)
+export const MoreIcon = drawn(Ellipsis)
+export const MemoryIcon = drawn(FileText)
+export const HistoryIcon = drawn(History)
+export const RefreshIcon = drawn(RotateCw)
+export const ShieldIcon = drawn(Shield)
+export const FileIcon = drawn(File)
+export const ImageIcon = drawn(Image)
+export const SendIcon = drawn(Send)
+export const MonitorIcon = drawn(Monitor)
+export const PaperclipIcon = drawn(Paperclip)
+export const SkillsIcon = drawn(Star)
+export const ClockIcon = drawn(Clock)
+export const PlugIcon = drawn(Plug)
+export const PlayIcon = drawn(Play)
+export const PauseIcon = drawn(Pause)
+export const CalendarIcon = drawn(Calendar)
+export const HelpersIcon = drawn(Users)
+export const SearchIcon = drawn(Search)
+export const PinIcon = drawn(Pin)
+export const EditIcon = drawn(Pencil)
+export const ArchiveIcon = drawn(Archive)
+export const DeleteIcon = drawn(Trash2)
+export const CopyIcon = drawn(Copy)
+export const DownloadIcon = drawn(Download)
+export const ShowIcon = drawn(Eye)
+export const HideIcon = drawn(EyeOff)
+export const WarningIcon = drawn(TriangleAlert)
+export const InfoIcon = drawn(Info)
+export const ExternalIcon = drawn(ExternalLink)
+
+/** A companion at home: a dot within a ring that comes round to itself. */
+export function PresenceIcon({ size = 16, ...props }: LucideProps) {
+  return (
+    <svg
+      width={size}
+      height={size}
+      viewBox="0 0 24 24"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth={1.8}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      aria-hidden
+      {...props}
+    >
+      <circle cx="12" cy="12" r="3" />
+      <path d="M12 3a9 9 0 1 1-6.4 2.7M5.2 2.6l.4 3.1 3.1-.4" />
+    </svg>
+  )
+}

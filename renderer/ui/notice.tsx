@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react'
+import { InfoIcon, WarningIcon } from './icons.tsx'
+
+interface NoticeProps {
+  kind?: 'info' | 'warning' | 'failure'
+  /** A button or two that help with it. */
+  actions?: ReactNode
+  className?: string
+  children: ReactNode
+}
+
+const LOOKS = {
+  info: { box: 'border-line bg-panel', icon: <InfoIcon className="text-quiet" /> },
+  warning: { box: 'border-line-strong bg-panel', icon: <WarningIcon className="text-warn" /> },
+  failure: { box: 'border-transparent bg-bad-tint', icon: <WarningIcon className="text-bad" /> },
+}
+
+/** A sentence that stands where it matters: what happened, and what didn't. */
+export function InlineNotice({ kind = 'info', actions, className = '', children }: NoticeProps) {
+  const { box, icon } = LOOKS[kind]
+  return (
+    <div
+      role={kind === 'failure' ? 'alert' : 'status'}
+      className={`flex items-start gap-3 rounded-box border px-3 py-2.5 leading-normal ${box} ${className}`}
+    >
+      <span className="mt-[3px] shrink-0">{icon}</span>
+      <div className="min-w-0 flex-1">{children}</div>
+      {actions && <div className="flex shrink-0 gap-2">{actions}</div>}
+    </div>
+  )
+}

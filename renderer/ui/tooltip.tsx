@@ -1,0 +1,24 @@
+import { Tooltip as Base } from '@base-ui/react/tooltip'
+import type { ReactElement, ReactNode } from 'react'
+
+interface TooltipProps {
+  text: ReactNode
+  side?: 'top' | 'right' | 'bottom' | 'left'
+  /** The element that the words are about; it takes the tooltip's handlers. */
+  children: ReactElement
+}
+
+export function Tooltip({ text, side = 'top', children }: TooltipProps) {
+  return (
+    <Base.Root>
+      <Base.Trigger render={children} delay={500} />
+      <Base.Portal>
+        <Base.Positioner side={side} sideOffset={6} className="z-50">
+          <Base.Popup className="floats max-w-72 rounded-control bg-ink px-2 py-1 text-page text-sm shadow-lifted">
+            {text}
+          </Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  )
+}
