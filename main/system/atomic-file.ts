@@ -13,7 +13,11 @@ interface AtomicWriteOptions {
  * Replaces a whole file: a reader finds the old content or the new, never a part.
  * The folder must exist; the file is readable by its owner only.
  */
-export function writeFileAtomically(path: string, content: string | Uint8Array, options: AtomicWriteOptions = {}): void {
+export function writeFileAtomically(
+  path: string,
+  content: string | Uint8Array,
+  options: AtomicWriteOptions = {},
+): void {
   const temporary = options.temporary ?? `${path}.${randomUUID()}.tmp`
   const file = openSync(temporary, 'wx', 0o600)
   try {

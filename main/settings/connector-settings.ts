@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { withEntry } from './keyed-map.ts'
+import type { Secrets } from './secrets.ts'
+import type { SettingsFile } from './settings-file.ts'
+import type { SealedText } from './stored-settings.ts'
+
+/** The sign-in of a web connector. */
+export interface ConnectorSignIn {
+  accessToken: string
+  clientId: string
+  refreshToken?: string
+  clientSecret?: string
+  expiresAt?: number
+  issuer?: string
+  tokenEndpoint?: string
+  resource?: string
+}
+
+interface ConnectorFields {
+  id: string
+  name: string
+  kind: 'command' | 'url'
+  command?: string
+  args?: string[]
+  url?: string
+  transport?: 'http' | 'sse'
+  /** The companions that it is switched on for. */
+  agentIds: string[]
+  preset?: string
+  enabledTools?: string[]
+  defaultsVersion?: number
+  defaultVoice?: { id: string; name: string }
+  voiceModel?: string
+}
+
+/** A tool server that the person added, with its secrets opened. */
+export interface StoredConnector extends ConnectorFields {
+  env?: Record<string, string>
+  headers?: Record<string, string>
+  oauth?: ConnectorSignIn
+}
+
+const SECRET_FIELDS = ['oauth', 'env', 'headers'] as const
+type SecretField = (typeof SECRET_FIELDS)[number]
+
+/** The same as it stands in the file. */
+export type SealedConnector = ConnectorFields & Partial<Record<SecretField, SealedText>>
+
+/** For each connector, the secret fields that the caller stated anew: an empty one is then meant. */
+type ClearedFields = ReadonlyMap<string, readonly ('env' | 'headers')[]>
+
+export function connectorSettings(file: SettingsFile, secrets: Secrets) {
+  function open(connector: SealedConnector): StoredConnector {
+    const oauth = secrets.decodeMap<ConnectorSignIn>(connector.oauth)
+    return {
+      ...connector,
+      env: secrets.decodeMap(connector.env),
+      headers: secrets.decodeMap(connector.headers),
+      oauth: oauth?.accessToken ? oauth : undefined,
+    }
+  }
+
+  /** A secret that can't be opened now looks absent to whoever saves the list, and must not be lost by that. */
+  function seal(connector: StoredConnector, before: SealedConnector | undefined, cleared: readonly string[]) {
+    const { env, headers, oauth, ...fields } = connector
+    const sealed: SealedConnector = fields
+    for (const field of SECRET_FIELDS) {
+      const value = connector[field]
+      if (value && (field === 'oauth' || Object.keys(value).length > 0)) {
+        sealed[field] = secrets.encodeSecret(JSON.stringify(value))
+      } else if (
+        before &&
+        sameTarget(before, connector) &&
+        !cleared.includes(field) &&
+        secrets.storedSecretState(before[field]) === 'unreadable'
+      ) {
+        sealed[field] = before[field]
+      }
+    }
+    return sealed
+  }
+
+  return {
+    loadConnectors: (): StoredConnector[] => (file.load().connectors ?? []).map(open),
+
+    saveConnectors(connectors: readonly StoredConnector[], cleared: ClearedFields = new Map()): void {
+      const before = new Map(file.load().connectors?.map(connector => [connector.id, connector]))
+      file.change({
+        connectors: connectors.map(one => seal(one, before.get(one.id), cleared.get(one.id) ?? [])),
+      })
+    },
+
+    clearConnectorSignIn(id: string, legacyKey?: string): void {
+      const { connectors, connectorOAuthStore } = file.load()
+      file.change({
+        connectors: connectors?.map(one => (one.id === id ? { ...one, oauth: undefined } : one)),
+        ...(legacyKey && { connectorOAuthStore: withEntry(connectorOAuthStore, legacyKey, null) }),
+      })
+    },
+
+    /** A sign-in that an earlier version kept apart from its connector. */
+    getConnectorOAuthValue: (key: string) => secrets.decodeSecret(file.load().connectorOAuthStore?.[key]) || null,
+
+    /** Such sign-ins are only ever removed: a new one lies in its connector. */
+    setConnectorOAuthValue(key: string, _value?: string): void {
+      file.change({ connectorOAuthStore: withEntry(file.load().connectorOAuthStore, key, null) })
+    },
+
+    /** The random name under which GIFs are asked for. */
+    gifCustomerId(): string {
+      const { gifCustomerId = randomUUID() } = file.load()
+      if (gifCustomerId !== file.load().gifCustomerId) file.change({ gifCustomerId })
+      return gifCustomerId
+    },
+  }
+}
+
+function sameTarget(a: ConnectorFields, b: ConnectorFields): boolean {
+  return (
+    a.kind === b.kind &&
+    (['command', 'url', 'transport', 'preset'] as const).every(key => (a[key] ?? '') === (b[key] ?? '')) &&
+    JSON.stringify(a.args ?? []) === JSON.stringify(b.args ?? [])
+  )
+}

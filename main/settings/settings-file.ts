@@ -1,0 +1,67 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { writeFileAtomically } from '../system/atomic-file.ts'
+import type { StoredSettings } from './stored-settings.ts'
+
+/** `settings.json`: read once, then served from memory, and written whole on every change. */
+export class SettingsFile {
+  readonly path: string
+  #stored: StoredSettings | null = null
+  #held = false
+
+  constructor(folder: string) {
+    this.path = join(folder, 'settings.json')
+  }
+
+  load(): StoredSettings {
+    this.#stored ??= this.#read()
+    return this.#stored
+  }
+
+  save(next: StoredSettings): void {
+    mkdirSync(dirname(this.path), { recursive: true })
+    writeFileAtomically(this.path, JSON.stringify(next, null, 2))
+    this.#stored = next
+    this.#held = false
+  }
+
+  /** Writes the given keys; one that is undefined is removed. */
+  change(changes: Partial<StoredSettings>): void {
+    this.save({ ...this.load(), ...changes })
+  }
+
+  /**
+   * Saves what must not be lost. When it can't be written it counts all the same, and the next successful write
+   * brings it to disk. Gives back the failure.
+   */
+  saveOrHold(next: StoredSettings): Error | null {
+    try {
+      this.save(next)
+      return null
+    } catch (error) {
+      this.#stored = next
+      this.#held = true
+      return error as Error
+    }
+  }
+
+  /** Tries again to write what is only held in memory; a failure leaves it there. */
+  writeHeld(): void {
+    if (this.#held) this.saveOrHold(this.load())
+  }
+
+  #read(): StoredSettings {
+    let text: string
+    try {
+      text = readFileSync(this.path, 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+      throw error
+    }
+    const value: unknown = JSON.parse(text)
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+      throw new Error('The settings file must contain a JSON object; nothing was saved.')
+    }
+    return value
+  }
+}

@@ -1,0 +1,93 @@
+import type { ExecutionState } from '../../bridge/records/execution.ts'
+import type {
+  Backend,
+  ExecutionComputer,
+  GifFilter,
+  ImageEngine,
+  PermissionMode,
+  TextSize,
+  Theme,
+} from '../../bridge/records/settings.ts'
+import type { BackupConfig } from './backup-settings.ts'
+import type { SealedConnector } from './connector-settings.ts'
+
+/** A text that protected storage sealed: "enc:" and base64. */
+export type SealedText = string
+
+/** A record that another room owns: kept as it was given. */
+export type ForeignRecord = object
+
+export type ChatMode = 'main' | 'server' | 'channel'
+
+/**
+ * All of `settings.json`. A key that is missing or null takes the default of the accessor that reads it;
+ * keys of a newer version are in the object too, and stay there.
+ */
+export interface StoredSettings {
+  backend?: Backend
+  executionComputer?: ExecutionComputer | null
+  serverUrl?: string
+  apiBaseUrl?: string
+  apiKey?: SealedText
+  serverToken?: SealedText
+  lettaOAuth?: SealedText
+  connectionRevisions?: Partial<Record<Backend, string>>
+  /** The only revision of files older than `connectionRevisions`; since then a copy of the current backend's. */
+  connectionRevision?: string
+  agentIds?: Partial<Record<Backend, string>>
+
+  permissionMode?: PermissionMode
+  recentCwds?: string[]
+  conversationCwds?: Record<string, string>
+  lastLocalModel?: string
+  awaitingModel?: string[]
+  modsOff?: boolean
+
+  theme?: Theme
+  textSize?: TextSize
+  showReasoning?: boolean
+  showUsage?: boolean
+  showCompactions?: boolean
+  closeToTray?: boolean
+  trayHintShown?: boolean
+  notifications?: boolean
+  startAtLogin?: boolean
+  favouriteAgents?: string[]
+  welcomed?: boolean
+  toured?: boolean
+
+  runtimeDebugLog?: boolean
+  useRealLettaHome?: boolean
+  reachableComputer?: boolean
+  computerName?: string
+
+  gifs?: boolean
+  gifFilter?: GifFilter
+  gifCustomerId?: string
+  weather?: boolean
+  homeTown?: string
+  obsidianVault?: string
+  imageEngine?: ImageEngine
+  connectors?: SealedConnector[]
+  connectorOAuthStore?: Record<string, SealedText>
+
+  channelsUsed?: boolean
+  channelBots?: Record<string, ForeignRecord>
+  channelJustMe?: string[]
+  channelChatModes?: Record<string, ChatMode>
+  discordMutedChannels?: Record<string, string[]>
+  discordListeningBaselines?: Record<string, ForeignRecord>
+  discordChannelChats?: Record<string, string>
+  discordServerChats?: Record<string, string>
+  declinedPairings?: string[]
+  channelTokenSalt?: string
+
+  conversationExecution?: { scope: string; states: Record<string, ExecutionState> }
+  conversationMoves?: { scope: string; records: Record<string, ForeignRecord> }
+  /** States and moves of accounts that aren't in use now, under their revisions. */
+  setAside?: Record<string, { states?: Record<string, ExecutionState>; records?: Record<string, ForeignRecord> }>
+
+  providerChecks?: Record<string, string>
+  localFollowupIdentity?: { revision: string; home: string | null; id: string }
+  backup?: Partial<BackupConfig>
+}
