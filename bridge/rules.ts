@@ -1,9 +1,35 @@
-// The argument rules that many requests share.
+// The argument rules that many requests share. Tests run in the order in which a rule names them.
 import { z } from 'zod'
-
-export const id = z.string().trim().min(1).max(200)
-export const agentId = id
-export const chatId = id
 
 /** A text of at most `limit` UTF-16 code units, kept as it is. */
 export const text = (limit: number) => z.string().max(limit)
+
+/** A text without the white space around it; what is left has this length. */
+export const trimmed = (least: number, most: number) => z.string().trim().min(least).max(most)
+
+export const bool = z.boolean()
+export const whole = (least: number, most: number) => z.int().min(least).max(most)
+
+/** Every identifier: of a companion, a chat, a tool, a receipt and so on. */
+export const id = trimmed(1, 200)
+export const agentId = id
+export const chatId = id
+
+/** A list whose elements are tested before their number is. */
+export const listOf = <Rule extends z.ZodType>(rule: Rule, most: number, least = 0) =>
+  z.array(rule).check(({ value: input, issues }) => {
+    const limits = { origin: 'array', inclusive: true, input } as const
+    if (input.length > most) issues.push({ ...limits, code: 'too_big', maximum: most })
+    if (input.length < least) issues.push({ ...limits, code: 'too_small', minimum: least })
+  })
+
+/** Whether a relative path climbs with "..". */
+export const climbs = (path: string) => path.split(/[\\/]/).includes('..')
+
+const minutes = z.regexes.datetime({ precision: -1, offset: true })
+const seconds = z.regexes.datetime({ offset: true })
+
+/** Date and time with their zone; the seconds may be missing. */
+export const instant = z
+  .string()
+  .refine(value => minutes.test(value) || seconds.test(value), 'Expected a date and time with a zone')

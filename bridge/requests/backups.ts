@@ -1,0 +1,74 @@
+import { z } from 'zod'
+import { request } from '../request.ts'
+import { agentId, bool, text, whole } from '../rules.ts'
+
+export interface BackupSettingsInfo {
+  folder: string | null
+  /** The folder holds a backup that this computer can open. */
+  ready: boolean
+  includePictures: boolean
+  daily: boolean
+  dailyAt: string
+  keepDays: number
+  /** By companion. */
+  lastRun: Record<string, string>
+  lastError: Record<string, { at: string; message: string }>
+  sizeOnDisk: number | null
+}
+
+export interface BackupInfo {
+  id: string
+  agentId: string
+  agentName: string
+  at: string
+  counts: Record<string, number>
+  objects: number
+  bytes: number
+  /** What the backup lacks or couldn't prove, in sentences. */
+  omissions: string[]
+}
+
+export interface BackupCheck {
+  ok: boolean
+  checked: number
+  missing: string[]
+  corrupt: string[]
+  semanticErrors: string[]
+  warnings: string[]
+}
+
+export interface AdoptedFolder {
+  folder: string
+  /** Shown once, for a new backup folder. */
+  recoveryCode: string | null
+  needsRecoveryCode: boolean
+}
+
+const settings = z
+  .strictObject({
+    includePictures: bool,
+    daily: bool,
+    dailyAt: z.string().regex(/^[0-9]{2}:[0-9]{2}$/),
+    keepDays: whole(1, 3650),
+  })
+  .partial()
+
+export type BackupSettingsUpdate = z.output<typeof settings>
+
+const recoveryCode = text(200)
+const snapshotId = text(100)
+const full = bool
+
+export const backupRequests = {
+  getBackupSettings: request<BackupSettingsInfo>().with(),
+  updateBackupSettings: request<BackupSettingsInfo>().with(settings),
+  /** Null when the person chose no folder. */
+  chooseBackupFolder: request<AdoptedFolder | null>().with(),
+  unlockBackupFolder: request<BackupSettingsInfo>().with(recoveryCode),
+  newBackupRecoveryCode: request<{ recoveryCode: string }>().with(),
+  backUpNow: request<BackupInfo>().with(agentId).or(agentId, full),
+  listBackups: request<BackupInfo[]>().with(agentId),
+  verifyBackup: request<BackupCheck>().with(agentId, snapshotId),
+  runCaptureDiagnostic: request<unknown>().with(agentId),
+  cancelCaptureDiagnostic: request<{ cancelled: boolean }>().with(),
+}

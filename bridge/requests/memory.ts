@@ -1,0 +1,64 @@
+import { z } from 'zod'
+import { request } from '../request.ts'
+import { agentId, climbs, listOf, text, trimmed, whole } from '../rules.ts'
+
+export interface MemoryFile {
+  path: string
+  /** Always in the companion's context. */
+  system: boolean
+  description?: string
+  /** Without its front matter; empty for a picture. */
+  content: string
+  size: number
+  kind: string
+  /** The memory paths that this file links to. */
+  references: string[]
+}
+
+export interface MemoryOverview {
+  enabled: boolean
+  files: MemoryFile[]
+  localSnapshot?: true
+  syncPaused?: true
+}
+
+export interface MemoryStatus {
+  status: 'clean' | 'dirty' | 'conflict' | 'busy' | 'review_blocked'
+  /** Only when clean. */
+  overview?: MemoryOverview
+}
+
+export interface MemoryCommit {
+  sha: string
+  message: string
+  /** Milliseconds since the epoch; 0 when unknown. */
+  timestamp: number
+  author: string
+}
+
+const path = trimmed(1, 500)
+  .refine(value => !/^(?:[A-Za-z]:)?[\\/]/.test(value), 'Memory paths must be relative.')
+  .refine(value => !climbs(value), "Memory paths cannot contain '..'.")
+const reviewToken = z.guid()
+const commit = z.string().regex(/^[0-9A-Fa-f]{4,64}$/)
+const content = text(1_000_000)
+/** What the file must still hold; null: it must not exist yet; absent: anything. */
+const expected = content.nullable().optional()
+
+export const memoryRequests = {
+  listMemory: request<MemoryOverview>().with(agentId),
+  readMemoryFile: request<string>().with(agentId, path),
+  writeMemoryFile: request().with(agentId, path, content, expected),
+  deleteMemoryFile: request().with(agentId, path),
+
+  checkMemoryStatus: request<MemoryStatus>().with(agentId),
+  inspectMemoryChanges: request<unknown>().with(agentId),
+  previewMemorySave: request<unknown>().with(agentId, reviewToken, listOf(path, 8, 1)),
+  applyMemorySave: request<unknown>().with(agentId, reviewToken),
+  memorySaveOutcome: request<unknown>().with(agentId, reviewToken),
+
+  listMemoryHistory: request<MemoryCommit[]>().with(agentId, path),
+  listMemoryActivity: request<MemoryCommit[]>().with(agentId, whole(1, 5000)),
+  readMemoryFileAt: request<string>().with(agentId, path, commit),
+  readMemoryCommitDiff: request<string>().with(agentId, commit),
+}

@@ -1,0 +1,54 @@
+import { z } from 'zod'
+import { request } from '../request.ts'
+import { agentId, bool, id, listOf, text } from '../rules.ts'
+
+/** A companion that has backups in the backup folder. */
+export interface BackupCompanion {
+  agentId: string
+  agentName: string
+  snapshots: number
+  latest: string
+}
+
+export interface RecoveryCopyInfo {
+  receiptId: string
+  createdAt: string
+  sourceAgentId: string
+  targetAgentId: string
+  snapshotId: string
+  /** Of an unfinished handover. */
+  handoverId: string | null
+  handoverState: 'running' | 'blocked' | 'active' | 'rolling-back' | null
+}
+
+const options = z.strictObject({
+  pictures: z.enum(['block', 'placeholder']).optional(),
+  unansweredCalls: z.enum(['block', 'annotate']).optional(),
+  windowCalls: z.enum(['block', 'close']).optional(),
+  excludeChats: listOf(text(300), 1000).optional(),
+  fallbacks: bool.optional(),
+})
+
+export type RestoreOptions = z.output<typeof options>
+
+const snapshotId = text(100)
+const token = z.string().min(1).max(200)
+const receiptId = id
+const handoverId = id
+const capabilities = listOf(z.enum(['manual', 'schedules', 'channels']), 3)
+
+export const recoveryRequests = {
+  listBackupCompanions: request<BackupCompanion[]>().with(),
+  previewBackupRestore: request<unknown>().with(agentId, snapshotId, options.optional()),
+  restoreBackupCopy: request<unknown>().with(token),
+  getRecoveryReceipt: request<unknown>().with(receiptId),
+  listRecoveryCopies: request<RecoveryCopyInfo[]>().with(),
+
+  previewRecoveryHandover: request<unknown>().with(receiptId),
+  confirmRecoveryHandover: request<unknown>().with(token, capabilities),
+  rollbackRecoveryHandover: request<unknown>().with(handoverId),
+  getRecoveryHandover: request<unknown>().with(handoverId),
+
+  previewManualRecoveryCopy: request<unknown>().with(receiptId),
+  confirmManualRecoveryCopy: request<unknown>().with(token),
+}

@@ -1,0 +1,60 @@
+import { z } from 'zod'
+import { request } from '../request.ts'
+import { agentId, bool, chatId, id, text, trimmed } from '../rules.ts'
+
+export interface Schedule {
+  id: string
+  agentId: string
+  /** "default" for the companion's main chat. */
+  conversationId: string | null
+  name: string
+  description: string
+  cron: string
+  timezone: string
+  recurring: boolean
+  prompt: string
+  status: string
+  scheduledFor: string | null
+  lastRunAt: string | null
+  lastRunOutcome: string | null
+  lastRunError: string | null
+  fireCount: number
+}
+
+export interface ScheduleRun {
+  /** Milliseconds since the epoch. */
+  at: number
+  status: string
+  error: string | null
+  summary: string | null
+}
+
+const scheduleInput = z.strictObject({
+  agentId,
+  conversationId: chatId.nullable().optional(),
+  name: text(200),
+  description: text(2000).optional(),
+  cron: trimmed(9, 100).refine(fields => fields.split(/\s+/).length === 5, 'Five cron fields expected.'),
+  timezone: text(100).optional(),
+  recurring: bool,
+  prompt: trimmed(1, 20_000),
+  scheduledFor: text(100).nullable().optional(),
+})
+const schedulePatch = scheduleInput.partial()
+
+export type ScheduleInput = z.output<typeof scheduleInput>
+export type SchedulePatch = z.output<typeof schedulePatch>
+
+const scheduleId = id
+
+export const scheduleRequests = {
+  listSchedules: request<Schedule[]>().with(agentId),
+  addSchedule: request<Schedule>().with(scheduleInput),
+  updateSchedule: request<Schedule>().with(scheduleId, schedulePatch),
+  setSchedulePaused: request().with(scheduleId, bool),
+  runScheduleNow: request().with(scheduleId),
+  deleteSchedule: request().with(scheduleId),
+  listScheduleRuns: request<ScheduleRun[]>().with(scheduleId),
+  listCloudSchedules: request<Schedule[]>().with(agentId),
+  listCloudScheduleRuns: request<ScheduleRun[]>().with(agentId, scheduleId),
+}
