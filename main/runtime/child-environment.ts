@@ -1,0 +1,57 @@
+// What programs started by the application must not inherit, and what points them back to the person's own tools.
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { pathEntries, pathVariable } from './search-path.ts'
+
+/** Lead git to another repository than the one it is started in. */
+export const GIT_REDIRECTS = [
+  'GIT_DIR',
+  'GIT_WORK_TREE',
+  'GIT_INDEX_FILE',
+  'GIT_OBJECT_DIRECTORY',
+  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+  'GIT_COMMON_DIR',
+  'GIT_NAMESPACE',
+  'GIT_CEILING_DIRECTORIES',
+]
+
+/** Load code into a program or change how it starts. */
+export const LAUNCH_HOOKS = [
+  'NODE_OPTIONS',
+  'NODE_REPL_EXTERNAL_MODULE',
+  'NODE_V8_COVERAGE',
+  'LD_PRELOAD',
+  'LD_AUDIT',
+  'LD_LIBRARY_PATH',
+  'DYLD_INSERT_LIBRARIES',
+  'DYLD_LIBRARY_PATH',
+  'DYLD_FRAMEWORK_PATH',
+  'ELECTRON_RUN_AS_NODE',
+  'ELECTRON_EXTRA_LAUNCH_ARGS',
+]
+
+/** Lead the runtime to another state than that of its home. */
+export const STATE_REDIRECTS = ['LETTA_CONFIG_DIR', 'LETTA_SECRETS_SERVICE_NAME']
+
+/** A copy of the environment without the named variables, whatever the case of their letters. */
+export function withoutVariables(env: NodeJS.ProcessEnv, names: readonly string[]): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !names.includes(name.toUpperCase())))
+}
+
+export const withoutGitRedirects = (env: NodeJS.ProcessEnv = process.env) => withoutVariables(env, GIT_REDIRECTS)
+
+/** For a child with a home of its own: where the person's tools keep their sign-ins and settings. */
+export function realHomeHints(realHome: string, env: NodeJS.ProcessEnv): Record<string, string> {
+  const hints: Record<string, string> = { TALLOWMERE_USER_HOME: realHome }
+  const places = { CODEX_HOME: '.codex', GROK_HOME: '.grok', GIT_CONFIG_GLOBAL: '.gitconfig' }
+  for (const [variable, name] of Object.entries(places)) {
+    const path = join(realHome, name)
+    if (env[variable] === undefined && existsSync(path)) hints[variable] = path
+  }
+  const grok = join(realHome, '.grok', 'bin')
+  if (existsSync(grok) && !pathEntries(env).includes(grok)) {
+    const variable = pathVariable(env)
+    hints[variable] = env[variable] ? `${env[variable]}${delimiter}${grok}` : grok
+  }
+  return hints
+}

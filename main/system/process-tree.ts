@@ -1,0 +1,171 @@
+// Ends a child program together with everything that it started.
+import { type ChildProcess, execFile } from 'node:child_process'
+import { once } from 'node:events'
+import { readdir, readFile } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export interface ProcessEntry {
+  pid: number
+  parent: number
+  /** The process group; 0 where there are none. */
+  group: number
+  command: string
+}
+
+interface EndingLimits {
+  /** How long everything may take to end by itself. */
+  politeMs?: number
+  /** How long it may live on after it was killed. */
+  forcedMs?: number
+}
+
+/**
+ * Asks a program and all its descendants to end, kills what is left after `politeMs`, and fails when something
+ * survives even that. A child that leads a process group of its own (`detached`) takes along what it had started and
+ * what lost its parent since, also when it has ended itself.
+ */
+export async function endProcessTree(target: ChildProcess | number, limits: EndingLimits = {}): Promise<void> {
+  const { politeMs = 3000, forcedMs = 3000 } = limits
+  const child = typeof target === 'number' ? null : target
+  const root = typeof target === 'number' ? target : target.pid
+  if (root === undefined) return
+  if (process.platform === 'win32') {
+    if (!child || !hasEnded(child)) await endTreeOnWindows(root, politeMs, forcedMs)
+  } else {
+    await endTree(root, child !== null && hasEnded(child), politeMs, forcedMs)
+  }
+  if (child && !hasEnded(child)) await once(child, 'exit')
+}
+
+export const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null
+
+async function endTree(root: number, rootEnded: boolean, politeMs: number, forcedMs: number): Promise<void> {
+  const began = performance.now()
+  const asked = new Set<number>()
+  let members = new Set([root])
+  for (let pause = 20; ; pause = Math.min(pause * 2, 200)) {
+    const processes = await listProcesses()
+    // Somebody else has got the ended child's id.
+    if (rootEnded && processes.some(entry => entry.pid === root)) return
+    members = treeOf(processes, members, root)
+    if (members.size === 0) return
+    const elapsed = performance.now() - began
+    if (elapsed >= politeMs + forcedMs) throw new Error(`Process ${root} did not end, not even by force.`)
+    for (const pid of members) {
+      if (elapsed >= politeMs) signal(pid, 'SIGKILL')
+      else if (!asked.has(pid)) signal(pid, 'SIGTERM')
+      asked.add(pid)
+    }
+    const left = elapsed < politeMs ? politeMs - elapsed : politeMs + forcedMs - elapsed
+    await sleep(Math.min(pause, left))
+  }
+}
+
+/** Those of `known` that still live, with their descendants and the members of the root's own group. */
+function treeOf(processes: ProcessEntry[], known: Set<number>, root: number): Set<number> {
+  const members = new Set<number>()
+  for (let before = -1; before < members.size; ) {
+    before = members.size
+    for (const { pid, parent, group } of processes) {
+      if (known.has(pid) || members.has(parent) || group === root) members.add(pid)
+    }
+  }
+  return members
+}
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name)
+  } catch {
+    // It has just ended, or the next round shows that it lives on.
+  }
+}
+
+/** A console program can't be asked there, only killed. */
+async function endTreeOnWindows(root: number, politeMs: number, forcedMs: number): Promise<void> {
+  const endsWithin = async (ms: number) => {
+    for (let waited = 0; processExists(root); waited += 50) {
+      if (waited >= ms) return false
+      await sleep(50)
+    }
+    return true
+  }
+  const asked = await output('taskkill', ['/PID', `${root}`, '/T'])
+  if (asked !== null && (await endsWithin(politeMs))) return
+  await output('taskkill', ['/PID', `${root}`, '/T', '/F'])
+  if (!(await endsWithin(forcedMs))) throw new Error(`Process ${root} did not end, not even by force.`)
+}
+
+export function processExists(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** Every process that still runs; those that have ended and wait for their parent's notice don't count. */
+export async function listProcesses(): Promise<ProcessEntry[]> {
+  if (process.platform === 'linux') return listFromProc()
+  if (process.platform === 'win32') return listOnWindows()
+  const lines = (await output('ps', ['-axww', '-o', 'pid=,ppid=,pgid=,stat=,command='])) ?? ''
+  return lines.split('\n').flatMap(line => {
+    const [, pid, parent, group, state, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? []
+    if (!state || state.startsWith('Z')) return []
+    return [{ pid: Number(pid), parent: Number(parent), group: Number(group), command: command! }]
+  })
+}
+
+async function listFromProc(): Promise<ProcessEntry[]> {
+  const entries = (await readdir('/proc')).filter(name => /^\d+$/.test(name)).map(readFromProc)
+  return (await Promise.all(entries)).filter(entry => entry !== null)
+}
+
+async function readFromProc(pid: string): Promise<ProcessEntry | null> {
+  try {
+    const [stat, command] = await Promise.all([
+      readFile(`/proc/${pid}/stat`, 'utf8'),
+      readFile(`/proc/${pid}/cmdline`, 'utf8'),
+    ])
+    // The name in brackets may itself hold brackets and blanks.
+    const [state, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+    if (state === 'Z' || state === 'X') return null
+    return { pid: Number(pid), parent: Number(parent), group: Number(group), command: unseparated(command) }
+  } catch {
+    return null
+  }
+}
+
+async function listOnWindows(): Promise<ProcessEntry[]> {
+  const query = 'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine | ConvertTo-Json'
+  const text = await output('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', query])
+  const rows: { ProcessId: number; ParentProcessId: number; CommandLine: string | null }[] = JSON.parse(text || '[]')
+  return rows.map(row => ({
+    pid: row.ProcessId,
+    parent: row.ParentProcessId,
+    group: 0,
+    command: row.CommandLine ?? '',
+  }))
+}
+
+/** A process's command line; null when it can't be read. */
+export async function commandLine(pid: number): Promise<string | null> {
+  if (process.platform === 'win32') {
+    const query = `(Get-CimInstance Win32_Process -Filter "ProcessId=${pid}").CommandLine`
+    // Of a process that isn't ours to look at it prints nothing.
+    return (await output('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', query])) || null
+  }
+  const fromProc = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => null)
+  return fromProc === null ? output('ps', ['-o', 'command=', '-p', `${pid}`], 5000) : unseparated(fromProc)
+}
+
+const unseparated = (command: string) => command.replaceAll('\0', ' ').trim()
+
+/** What a program printed, trimmed; null when it failed or took too long. */
+function output(program: string, args: string[], timeout = 8000): Promise<string | null> {
+  const options = { timeout, windowsHide: true, maxBuffer: 16 * 1024 * 1024 }
+  return new Promise(resolve => {
+    execFile(program, args, options, (error, stdout) => resolve(error ? null : stdout.trim()))
+  })
+}
