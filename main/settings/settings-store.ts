@@ -12,7 +12,7 @@ import { revisionOf } from './revisions.ts'
 import { createSecrets, type ProtectedStorage } from './secrets.ts'
 import { SettingsFile } from './settings-file.ts'
 import { settingsView } from './settings-view.ts'
-import { applyUpdate, type SettingsUpdate, withAgent } from './update-settings.ts'
+import { applyUpdate, type SettingsChange, withAgent } from './update-settings.ts'
 
 interface SettingsOptions {
   /** Holds `settings.json`; made when it isn't there. */
@@ -45,7 +45,7 @@ export function openSettings({ folder, protectedStorage, gifsAvailable = false, 
     settingsPath: () => file.path,
     getSettings,
 
-    updateSettings(update: SettingsUpdate): { connectionChanged: boolean } {
+    updateSettings(update: SettingsChange): { connectionChanged: boolean } {
       const services = { configOf: connection.configOf, encodeSecret: secrets.encodeSecret, skipWelcome }
       const { next, connectionChanged } = applyUpdate(file.load(), update, services)
       file.save(next)

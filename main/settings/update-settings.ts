@@ -1,22 +1,11 @@
-import { BACKENDS, type Backend, PERMISSION_MODES, type SettingsView } from '../../bridge/records/settings.ts'
+import { BACKENDS, type Backend, PERMISSION_MODES } from '../../bridge/records/settings.ts'
+import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import { type ConnectionConfig, isBackend } from './connection-settings.ts'
 import { withNewRevisions } from './revisions.ts'
 import type { StoredSettings } from './stored-settings.ts'
 
-/** What a change may carry. A field that is absent stays as it is; null clears. */
-export type SettingsUpdate = Partial<
-  Omit<
-    SettingsView,
-    | 'hasApiKey'
-    | 'hasLettaSignIn'
-    | 'hasServerToken'
-    | 'connectionRevision'
-    | 'recentCwds'
-    | 'defaultCwd'
-    | 'channelsUsed'
-    | 'gifsAvailable'
-  > & { apiKey: string | null; serverToken: string | null }
->
+/** What a change may carry. A field that is absent stays as it is; null clears. Mods are switched from inside only. */
+export type SettingsChange = SettingsUpdate & { modsOff?: boolean }
 
 const TAKEN_AS_GIVEN = [
   'showReasoning',
@@ -49,7 +38,7 @@ interface Services {
  * The settings after an update, with new revisions where another account or server may stand behind a backend.
  * It is one object to write at once, so that what belongs to the old account never meets the new one.
  */
-export function applyUpdate(stored: StoredSettings, update: SettingsUpdate, services: Services) {
+export function applyUpdate(stored: StoredSettings, update: SettingsChange, services: Services) {
   const before = services.configOf(stored)
   let next = withFields(stored, update, services.encodeSecret)
   // The first finished welcome settles the backend that was in effect; the tour is still to come.
@@ -72,7 +61,7 @@ export function withAgent(stored: StoredSettings, backend: Backend, agentId: str
   return { ...stored, agentIds: { ...stored.agentIds, [backend]: agentId || undefined } }
 }
 
-function withFields(stored: StoredSettings, update: SettingsUpdate, encodeSecret: Services['encodeSecret']) {
+function withFields(stored: StoredSettings, update: SettingsChange, encodeSecret: Services['encodeSecret']) {
   const next: Record<string, unknown> = { ...stored }
   for (const key of TAKEN_AS_GIVEN) if (update[key] !== undefined) next[key] = update[key]
   for (const key of CHOICES) if (update[key]) next[key] = update[key]
