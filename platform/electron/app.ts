@@ -1,0 +1,88 @@
+// The application's life: ready, second starts, quit.
+import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
+import type { App, Event } from 'electron'
+import { closeChromium } from './chromium.ts'
+import { applicationFolder, applicationName, applicationPackage, personsFolder, userDataFolder } from './folders.ts'
+
+type Slice = Pick<App, 'quit' | 'exit' | 'whenReady' | 'isReady' | 'getPath' | 'getName' | 'getVersion' | 'getAppPath'>
+/** The application's windows, told apart from the class so that neither file needs the other. */
+type Closable = { close(): void; isDestroyed(): boolean }
+
+export const windows = new Set<Closable>()
+
+/** An event that its listeners can hold back. */
+export function preventable(): Event & { defaultPrevented: boolean } {
+  const event = { defaultPrevented: false, preventDefault: () => void (event.defaultPrevented = true) }
+  return event
+}
+
+let state: 'starting' | 'ready' | 'ending' = 'starting'
+let quitting = false
+let becomeReady = () => {}
+const ready = new Promise<void>(resolve => {
+  becomeReady = resolve
+})
+
+class Application extends EventEmitter implements Slice {
+  get isPackaged(): boolean {
+    return process.env.ELECTRON_STANDIN_PACKAGED === '1'
+  }
+  whenReady = () => ready
+  isReady = () => state !== 'starting'
+  getName = applicationName
+  getVersion = () => applicationPackage().version
+  getAppPath = applicationFolder
+
+  getPath(name: Parameters<App['getPath']>[0]): string {
+    if (name === 'userData') return userDataFolder()
+    if (name === 'logs') return join(userDataFolder(), 'logs')
+    if (name === 'music') return personsFolder('MUSIC', 'Music')
+    if (name === 'pictures') return personsFolder('PICTURES', 'Pictures')
+    if (name === 'downloads') return personsFolder('DOWNLOAD', 'Downloads')
+    throw new Error(`Failed to get '${name}' path`)
+  }
+
+  /** Asks everybody: the listeners, each window, the listeners again. Any of them can stop it. */
+  quit(): void {
+    if (quitting || state === 'ending') return
+    quitting = true
+    const passes = (name: string) => {
+      const event = preventable()
+      this.emit(name, event)
+      return !event.defaultPrevented
+    }
+    const asked = passes('before-quit') && closeWindows() && passes('will-quit')
+    quitting = false
+    if (asked) this.exit(0)
+  }
+
+  exit(status = 0): void {
+    if (state === 'ending') return
+    state = 'ending'
+    void closeChromium().finally(() => process.exit(status))
+  }
+}
+
+function closeWindows(): boolean {
+  for (const window of [...windows]) {
+    window.close()
+    if (!window.isDestroyed()) return false
+  }
+  return true
+}
+
+export const app = new Application()
+
+export function windowWasClosed(): void {
+  if (windows.size > 0 || quitting || state === 'ending') return
+  if (app.listenerCount('window-all-closed') === 0) app.quit()
+  else app.emit('window-all-closed')
+}
+
+setImmediate(() => {
+  if (state !== 'starting') return
+  state = 'ready'
+  becomeReady()
+  app.emit('ready')
+})

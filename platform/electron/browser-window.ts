@@ -1,0 +1,194 @@
+// The application's one window.
+import { EventEmitter } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type {
+  BrowserWindowConstructorOptions,
+  WebContents as ElectronContents,
+  BrowserWindow as ElectronWindow,
+} from 'electron'
+import { app, preventable, windows, windowWasClosed } from './app.ts'
+import { headless } from './chromium.ts'
+import { answer } from './ipc-main.ts'
+import { type Frame, Page } from './page.ts'
+import type { PageReport, Presence } from './page-scripts.ts'
+
+type WindowSlice = Pick<
+  ElectronWindow,
+  | 'loadFile'
+  | 'loadURL'
+  | 'show'
+  | 'hide'
+  | 'focus'
+  | 'restore'
+  | 'minimize'
+  | 'close'
+  | 'isVisible'
+  | 'isFocused'
+  | 'isMinimized'
+  | 'isDestroyed'
+>
+type OpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0]
+
+class WebContents extends EventEmitter {
+  openHandler: OpenHandler | undefined
+  #window: BrowserWindow
+
+  constructor(window: BrowserWindow) {
+    super()
+    this.#window = window
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#window.page?.send({ type: 'event', channel, args })
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.openHandler = handler
+  }
+}
+
+export class BrowserWindow extends EventEmitter implements WindowSlice {
+  readonly webContents = new WebContents(this)
+  page: Page | undefined
+  #options: BrowserWindowConstructorOptions
+  #url = ''
+  #shown: boolean
+  #minimized = false
+  #destroyed = false
+  /** As the desktop has it; without a desktop, as this module has it. */
+  #presence: Presence = { visible: true, focused: true }
+
+  static getAllWindows = () => [...windows] as BrowserWindow[]
+  static getFocusedWindow = () => BrowserWindow.getAllWindows().find(window => window.isFocused()) ?? null
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super()
+    if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready')
+    if (windows.size > 0) throw new Error('This computer shows one window only.')
+    this.#options = options
+    this.#shown = options.show !== false
+    windows.add(this)
+    this.#openPage()
+  }
+
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(pathToFileURL(resolve(app.getAppPath(), path)).href)
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.#url = url
+    return (this.page ?? this.#openPage()).load(url)
+  }
+
+  show(): void {
+    if (this.#destroyed) return
+    this.#shown = true
+    this.#minimized = false
+    if (!this.page) void this.loadURL(this.#url).catch(() => {})
+    this.#apply({ visible: true, focused: true })
+  }
+
+  hide(): void {
+    this.#shown = false
+    this.#apply({ visible: false, focused: false })
+  }
+
+  minimize(): void {
+    this.#minimized = true
+    this.#apply({ visible: false, focused: false })
+  }
+
+  restore(): void {
+    if (this.#minimized) this.show()
+  }
+
+  focus(): void {
+    if (this.#shown && !this.#minimized) this.#apply({ visible: true, focused: true })
+  }
+
+  blur(): void {
+    this.#apply({ ...this.#presence, focused: false })
+  }
+
+  isVisible = () => this.#shown && !this.#destroyed
+  isMinimized = () => this.#minimized
+  isFocused = () => this.isVisible() && !this.#minimized && this.#presence.focused
+  isDestroyed = () => this.#destroyed
+
+  close(): void {
+    if (this.#destroyed) return
+    const event = preventable()
+    this.emit('close', event)
+    if (!event.defaultPrevented) this.#destroy()
+  }
+
+  #destroy(): void {
+    this.#destroyed = true
+    windows.delete(this)
+    void this.page?.close()
+    this.page = undefined
+    this.emit('closed')
+    windowWasClosed()
+  }
+
+  #openPage(): Page {
+    const {
+      width = 800,
+      height = 600,
+      backgroundColor = '#ffffff',
+      webPreferences,
+      paintWhenInitiallyHidden,
+    } = this.#options
+    const bridgeScript = webPreferences?.preload ? readFileSync(webPreferences.preload, 'utf8') : ''
+    const presence = this.#shown || paintWhenInitiallyHidden !== false
+    this.#presence = { visible: presence, focused: presence }
+    const settings = { accelerators: [], presence: headless() ? this.#presence : null }
+    this.page = new Page({ width, height, background: backgroundColor }, bridgeScript, settings, {
+      report: (report, frame) => this.#onReport(report, frame),
+      navigation: url => this.#mayGoTo(url),
+      painted: () => this.emit('ready-to-show'),
+      crashed: () => this.#crashed(),
+      lost: chromiumEnded => this.#lost(chromiumEnded),
+    })
+    if (!presence && !headless()) void this.page.setState('minimized').catch(() => {})
+    return this.page
+  }
+
+  #onReport(report: PageReport, frame: () => Frame | null): void {
+    const page = this.page
+    if (report.type === 'invoke') void answer(report, this.webContents, frame, message => page?.send(message))
+    else if (report.type === 'new window')
+      this.webContents.openHandler?.({ url: report.url } as Parameters<OpenHandler>[0])
+    else if (report.type === 'navigation') this.#mayGoTo(report.url)
+    else if (report.type === 'presence') this.#presence = report.presence
+  }
+
+  #mayGoTo(url: string): boolean {
+    const event = Object.assign(preventable(), { url, isMainFrame: true })
+    this.webContents.emit('will-navigate', event, url)
+    return !event.defaultPrevented
+  }
+
+  #crashed(): void {
+    app.emit('render-process-gone', {}, this.webContents, { reason: 'crashed', exitCode: 1 })
+  }
+
+  /** The person closed Chromium's window, or Chromium is gone: the page is lost, the window may stay to load it anew. */
+  #lost(chromiumEnded: boolean): void {
+    if (chromiumEnded) this.#crashed()
+    this.page = undefined
+    this.close()
+    if (!this.#destroyed) this.#shown = false
+  }
+
+  #apply(presence: Presence): void {
+    const before = this.#presence
+    this.#presence = presence
+    if (headless()) void this.page?.change({ presence }).catch(() => {})
+    else if (before.visible !== presence.visible) {
+      void this.page?.setState(presence.visible ? 'normal' : 'minimized').catch(() => {})
+    } else if (presence.focused) void this.page?.command('Page.bringToFront').catch(() => {})
+  }
+}

@@ -1,0 +1,251 @@
+// One page in Chromium, as the window needs it: loads addresses, talks with the bridge script, asks before it goes elsewhere.
+import { Chromium, type ChromiumOptions } from './chromium.ts'
+import { decode, encode } from './clone.ts'
+import {
+  PART,
+  type PageMessage,
+  type PageReport,
+  type PageSettings,
+  pageScripts,
+  RECEIVE,
+  SEND,
+  WORLD,
+} from './page-scripts.ts'
+
+export type Frame = { id: string; url: string; parent?: string }
+
+export type PageHandlers = {
+  /** `frame` gives the sender as it is at the moment of the call, or null when it has gone. */
+  report(report: PageReport, frame: () => Frame | null): void
+  /** The page wants to go elsewhere by itself: may it? */
+  navigation(url: string): boolean
+  painted(): void
+  crashed(): void
+  /** The window was closed from outside, or all of Chromium ended. */
+  lost(chromiumEnded: boolean): void
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: events of the debugging protocol are read where they are handled
+type Fields = any
+
+export class Page {
+  readonly chromium: Chromium
+  #handlers: PageHandlers
+  #bridgeScript: string
+  #settings: PageSettings
+  #session = ''
+  #target = ''
+  #onFound = () => {}
+  #opened: Promise<void>
+  #scripts: string[] = []
+  #frames = new Map<string, Frame>()
+  /** Contexts of the bridge script, by their numbers. */
+  #contexts = new Map<number, string>()
+  #parts = new Map<number, string>()
+  #requested: string | undefined
+  #loading: { loader?: string; resolve: () => void; reject: (error: Error) => void } | undefined
+  #painted = false
+  #closing = false
+
+  constructor(options: ChromiumOptions, bridgeScript: string, settings: PageSettings, handlers: PageHandlers) {
+    this.#bridgeScript = bridgeScript
+    this.#settings = settings
+    this.#handlers = handlers
+    this.chromium = new Chromium(options, (method, params, session) => this.#onEvent(method, params, session))
+    this.#opened = this.#open(options)
+    this.#opened.catch(() => {})
+    void this.chromium.ended.then(() => this.#lose(true))
+  }
+
+  get url(): string {
+    return this.#frames.get(this.#target)?.url ?? ''
+  }
+
+  async load(url: string): Promise<void> {
+    await this.#opened
+    const loaded = new Promise<void>((resolve, reject) => {
+      this.#loading?.reject(new Error(`ERR_ABORTED (-3) loading '${url}'`))
+      this.#loading = { resolve, reject }
+    })
+    loaded.catch(() => {})
+    this.#painted = false
+    this.#requested = withoutFragment(url)
+    const { errorText } = await this.command('Page.navigate', { url })
+    if (errorText) throw new Error(`${errorText} loading '${url}'`)
+    return loaded
+  }
+
+  command(method: string, params: object = {}): Promise<Fields> {
+    return this.chromium.pipe.send(method, params as Record<string, unknown>, this.#session)
+  }
+
+  /** Sends to the page's bridge script; without one the message is lost. */
+  send(message: PageMessage): void {
+    const context = [...this.#contexts].find(([, frame]) => frame === this.#target)?.[0]
+    if (context === undefined) return
+    const text = encode(message)
+    for (let start = 0; start === 0 || start < text.length; start += PART) {
+      const more = start + PART < text.length
+      const expression = `${RECEIVE}(${JSON.stringify(text.slice(start, start + PART))},${more})`
+      this.command('Runtime.evaluate', { expression, contextId: context }).catch(() => {})
+    }
+  }
+
+  /** Takes effect in the page that is there and in every later one. */
+  async change(settings: Partial<PageSettings>): Promise<void> {
+    this.#settings = { ...this.#settings, ...settings }
+    await this.#opened
+    this.send({ type: 'settings', settings: this.#settings })
+    await this.#installScripts()
+  }
+
+  async setState(windowState: 'normal' | 'minimized'): Promise<void> {
+    await this.#opened
+    const { windowId } = await this.command('Browser.getWindowForTarget')
+    await this.command('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  }
+
+  close(): Promise<void> {
+    this.#closing = true
+    return this.chromium.close()
+  }
+
+  async #open({ background }: ChromiumOptions): Promise<void> {
+    const browser = this.chromium.pipe
+    const found = new Promise<void>(resolve => (this.#onFound = resolve))
+    await browser.send('Target.setDiscoverTargets', { discover: true })
+    await found
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.#target, flatten: true })
+    this.#session = sessionId
+    const [red, green, blue] = [1, 3, 5].map(start => Number.parseInt(background.slice(start, start + 2), 16))
+    await Promise.all([
+      this.command('Page.enable'),
+      this.command('Runtime.enable'),
+      this.command('Page.setLifecycleEventsEnabled', { enabled: true }),
+      this.command('Runtime.addBinding', { name: SEND, executionContextName: WORLD }),
+      this.command('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+      this.command('Emulation.setDefaultBackgroundColorOverride', { color: { r: red, g: green, b: blue, a: 1 } }),
+      this.#installScripts(),
+    ])
+  }
+
+  async #installScripts(): Promise<void> {
+    const old = this.#scripts
+    const { main, own } = pageScripts(this.#bridgeScript, this.#settings)
+    const added = await Promise.all([
+      this.command('Page.addScriptToEvaluateOnNewDocument', { source: main }),
+      this.command('Page.addScriptToEvaluateOnNewDocument', { source: own, worldName: WORLD }),
+      ...old.map(identifier => this.command('Page.removeScriptToEvaluateOnNewDocument', { identifier })),
+    ])
+    this.#scripts = added.slice(0, 2).map(({ identifier }) => identifier)
+  }
+
+  #onEvent(method: string, params: Fields, session?: string): void {
+    if (session && session !== this.#session) return
+    switch (method) {
+      case 'Target.targetCreated': {
+        const { type, targetId } = params.targetInfo
+        if (type !== 'page') return
+        if (!this.#target) {
+          this.#target = targetId
+          this.#onFound()
+        }
+        // Nothing may open a second window; what slips past the page's own guard is closed here.
+        else if (targetId !== this.#target) this.chromium.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+        return
+      }
+      case 'Target.targetDestroyed':
+        if (params.targetId === this.#target) this.#lose(false)
+        return
+      case 'Target.targetCrashed':
+        if (params.targetId === this.#target) this.#crash()
+        return
+      case 'Page.frameAttached':
+        this.#frames.set(params.frameId, { id: params.frameId, url: '', parent: params.parentFrameId })
+        return
+      case 'Page.frameNavigated':
+        this.#frames.set(params.frame.id, { id: params.frame.id, url: params.frame.url, parent: params.frame.parentId })
+        return
+      case 'Page.navigatedWithinDocument':
+        this.#frames.set(params.frameId, { ...this.#frames.get(params.frameId)!, url: params.url })
+        return
+      case 'Page.frameDetached':
+        if (params.reason === 'remove') this.#frames.delete(params.frameId)
+        return
+      case 'Page.lifecycleEvent':
+        this.#onLifecycle(params)
+        return
+      case 'Fetch.requestPaused':
+        this.#onNavigation(params)
+        return
+      case 'Runtime.executionContextCreated':
+        if (params.context.name === WORLD) this.#contexts.set(params.context.id, params.context.auxData.frameId)
+        return
+      case 'Runtime.executionContextDestroyed':
+        this.#contexts.delete(params.executionContextId)
+        this.#parts.delete(params.executionContextId)
+        return
+      case 'Runtime.executionContextsCleared':
+        this.#contexts.clear()
+        this.#parts.clear()
+        return
+      case 'Runtime.bindingCalled':
+        this.#onReport(params.executionContextId, params.payload)
+        return
+      case 'Runtime.exceptionThrown':
+        // A bridge script that fails leaves a page that can't ask for anything: say so.
+        if (this.#contexts.has(params.exceptionDetails.executionContextId)) {
+          const { text, exception } = params.exceptionDetails
+          console.error(`The window's bridge script failed: ${exception?.description ?? text}`)
+        }
+    }
+  }
+
+  #onLifecycle({ name, frameId, loaderId }: Fields): void {
+    if (frameId !== this.#target || this.#requested === undefined) return
+    if (name === 'init') {
+      if (this.#loading) this.#loading.loader = loaderId
+    } else if (name === 'load' && this.#loading?.loader === loaderId) {
+      this.#loading?.resolve()
+      this.#loading = undefined
+    }
+    if (name === 'firstPaint' && !this.#painted) {
+      this.#painted = true
+      this.#handlers.painted()
+    }
+  }
+
+  #onNavigation({ requestId, frameId, request }: Fields): void {
+    const url = request.url + (request.urlFragment ?? '')
+    const asked = request.url === this.#requested
+    if (frameId !== this.#target || asked || this.#handlers.navigation(url)) {
+      this.command('Fetch.continueRequest', { requestId }).catch(() => {})
+    } else {
+      // An aborted navigation leaves the page as it was.
+      this.command('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
+    }
+  }
+
+  #onReport(context: number, payload: string): void {
+    const text = (this.#parts.get(context) ?? '') + payload.slice(1)
+    if (payload.startsWith('+')) {
+      this.#parts.set(context, text)
+      return
+    }
+    this.#parts.delete(context)
+    this.#handlers.report(decode(text) as PageReport, () => this.#frames.get(this.#contexts.get(context) ?? '') ?? null)
+  }
+
+  #crash(): void {
+    this.#contexts.clear()
+    this.#handlers.crashed()
+  }
+
+  #lose(chromiumEnded: boolean): void {
+    if (this.#closing) return
+    this.#closing = true
+    this.#handlers.lost(chromiumEnded)
+  }
+}
+
+const withoutFragment = (url: string) => url.replace(/#.*/s, '')

@@ -1,0 +1,29 @@
+// The programs of the machine that stand behind the module, and how they are run.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+export function findProgram(...names: string[]): string | undefined {
+  for (const name of names) {
+    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+      const path = join(folder, name)
+      try {
+        accessSync(path, constants.X_OK)
+        return path
+      } catch {}
+    }
+  }
+}
+
+export const findChromium = () =>
+  process.env.ELECTRON_STANDIN_CHROMIUM ||
+  findProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable')
+
+export const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
+/** Runs a program that waits for something: it ends with this process, even when that is killed. */
+export function spawnTethered(program: string, args: string[]): ChildProcess {
+  // The shell reads a pipe that only this process holds: when it closes, the program is ended.
+  const script = '"$@" </dev/null & child=$!; { read _; kill $child; } <&3 & tether=$!; wait $child; kill $tether'
+  return spawn('/bin/sh', ['-c', script, 'sh', program, ...args], { stdio: ['ignore', 'pipe', 'ignore', 'pipe'] })
+}
