@@ -2,9 +2,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Accounts } from './accounts.ts'
+import { Accounts, DEFAULT_ACCOUNT } from './accounts.ts'
+import { Api } from './api.ts'
 import { type Fault, Faults } from './faults.ts'
-import { listen, Router } from './router.ts'
+import { listen } from './router.ts'
+import type { Activity } from './runtime-status.ts'
 import { type Decision, SignIn } from './sign-in.ts'
 
 export type CloudOptions = {
@@ -26,14 +28,16 @@ export async function startCloud(options: CloudOptions = {}) {
   const faults = new Faults()
   const accounts = new Accounts(join(folder, 'accounts.json'), options.expiresIn ?? 3600, now)
   const signIn = new SignIn(accounts, now)
+  const service = new Api(accounts, folder, now)
   const web = await listen(signIn.routes, faults, options.signInPort ?? 0)
-  const api = await listen(new Router(), faults, options.port ?? 0)
+  const api = await listen(service.routes, faults, options.port ?? 0)
 
   return {
     apiUrl: api.url,
     signInUrl: web.url,
     close: async () => {
       await Promise.all([api.close(), web.close()])
+      service.close()
       if (!options.folder) rmSync(folder, { recursive: true, force: true })
     },
     /** Lets the next calls fail: `fail('POST /api/oauth/token', { status: 503 })`. Returns the end of the trouble. */
@@ -51,5 +55,12 @@ export async function startCloud(options: CloudOptions = {}) {
     revoke: (token: string) => accounts.revoke(token),
     /** Stands for person and browser: takes the address that the application opened, gives the one it is called back with. */
     authorize: (address: string, decision?: Decision) => signIn.redirect(new URL(address).searchParams, decision),
+    /** Who runs a conversation, as if a runtime had reported it; null frees it. */
+    setRuntimeStatus: (
+      agent: string,
+      conversation: string,
+      activity: Partial<Activity> | null,
+      account = DEFAULT_ACCOUNT,
+    ) => service.account(account).runtimeStatus.set(agent, conversation, activity),
   }
 }

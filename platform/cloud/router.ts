@@ -169,7 +169,12 @@ async function answer(router: Router, faults: Faults, incoming: IncomingMessage,
     outgoing.destroy()
     return
   }
-  if (!reply || outgoing.headersSent) return
+  if (!reply) return
+  if (outgoing.headersSent) {
+    // It failed halfway: an answer that just ended would look complete.
+    outgoing.destroy()
+    return
+  }
   requests += 1
   outgoing.writeHead(reply.status, {
     'x-request-id': `req-${requests}`,

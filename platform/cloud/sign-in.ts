@@ -57,7 +57,7 @@ export class SignIn {
       return fail('invalid_request', 'The sign-in request is incomplete.')
     if (decision.cancel) return fail('access_denied', 'The person said no.')
     const code = randomBytes(24).toString('base64url')
-    const account = decision.account?.trim() || DEFAULT_ACCOUNT
+    const account = decision.account?.trim().slice(0, 100) || DEFAULT_ACCOUNT
     this.#codes.set(code, { account, client, challenge, expiresAt: this.#now() + CODE_LIFE_MS })
     back.searchParams.set('code', code)
     return back.href

@@ -1,0 +1,54 @@
+import { z } from 'zod'
+import type { Routes } from './api.ts'
+import { MAIN_CHAT } from './chats.ts'
+import { messagesOf } from './conversation-routes.ts'
+import { bodyOf, pageAfter } from './input.ts'
+
+const settings = z.record(z.string(), z.unknown())
+
+const fields = z.object({
+  name: z.string().min(1),
+  description: z.string().nullable(),
+  model: z.string().nullable(),
+  model_settings: settings,
+  context_window_limit: z.number().int().nullable(),
+  compaction_settings: settings.nullable(),
+  system: z.string().nullable(),
+  tags: z.array(z.string()),
+  hidden: z.boolean(),
+})
+
+const creation = fields
+  .omit({ system: true })
+  .partial()
+  .required({ name: true })
+  .extend({
+    systemPrompt: z.string().nullable().optional(),
+    /** Become files of the agent's memory. */
+    memory: z
+      .array(z.object({ label: z.string().regex(/^[\w-]+$/), value: z.string(), description: z.string().optional() }))
+      .default([]),
+  })
+
+export const agentRoutes: Routes = {
+  'GET /v1/agents': ({ query }, { agents }) =>
+    pageAfter(agents.all(), agent => agent.id, query).map(agent => agent.listed()),
+  'POST /v1/agents': async (call, account) => {
+    const { systemPrompt, memory, ...given } = await bodyOf(call, creation)
+    const agent = await account.createAgent(
+      { ...given, ...(systemPrompt !== undefined && { system: systemPrompt }) },
+      memory,
+    )
+    return agent.listed()
+  },
+  'GET /v1/agents/:agent': ({ params }, { agents }) => agents.get(params.agent!).listed(),
+  'PATCH /v1/agents/:agent': async (call, account) => {
+    const update = await bodyOf(call, fields.partial())
+    const agent = account.agents.get(call.params.agent!)
+    agent.update(update, account.now())
+    return agent.listed()
+  },
+  'DELETE /v1/agents/:agent': ({ params }, account) => account.deleteAgent(params.agent!),
+  'GET /v1/agents/:agent/messages': ({ params, query }, { agents }) =>
+    messagesOf(agents.chat(MAIN_CHAT, params.agent!), query),
+}

@@ -1,0 +1,92 @@
+// What the platform's own runtimes need of the account beyond the interface that everybody uses.
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import type { Routes } from './api.ts'
+import { bodyOf, limitOf } from './input.ts'
+import type { Message } from './messages.ts'
+import { HttpError } from './router.ts'
+import { searchMessages } from './search.ts'
+
+const message = z.looseObject({
+  id: z.string().regex(/^[\w:-]{1,200}$/),
+  role: z.string(),
+  content: z.union([z.string(), z.array(z.looseObject({ type: z.string() }))]),
+  timestamp: z.number(),
+})
+const chat = { agent_id: z.string().optional() }
+const append = z.object({ ...chat, messages: z.array(message) })
+const compaction = z.object({ ...chat, message, first_kept_id: z.string().nullable() })
+const prompt = z.object({ ...chat, content: z.string(), compiled: z.record(z.string(), z.unknown()) })
+const report = z.object({
+  connection_id: z.string().min(1),
+  device_id: z.string(),
+  connection_name: z.string(),
+  managed_sandbox: z.boolean().default(false),
+  activity: z
+    .object({
+      state: z.string(),
+      active_run_ids: z.array(z.string()),
+      loop_state: z.object({ status: z.string() }).nullable(),
+      queue: z.array(z.unknown()),
+      has_active_background_subagents: z.boolean(),
+      pending_task_notification_count: z.number(),
+      active_subagent_count: z.number(),
+      active_workflow_count: z.number(),
+      active_bash_count: z.number(),
+      active_monitor_count: z.number(),
+    })
+    .partial(),
+})
+const secrets = z.object({ set: z.record(z.string(), z.string()).default({}), unset: z.array(z.string()).default([]) })
+
+export const runtimeRoutes: Routes = {
+  'POST /v1/conversations/:id/messages': async (call, { agents }) => {
+    const { agent_id, messages } = await bodyOf(call, append)
+    agents.chat(call.params.id!, agent_id).log.append(messages as Message[])
+  },
+  'GET /v1/conversations/:id/context': ({ params, query }, { agents }) => {
+    const { log } = agents.chat(params.id!, query.get('agent_id'))
+    return { messages: log.context.map(id => log.messages[log.indexOf(id)]) }
+  },
+  'POST /v1/conversations/:id/compact': async (call, { agents }) => {
+    const { agent_id, message, first_kept_id } = await bodyOf(call, compaction)
+    const { log } = agents.chat(call.params.id!, agent_id)
+    const from = first_kept_id === null ? log.context.length : log.context.indexOf(first_kept_id)
+    if (from < 0) throw new HttpError(422, 'first_kept_id: this message is not active.')
+    const kept = log.context.slice(from)
+    const prompts = log.context.filter(id => log.messages[log.indexOf(id)]?.role === 'system')
+    log.append([message as Message])
+    log.setContext([...new Set([...prompts, ...kept, message.id])])
+  },
+  'GET /v1/conversations/:id/system-prompt': ({ params, query }, { agents }) => {
+    const saved = agents.chat(params.id!, query.get('agent_id')).log.messages.find(message => message.role === 'system')
+    return { prompt: saved?.metadata?.compiled ? { content: saved.content, ...saved.metadata.compiled } : null }
+  },
+  'PUT /v1/conversations/:id/system-prompt': async (call, { agents }) => {
+    const { agent_id, content, compiled } = await bodyOf(call, prompt)
+    const { record, log } = agents.chat(call.params.id!, agent_id)
+    const saved = log.messages.find(message => message.role === 'system')
+    const { id, timestamp } = saved ?? { id: `message-${randomUUID()}`, timestamp: Date.parse(record.created_at) }
+    log.append([{ id, role: 'system', content, timestamp, metadata: { compiled } }])
+  },
+
+  'GET /v1/agents/:agent/messages/search': ({ params, query }, { agents }) =>
+    searchMessages(agents.get(params.agent!), query.get('query') ?? '', limitOf(query)),
+  'GET /v1/agents/:agent/runtime-status': ({ params, query }, { agents, runtimeStatus }) =>
+    runtimeStatus.read(
+      agents.get(params.agent!).id,
+      query.getAll('conversation_ids').flatMap(ids => ids.split(',')),
+    ),
+  'PUT /v1/agents/:agent/runtime-status/:conversation': async (call, { agents, runtimeStatus }) => {
+    const { activity, ...harness } = await bodyOf(call, report)
+    const { record } = agents.chat(call.params.conversation!, call.params.agent!)
+    runtimeStatus.report(record.agent_id, record.id, harness, activity)
+  },
+
+  'GET /v1/agents/:agent/secrets': ({ params, query }, { agents, secrets }) =>
+    secrets.read(agents.get(params.agent!).id, query.get('values') === 'true'),
+  'PATCH /v1/agents/:agent/secrets': async (call, account) => {
+    const { set, unset } = await bodyOf(call, secrets)
+    account.secrets.apply(account.agents.get(call.params.agent!).id, set, unset)
+  },
+}
