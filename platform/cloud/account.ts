@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { type Agent, type AgentFields, Agents } from './agents.ts'
 import { type MemoryBlock, memoryFiles } from './memory-files.ts'
+import { Providers } from './providers.ts'
 import { Repositories } from './repositories.ts'
 import { RuntimeStatus } from './runtime-status.ts'
 import { Seal } from './seal.ts'
@@ -12,13 +13,16 @@ export class Account {
   readonly secrets: Secrets
   readonly agents: Agents
   readonly repositories: Repositories
+  readonly providers: Providers
   readonly runtimeStatus: RuntimeStatus
   #now: () => number
 
   constructor(folder: string, now: () => number) {
     this.folder = folder
     this.#now = now
-    this.secrets = new Secrets(folder, new Seal(folder))
+    const seal = new Seal(folder)
+    this.secrets = new Secrets(folder, seal)
+    this.providers = new Providers(folder, seal)
     this.agents = new Agents(folder)
     this.repositories = new Repositories(folder)
     this.runtimeStatus = new RuntimeStatus(folder, now)

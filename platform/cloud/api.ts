@@ -4,6 +4,7 @@ import { Account, accountFolder } from './account.ts'
 import type { Accounts } from './accounts.ts'
 import { agentRoutes } from './agent-routes.ts'
 import { conversationRoutes } from './conversation-routes.ts'
+import { providerRoutes } from './provider-routes.ts'
 import { repositoryRoutes } from './repository-routes.ts'
 import { type Call, HttpError, Router } from './router.ts'
 import { runtimeRoutes } from './runtime-routes.ts'
@@ -22,7 +23,7 @@ export class Api {
     this.#accounts = accounts
     this.#folder = folder
     this.#now = now
-    for (const routes of [agentRoutes, conversationRoutes, runtimeRoutes, repositoryRoutes])
+    for (const routes of [agentRoutes, conversationRoutes, runtimeRoutes, repositoryRoutes, providerRoutes])
       for (const [route, handler] of Object.entries(routes))
         this.routes.on(route, call => handler(call, this.account(this.#caller(call))))
   }

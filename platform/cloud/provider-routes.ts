@@ -1,0 +1,51 @@
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import { z } from 'zod'
+import type { Routes } from './api.ts'
+import { bodyOf } from './input.ts'
+import { addressOf, headersOf } from './provider-addresses.ts'
+import { answered, HttpError } from './router.ts'
+
+const key = z.object({ api_key: z.string(), base_url: z.url({ protocol: /^https?$/ }).optional() })
+const endpoint = key.extend({ provider_type: z.string().min(1) })
+const creation = endpoint.extend({ name: z.string().min(1).max(200) })
+
+export const providerRoutes: Routes = {
+  'GET /v1/providers': (_call, { providers }) => providers.list(),
+  'POST /v1/providers/check': async (call, { providers }) => {
+    await providers.check(await bodyOf(call, endpoint))
+  },
+  'POST /v1/providers': async (call, { providers }) => {
+    const { name, ...given } = await bodyOf(call, creation)
+    await providers.create(name, given)
+  },
+  'PATCH /v1/providers/:id': async (call, { providers }) => providers.update(call.params.id!, await bodyOf(call, key)),
+  'DELETE /v1/providers/:id': ({ params }, { providers }) => providers.remove(params.id!),
+  'GET /v1/models/': (_call, { providers }) => providers.models(),
+
+  // A runtime asks the account's models here, so that the keys stay with the account.
+  'POST /v1/chat/completions': async (call, { providers }) => {
+    const request = await bodyOf(call, z.looseObject({ model: z.string() }))
+    const { model, ...provider } = providers.endpointOf(request.model)
+    const address = addressOf(provider)
+    if (!address) throw new HttpError(400, `The model ${request.model} can't be reached from here.`)
+    const given = new AbortController()
+    call.outgoing.on('close', () => given.abort())
+    const reply = await fetch(`${address}/chat/completions`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headersOf(provider) },
+      body: JSON.stringify({ ...request, model }),
+      signal: given.signal,
+    }).catch(() => {
+      throw new HttpError(502, `The provider can't be reached at ${new URL(address).host}.`)
+    })
+    // The provider's refusal of a key must not read as a refusal of the caller's own token.
+    const status = reply.status === 401 || reply.status === 403 ? 400 : reply.status
+    const passed = ['content-type', 'retry-after'].flatMap(name => [[name, reply.headers.get(name) ?? '']])
+    call.outgoing.writeHead(status, Object.fromEntries(passed.filter(([, value]) => value)))
+    if (reply.body) await pipeline(Readable.fromWeb(reply.body as ReadableStream), call.outgoing)
+    else call.outgoing.end()
+    return answered
+  },
+}
