@@ -113,6 +113,8 @@ describe('execution states and moves', () => {
 
     change({ backend: 'remote' })
     expect(change({ backend: 'cloud', apiKey: 'of another account' })).toEqual([{}, {}])
+    settings.saveConversationExecution(settings.getSettings().connectionRevision, states)
+    expect(change({ apiKey: 'of a third one' })).toEqual([{}, {}])
     expect(written().setAside).toBeUndefined()
   })
 

@@ -22,6 +22,12 @@ export class ManualClock implements Clock {
     return [...this.#waiting].map(entry => entry.due - this.#now).sort((a, b) => a - b)
   }
 
+  /** Time passes while the computer sleeps: nothing runs, and what waits goes on waiting. */
+  sleep(ms: number): void {
+    this.#now += ms
+    for (const entry of this.#waiting) entry.due += ms
+  }
+
   /** Runs what falls due on the way, in order, each at its own time. */
   advance(ms: number): void {
     const end = this.#now + ms
