@@ -1,5 +1,87 @@
-import type { AgentClient, AgentClientOptions } from './contract.ts'
+import type {
+  AgentClient,
+  AgentClientOptions,
+  AgentListQuery,
+  AgentRecord,
+  AgentUpdate,
+  ConversationListQuery,
+  ConversationRecord,
+  ConversationUpdate,
+  Frame,
+  MessageListQuery,
+  MessageRecord,
+  NewAgent,
+  RemoteClientOptions,
+  SessionOptions,
+} from './contract.ts'
+import { Line } from './line.ts'
+import { AgentSession } from './session.ts'
 
 export function agentClient(options: AgentClientOptions): AgentClient {
-  throw new Error(`No agent client for ${options.backend} yet.`)
+  if (options.backend === 'remote') return new RuntimeClient(options)
+  throw new Error('Not yet')
 }
+
+/** Keeps agents and conversations on a runtime: that of this computer, or a person's own server. */
+class RuntimeClient implements AgentClient {
+  readonly #line: Line
+
+  constructor(options: RemoteClientOptions) {
+    this.#line = new Line(options)
+  }
+
+  readonly agents = {
+    list: async (query: AgentListQuery = {}) => {
+      const { agents } = await this.#line.ask('agent_list', { query })
+      return agents as AgentRecord[]
+    },
+    retrieve: async (agent_id: string) => agentOf(await this.#line.ask('agent_retrieve', { agent_id })),
+    update: async (agent_id: string, { modelSettings, contextWindowLimit, ...fields }: AgentUpdate) => {
+      const body = { ...fields, model_settings: modelSettings, context_window_limit: contextWindowLimit }
+      return agentOf(await this.#line.ask('agent_update', { agent_id, body }))
+    },
+    delete: async (agent_id: string) => {
+      await this.#line.ask('agent_delete', { agent_id })
+    },
+  }
+
+  async createAgent({ name, model, memory, systemPrompt, description, tags }: NewAgent): Promise<string> {
+    const body = { name, model, memory, system: systemPrompt, description, tags }
+    return agentOf(await this.#line.ask('agent_create', { body })).id
+  }
+
+  readonly conversations = {
+    create: async (agent_id: string, { summary }: { summary?: string } = {}) =>
+      conversationOf(await this.#line.ask('conversation_create', { body: { agent_id, summary } })),
+    list: async ({ agentId, archiveStatus, limit, order, after }: ConversationListQuery) => {
+      const query = { agent_id: agentId, archive_status: archiveStatus, limit, order, after }
+      const { conversations } = await this.#line.ask('conversation_list', { query })
+      return conversations as ConversationRecord[]
+    },
+    retrieve: async (conversation_id: string) =>
+      conversationOf(await this.#line.ask('conversation_retrieve', { conversation_id })),
+    update: async (conversation_id: string, { summary, archived, contextWindowLimit }: ConversationUpdate) => {
+      const body = { summary, archived, context_window_limit: contextWindowLimit }
+      return conversationOf(await this.#line.ask('conversation_update', { conversation_id, body }))
+    },
+    fork: async (conversation_id: string) =>
+      conversationOf(await this.#line.ask('conversation_fork', { conversation_id, body: {} })),
+    listMessages: async (conversation_id: string, { limit = 100, order = 'desc', before, after }: MessageListQuery) => {
+      const query = { limit, order, before, after }
+      const page = await this.#line.ask('conversation_messages_list', { conversation_id, query })
+      const messages = page.messages as MessageRecord[]
+      return typeof page.has_more === 'boolean' ? { messages, hasMore: page.has_more } : { messages }
+    },
+  }
+
+  resumeSession(conversationOrAgentId: string, options: SessionOptions = {}) {
+    return new AgentSession(this.#line, conversationOrAgentId, options)
+  }
+
+  close(): Promise<void> {
+    return this.#line.close()
+  }
+}
+
+const agentOf = (reply: Frame) => reply.agent as AgentRecord
+const conversationOf = (reply: Frame) => reply.conversation as ConversationRecord

@@ -342,7 +342,7 @@ export type StreamMessage =
 export interface TranscriptAccumulator {
   /** Takes the next streamed message. */
   apply(message: StreamMessage): void
-  /** Takes a page of message records, newest first. */
+  /** Starts afresh from a page of message records, newest first. */
   load(newestFirst: readonly MessageRecord[]): void
   /** The rows in reading order. */
   rows(): readonly TranscriptRow[]
@@ -356,6 +356,7 @@ export interface TextRow {
   /** The same for the same message, streamed or listed. */
   key: string
   text: string
+  /** On the user's own messages. */
   otid?: string
   /** The id of the message record it came from. */
   uuid?: string

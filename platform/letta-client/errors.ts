@@ -28,13 +28,24 @@ export class LettaAbortError extends LettaError {
   override name = 'LettaAbortError'
 }
 
-const NEVER_LEFT = new Set([
-  'Session is closed',
-  'Session is not initialized',
-  'Session transport disconnected before the turn was sent',
-])
+/** What a socket that could not be opened is told as. */
+export function openingFailure(cause: Error): LettaError {
+  const status = /^Unexpected server response: (\d+)/.exec(cause.message)?.[1]
+  if (status === '401' || status === '403') {
+    return new LettaError(`The server refused the access token (${status}).`, { cause, status: Number(status) })
+  }
+  // A name with several addresses fails with one reason for each and no words of its own.
+  const reasons = cause instanceof AggregateError ? cause.errors.map(error => error.message).join(', ') : cause.message
+  const reason = `The WebSocket connection failed: ${reasons}`
+  return new LettaConnectionError(reason, { cause, ...(status && { status: Number(status) }) })
+}
 
-/** Whether a failed send proves that the message never left the session; every other failure may have left. */
+/** The message certainly never left the session. */
+export class NotSentError extends LettaError {
+  override name = 'NotSentError'
+}
+
+/** Whether a failed send proves that the message never left; after every other failure it may have. */
 export function neverLeft(error: unknown): boolean {
-  return error instanceof Error && NEVER_LEFT.has(error.message)
+  return error instanceof NotSentError
 }

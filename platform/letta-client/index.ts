@@ -2,7 +2,7 @@
 // All types, documented a line each, stand in contract.ts.
 
 import { agentClient } from './agent-client.ts'
-import { appServerClient } from './app-server-client.ts'
+import { Connection } from './connection.ts'
 import type {
   AgentClient,
   AgentClientOptions,
@@ -13,7 +13,7 @@ import type {
   TranscriptAccumulator,
 } from './contract.ts'
 import { restClient } from './rest-client.ts'
-import { transcript } from './transcript.ts'
+import { Transcript } from './transcript.ts'
 
 export type * from './contract.ts'
 export { LettaAbortError, LettaConnectionError, LettaError, LettaTimeoutError, neverLeft } from './errors.ts'
@@ -22,10 +22,11 @@ export { LettaAbortError, LettaConnectionError, LettaError, LettaTimeoutError, n
 export const createAgentClient: (options: AgentClientOptions) => AgentClient = agentClient
 
 /** Opens a socket that asks the runtime one thing at a time; fails when the runtime can't be reached. */
-export const openAppServerClient: (options: AppServerOptions) => Promise<AppServerClient> = appServerClient
+export const openAppServerClient: (options: AppServerOptions) => Promise<AppServerClient> = options =>
+  Connection.open(options)
 
 /** An empty transcript: for a turn's stream, or for a page of history. */
-export const createTranscript: () => TranscriptAccumulator = transcript
+export const createTranscript: () => TranscriptAccumulator = () => new Transcript()
 
 /** The service's REST interface. */
 export const createRestClient: (options: RestClientOptions) => RestClient = restClient

@@ -1,0 +1,80 @@
+import type { ClientTool, ClientToolResult, Frame } from './contract.ts'
+import type { Line } from './line.ts'
+
+interface Call {
+  frame: Frame
+  cancel: AbortController
+}
+
+/** The tools that a session lends to the runtime. They run here, several at once, also after the turn. */
+export class ClientTools {
+  readonly #tools: ClientTool[]
+  readonly #line: Line
+  readonly #running = new Map<string, Call>()
+
+  constructor(tools: ClientTool[], line: Line) {
+    this.#tools = tools
+    this.#line = line
+  }
+
+  get descriptions() {
+    return this.#tools.map(({ name, label, description, parameters }) => ({ name, label, description, parameters }))
+  }
+
+  /** Gives whether the tool is one of these. */
+  call(frame: Frame): boolean {
+    const tool = this.#tools.find(({ name }) => name === frame.tool_name)
+    if (!tool) return false
+    if (!this.#running.has(frame.request_id!)) void this.#run(tool, frame)
+    return true
+  }
+
+  cancel(requestId: string): boolean {
+    const call = this.#running.get(requestId)
+    call?.cancel.abort()
+    return call !== undefined
+  }
+
+  /** The runtime waits for calls that it didn't cancel itself, so it is told that they are given up. */
+  close(): void {
+    for (const { frame, cancel } of this.#running.values()) {
+      if (!cancel.signal.aborted) this.#report(frame, failure('The session was closed before this tool had finished.'))
+      cancel.abort()
+    }
+    this.#running.clear()
+  }
+
+  async #run(tool: ClientTool, frame: Frame): Promise<void> {
+    const id = frame.request_id!
+    const cancel = new AbortController()
+    this.#running.set(id, { frame, cancel })
+    const input = frame.input as Record<string, unknown>
+    const result = await resultOf(() => tool.execute(frame.tool_call_id as string, input, cancel.signal))
+    if (!this.#running.delete(id)) return
+    // Told of a call that failed because it was cancelled, the companion would take up again what was stopped.
+    if (cancel.signal.aborted && result.isError) return
+    this.#report(frame, result)
+  }
+
+  /** The socket that brought the call may be gone since; the result still belongs to it. */
+  #report({ request_id, runtime, tool_call_id }: Frame, { content, isError = false }: ClientToolResult): void {
+    const result = { type: 'external_tool_result', request_id, runtime, tool_call_id, content, is_error: isError }
+    this.#line
+      .connect()
+      .then(connection => connection.send(result))
+      // Without a connection the runtime knows by itself that the tool is gone.
+      .catch(() => {})
+  }
+}
+
+async function resultOf(execute: () => Promise<ClientToolResult>): Promise<ClientToolResult> {
+  try {
+    return await execute()
+  } catch (error) {
+    return failure(error instanceof Error ? error.message : String(error))
+  }
+}
+
+export function failure(text: string): ClientToolResult {
+  return { content: [{ type: 'text', text }], isError: true }
+}

@@ -1,0 +1,170 @@
+import type { ErrorEvent, MessageEvent, WebSocket } from 'ws'
+import { WebSocket as PlainSocket } from 'ws'
+import type { AppServerClient, AppServerOptions, Frame, RuntimeScope, ServerInfo } from './contract.ts'
+import { LettaConnectionError, LettaError, LettaTimeoutError, openingFailure } from './errors.ts'
+
+const OPENING_MS = 15_000
+const ANSWER_MS = 30_000
+const GOODBYE_MS = 1_000
+/** A year of a chat with its pictures may come as one frame. */
+const LARGEST_FRAME = 512 * 1024 * 1024
+
+interface Question {
+  accept(frame: Frame): boolean
+  answer(frame: Frame): void
+  fail(error: Error): void
+}
+
+/** One open socket to a runtime: frames in, frames out, and questions that wait for their answer. */
+export class Connection implements AppServerClient {
+  readonly #socket: WebSocket
+  readonly #listeners = new Set<(frame: Frame) => void>()
+  readonly #disconnected = new Set<() => void>()
+  readonly #questions = new Set<Question>()
+  #lastRequest = 0
+
+  /** Settles when the socket is open, or can't be opened. */
+  readonly opened: Promise<void>
+
+  constructor({ url, authToken, WebSocket = PlainSocket }: AppServerOptions) {
+    const headers: Record<string, string> = authToken ? { Authorization: `Bearer ${authToken}` } : {}
+    const socket = new WebSocket(url, { headers, handshakeTimeout: OPENING_MS, maxPayload: LARGEST_FRAME })
+    this.#socket = socket
+    socket.addEventListener('message', (event: MessageEvent) => this.#receive(event.data))
+    socket.addEventListener('close', () => this.#lost())
+    this.opened = new Promise((resolve, reject) => {
+      socket.addEventListener('open', () => resolve())
+      socket.addEventListener('error', (event: ErrorEvent) => reject(openingFailure(event.error)))
+      socket.addEventListener('close', () => reject(openingFailure(new Error('closed before it was open'))))
+    })
+    // Whoever needs the open socket waits for it; a client that is only closed again does not.
+    this.opened.catch(() => {})
+  }
+
+  static async open(options: AppServerOptions): Promise<Connection> {
+    const connection = new Connection(options)
+    await connection.opened
+    return connection
+  }
+
+  get isOpen(): boolean {
+    return this.#socket.readyState === this.#socket.OPEN
+  }
+
+  onMessage(listener: (frame: Frame) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  onDisconnect(listener: () => void): () => void {
+    this.#disconnected.add(listener)
+    return () => this.#disconnected.delete(listener)
+  }
+
+  nextRequestId(requestType: string): string {
+    return `${requestType}-${++this.#lastRequest}`
+  }
+
+  send(frame: Frame): void {
+    if (!this.isOpen) throw new LettaConnectionError('The connection to Letta is closed.')
+    this.#socket.send(JSON.stringify(frame))
+  }
+
+  request<T extends Frame = Frame>(
+    frame: Frame,
+    accept: (frame: Frame) => boolean,
+    { timeoutMs }: { timeoutMs?: number } = {},
+  ): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        clearTimeout(timer)
+        this.#questions.delete(question)
+      }
+      const question: Question = {
+        accept,
+        answer(reply) {
+          end()
+          resolve(reply as T)
+        },
+        fail(error) {
+          end()
+          reject(error)
+        },
+      }
+      const late = () => question.fail(new LettaTimeoutError(`Timed out waiting for ${frame.type}_response`))
+      const timer = setTimeout(late, timeoutMs || ANSWER_MS)
+      this.#questions.add(question)
+      try {
+        this.send(frame)
+      } catch (error) {
+        question.fail(error as Error)
+      }
+    })
+  }
+
+  /** Asks in the usual way, and fails in the runtime's own words when it refuses. */
+  async ask<T extends Frame = Frame>(type: string, body: Record<string, unknown>, timeoutMs?: number): Promise<T> {
+    const request_id = this.nextRequestId(type)
+    const isReply = (frame: Frame) => frame.request_id === request_id && frame.type === `${type}_response`
+    const reply = await this.request<T>({ type, request_id, ...body }, isReply, { timeoutMs })
+    if (reply.success === false) throw new LettaError(refusal(reply) ?? `${type} failed.`)
+    return reply
+  }
+
+  sync(
+    runtime: RuntimeScope,
+    { timeoutMs, ...flags }: { recover_approvals: false; resume_interrupted_turn: false; timeoutMs?: number },
+  ): Promise<Frame> {
+    const request_id = this.nextRequestId('sync')
+    const isReply = (frame: Frame) => frame.request_id === request_id && frame.type === 'sync_response'
+    return this.request({ type: 'sync', request_id, runtime, ...flags }, isReply, { timeoutMs })
+  }
+
+  async serverInfo(): Promise<ServerInfo> {
+    const info = await this.ask('server_info', {})
+    return info as unknown as ServerInfo
+  }
+
+  close(): Promise<void> {
+    if (this.#socket.readyState === this.#socket.CLOSED) return Promise.resolve()
+    return new Promise(resolve => {
+      // A far side that is gone would not say goodbye for half a minute.
+      const impatience = setTimeout(() => this.#socket.terminate(), GOODBYE_MS)
+      this.#socket.addEventListener('close', () => {
+        clearTimeout(impatience)
+        resolve()
+      })
+      this.#socket.close()
+    })
+  }
+
+  #receive(data: unknown): void {
+    const frame = parse(data)
+    if (!frame) return
+    for (const question of this.#questions) {
+      if (question.accept(frame)) question.answer(frame)
+    }
+    for (const listener of this.#listeners) listener(frame)
+  }
+
+  #lost(): void {
+    const lost = new LettaConnectionError('The connection to Letta was lost.')
+    for (const question of this.#questions) question.fail(lost)
+    for (const listener of this.#disconnected) listener()
+    this.#disconnected.clear()
+  }
+}
+
+function parse(data: unknown): Frame | undefined {
+  if (typeof data !== 'string') return undefined
+  try {
+    const frame = JSON.parse(data)
+    return typeof frame?.type === 'string' ? frame : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function refusal({ error, output }: Frame): string | undefined {
+  return [error, output].find(text => typeof text === 'string' && text !== '') as string | undefined
+}

@@ -1,0 +1,82 @@
+import { failure } from './client-tools.ts'
+import { Connection } from './connection.ts'
+import type { AppServerOptions, Frame, RuntimeScope } from './contract.ts'
+import { LettaError } from './errors.ts'
+
+/** Who listens to one chat. */
+export interface Listener {
+  /** Gives whether it took the frame for itself, so that nobody else gets it. */
+  receive(frame: Frame): boolean
+}
+
+/** A chat's name among the frames: conversations have ids of their own, a main chat goes by its agent's. */
+export function chatOf({ agent_id, conversation_id }: RuntimeScope): string {
+  return conversation_id === 'default' ? agent_id : conversation_id
+}
+
+/**
+ * The one socket of a client: opened when first needed, and again after it was lost. Two sockets would bring every
+ * frame of a chat twice.
+ */
+export class Line {
+  readonly #options: AppServerOptions
+  readonly #listeners = new Map<string, Listener[]>()
+  #connection: Connection | undefined
+  #closed = false
+
+  constructor(options: AppServerOptions) {
+    this.#options = options
+  }
+
+  async connect(): Promise<Connection> {
+    if (this.#closed) throw new LettaError('The Letta client is closed.')
+    const connection = (this.#connection ??= this.#open())
+    await connection.opened
+    return connection
+  }
+
+  async ask(type: string, body: Record<string, unknown>, timeoutMs?: number): Promise<Frame> {
+    const connection = await this.connect()
+    return connection.ask(type, body, timeoutMs)
+  }
+
+  listen(chat: string, listener: Listener): void {
+    // The newest comes first: it is asked first, too.
+    this.#listeners.set(chat, [listener, ...(this.#listeners.get(chat) ?? [])])
+  }
+
+  /** Gives whether somebody still listens to the chat. */
+  leave(chat: string, listener: Listener): boolean {
+    const others = this.#listeners.get(chat)?.filter(other => other !== listener) ?? []
+    if (others.length > 0) this.#listeners.set(chat, others)
+    else this.#listeners.delete(chat)
+    return others.length > 0
+  }
+
+  async close(): Promise<void> {
+    this.#closed = true
+    await this.#connection?.close()
+  }
+
+  #open(): Connection {
+    const connection = new Connection(this.#options)
+    connection.onMessage(frame => this.#route(frame, connection))
+    connection.onDisconnect(() => {
+      if (this.#connection === connection) this.#connection = undefined
+    })
+    return connection
+  }
+
+  #route(frame: Frame, connection: Connection): void {
+    const scope = (frame.runtime ?? frame) as RuntimeScope
+    const listeners = this.#listeners.get(chatOf(scope)) ?? []
+    const taken = listeners.some(listener => listener.receive(frame))
+    if (!taken && frame.type === 'external_tool_call') refuseTool(frame, connection)
+  }
+}
+
+/** The runtime would wait for a tool whose session is gone. */
+function refuseTool({ request_id, runtime, tool_call_id, tool_name }: Frame, connection: Connection): void {
+  const { content } = failure(`The tool ${tool_name} is no longer available.`)
+  connection.send({ type: 'external_tool_result', request_id, runtime, tool_call_id, content, is_error: true })
+}
