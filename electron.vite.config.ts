@@ -2,15 +2,22 @@ import { resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
+import { requestSchemas } from './bridge/requests/index.ts'
 
 const at = (path: string) => resolve(import.meta.dirname, path)
 
 export default defineConfig({
   main: {
-    build: { outDir: at('out/main'), rollupOptions: { input: { index: at('main/app/main.ts') } } },
+    build: {
+      outDir: at('out/main'),
+      // Built in, it loads in half the time.
+      externalizeDeps: { exclude: ['zod'] },
+      rollupOptions: { input: { index: at('main/app/main.ts') }, output: { chunkFileNames: '[name]-[hash].js' } },
+    },
   },
   // The page is sandboxed: its bridge script has to be one CommonJS file.
   preload: {
+    define: { REQUEST_NAMES: JSON.stringify(Object.keys(requestSchemas)) },
     build: {
       outDir: at('out/preload'),
       externalizeDeps: false,

@@ -1,8 +1,7 @@
-/** The host that the GIF service gives its pictures from. Empty: this build has none, and no address counts. */
-export const GIF_MEDIA_HOST = ''
+import { buildValues } from './build-values.ts'
 
-/** Whether an address names a GIF of the service. */
-export function isGifAddress(address: string, host = GIF_MEDIA_HOST): boolean {
+/** Whether an address names a GIF on the GIF service's media host. A build without the host knows no such address. */
+export function isGifAddress(address: string, host = buildValues.gifMediaHost): boolean {
   const start = `https://${host}/`
   return host !== '' && address.startsWith(start) && /^[^\s?#]+\.gif$/.test(address.slice(start.length))
 }

@@ -17,21 +17,25 @@ type Checked = { values: unknown[] } | { issue: string | undefined }
 export class RequestSchema<Arguments extends unknown[], Result> {
   declare readonly arguments: Arguments
   declare readonly result: Result
+  /** Changes nothing, so it never waits for a recovery, nor does a recovery wait for it. */
+  readonly readOnly: boolean
   readonly #forms: readonly Form[]
 
-  constructor(forms: readonly Form[]) {
+  constructor(forms: readonly Form[], readOnly: boolean) {
     this.#forms = forms
+    this.readOnly = readOnly
   }
 
   /** A further list of arguments that is accepted when the ones before it aren't. */
   or<const Others extends Rules>(...rules: Others): RequestSchema<Arguments | ArgumentsOf<Others>, Result> {
-    return new RequestSchema([...this.#forms, { rules }])
+    return new RequestSchema([...this.#forms, { rules }], this.readOnly)
   }
 
   /** A rule over all arguments together. */
   where(holds: (values: Arguments) => boolean, message: string): RequestSchema<Arguments, Result> {
     const condition = { holds: holds as (values: unknown[]) => boolean, message }
-    return new RequestSchema(this.#forms.map(form => ({ ...form, condition })))
+    const forms = this.#forms.map(form => ({ ...form, condition }))
+    return new RequestSchema(forms, this.readOnly)
   }
 
   /** The values for the handler, in as many slots as arrived, or the first broken rule. */
@@ -45,11 +49,16 @@ export class RequestSchema<Arguments extends unknown[], Result> {
   }
 }
 
-/** Begins the description of a request: `request<string | null>().with(chatId)`. */
-export function request<Result = void>() {
+/** Begins the description of a request: `request<ConversationSummary>().with(chatId, title)`. */
+export const request = <Result = void>() => described<Result>(false)
+
+/** Begins the description of a request that only reads. */
+export const read = <Result>() => described<Result>(true)
+
+function described<Result>(readOnly: boolean) {
   return {
     with: <const ArgumentRules extends Rules>(...rules: ArgumentRules) =>
-      new RequestSchema<ArgumentsOf<ArgumentRules>, Result>([{ rules }]),
+      new RequestSchema<ArgumentsOf<ArgumentRules>, Result>([{ rules }], readOnly),
   }
 }
 

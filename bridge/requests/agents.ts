@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { AgentDetails, AgentSummary } from '../records/agents.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, chatId, listOf, text, whole } from '../rules.ts'
 
 const newAgent = z.strictObject({
@@ -39,9 +39,9 @@ const expectedReplacement = text(200_000)
 const confirmed = z.literal(true)
 
 export const agentRequests = {
-  listAgents: request<AgentSummary[]>().with(),
+  listAgents: read<AgentSummary[]>().with(),
   createAgent: request<AgentSummary>().with(newAgent),
-  getAgent: request<AgentDetails>().with(agentId),
+  getAgent: read<AgentDetails>().with(agentId),
   updateAgent: request<AgentSummary>().with(agentId, agentUpdate),
   /** The notice names files that couldn't be removed. */
   deleteAgent: request<{ notice: string } | undefined>().with(agentId),

@@ -1,4 +1,4 @@
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 
 /** What helps a person to report a problem. */
 export interface DiagnosticsReport {
@@ -14,9 +14,9 @@ export interface DiagnosticsReport {
 }
 
 export const applicationRequests = {
-  getAppVersion: request<string>().with(),
+  getAppVersion: read<string>().with(),
   /** The folder that the person chose, or null. */
   selectDirectory: request<string | null>().with(),
   openLogFolder: request().with(),
-  getDiagnostics: request<DiagnosticsReport>().with(),
+  getDiagnostics: read<DiagnosticsReport>().with(),
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, bool, text, whole } from '../rules.ts'
 
 export interface BackupSettingsInfo {
@@ -60,15 +60,15 @@ const snapshotId = text(100)
 const full = bool
 
 export const backupRequests = {
-  getBackupSettings: request<BackupSettingsInfo>().with(),
+  getBackupSettings: read<BackupSettingsInfo>().with(),
   updateBackupSettings: request<BackupSettingsInfo>().with(settings),
   /** Null when the person chose no folder. */
   chooseBackupFolder: request<AdoptedFolder | null>().with(),
   unlockBackupFolder: request<BackupSettingsInfo>().with(recoveryCode),
   newBackupRecoveryCode: request<{ recoveryCode: string }>().with(),
   backUpNow: request<BackupInfo>().with(agentId).or(agentId, full),
-  listBackups: request<BackupInfo[]>().with(agentId),
-  verifyBackup: request<BackupCheck>().with(agentId, snapshotId),
-  runCaptureDiagnostic: request<unknown>().with(agentId),
-  cancelCaptureDiagnostic: request<{ cancelled: boolean }>().with(),
+  listBackups: read<BackupInfo[]>().with(agentId),
+  verifyBackup: read<BackupCheck>().with(agentId, snapshotId),
+  runCaptureDiagnostic: read<unknown>().with(agentId),
+  cancelCaptureDiagnostic: read<{ cancelled: boolean }>().with(),
 }

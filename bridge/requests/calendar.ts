@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, bool, id, text, whole } from '../rules.ts'
 
 /** One item on the calendar's time line: an event of the person's own or an entry of a subscription. */
@@ -61,19 +61,19 @@ const eventId = id
 const subscriptionId = id
 
 export const calendarRequests = {
-  listCalendar: request<CalendarOccurrence[]>().with(milliseconds, milliseconds),
-  getPresenceCalendar: request<unknown>()
+  listCalendar: read<CalendarOccurrence[]>().with(milliseconds, milliseconds),
+  getPresenceCalendar: read<unknown>()
     .with(agentId, milliseconds, milliseconds)
     .where(([, from, to]) => to > from && to - from <= NINETY_DAYS, 'Choose a future window no longer than 90 days.'),
   saveCalendarEvent: request<CalendarEvent>().with(eventInput),
   deleteCalendarEvent: request().with(eventId),
 
-  listCalendarSubscriptions: request<unknown>().with(),
+  listCalendarSubscriptions: read<unknown>().with(),
   addCalendarSubscription: request<unknown>().with(text(100), text(4000)),
   removeCalendarSubscription: request().with(subscriptionId),
   refreshCalendarSubscription: request().with(subscriptionId),
 
   /** The companions that may see the calendar. */
-  calendarAccess: request<string[]>().with(),
+  calendarAccess: read<string[]>().with(),
   setCalendarAccess: request<string[]>().with(agentId, bool),
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { ChannelServiceStatus } from '../records/connection.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, bool, id, listOf, text } from '../rules.ts'
 
 export interface ChannelPairing {
@@ -94,12 +94,12 @@ const channelChat = z.string().min(1).max(300)
 
 /** A companion named last is the one whose screen asks. */
 export const channelRequests = {
-  getChannelServiceStatus: request<ChannelServiceStatus>().with(),
+  getChannelServiceStatus: read<ChannelServiceStatus>().with(),
   recoverChannelService: request<ChannelServiceStatus>().with(),
-  getPresenceChannels: request<PresenceChannelSummary>().with(agentId),
-  listChannels: request<unknown>().with(),
+  getPresenceChannels: read<PresenceChannelSummary>().with(agentId),
+  listChannels: read<unknown>().with(),
 
-  listChannelAccounts: request<unknown>().with(channelId, agentId),
+  listChannelAccounts: read<unknown>().with(channelId, agentId),
   setupChannel: request<unknown>().with(newBot),
   setChannelAccountRunning: request<unknown>().with(channelId, accountId, bool, agentId),
   setChannelAccess: request<unknown>().with(channelId, accountId, access, allowedUsers, agentId),
@@ -111,16 +111,16 @@ export const channelRequests = {
   reassignChannelBot: request<unknown>().with(reassignment),
   resumeChannelBotMove: request<unknown>().with(channelId, accountId, z.enum(['finish', 'undo'])),
 
-  listPairings: request<ChannelPairing[]>().with(channelId, agentId),
+  listPairings: read<ChannelPairing[]>().with(channelId, agentId),
   approvePairing: request().with(pairing),
   declinePairing: request().with(text(100)),
-  listChannelRoutes: request<ChannelRoute[]>().with(agentId),
+  listChannelRoutes: read<ChannelRoute[]>().with(agentId),
   removeChannelRoute: request().with(channelId, accountId, channelChat, agentId),
 
   setDiscordCompanionParticipation: request<unknown>().with(accountId, participation, agentId),
   setChannelChatMode: request().with(accountId, chatMode, agentId),
   setDiscordChannelListening: request().with(accountId, discordChat, bool, agentId),
-  listMutedChannels: request<{ accountId: string; chatId: string; label: string | null }[]>().with(accountId, agentId),
+  listMutedChannels: read<{ accountId: string; chatId: string; label: string | null }[]>().with(accountId, agentId),
   listDiscordPlaces: request<DiscordPlaces>().with(accountId, agentId),
   setDiscordPlaceMode: request().with(accountId, placeKind, placeId, placeMode, agentId),
 }

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { isBase64 } from '../base64.ts'
 import { REASONING_EFFORTS } from '../records/agents.ts'
 import type { ChatHelper, ConversationSummary, NotSubmittedReply } from '../records/chat.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, chatId, id, listOf, text, trimmed, whole } from '../rules.ts'
 
 const base64 = (limit: number) => z.string().min(1).max(limit).refine(isBase64, 'Not base64.')
@@ -62,7 +62,7 @@ export const chatRequests = {
   respondApproval: request().with(chatId, requestId, decision),
   /** With null the chat follows its companion's context window again. */
   setConversationContextWindow: request<ConversationSummary>().with(chatId, whole(4000, 10_000_000).nullable()),
-  searchMessages: request<MessageSearchResult[]>().with(agentId, query),
+  searchMessages: read<MessageSearchResult[]>().with(agentId, query),
   /** The path of the written file, or null when the person chose none. */
   exportConversation: request<string | null>().with(chatId),
   listChatHelpers: request<ChatHelper[]>().with(chatId),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, text, whole } from '../rules.ts'
 
 export interface ToolsetView {
@@ -22,8 +22,8 @@ export type DreamSettings = z.output<typeof dreamSettings>
 const toolset = z.enum(['auto', 'default', 'codex', 'letta', 'none'])
 
 export const companionRequests = {
-  getToolset: request<ToolsetView>().with(agentId),
+  getToolset: read<ToolsetView>().with(agentId),
   setToolset: request<ToolsetView>().with(agentId, toolset),
-  getDreamSettings: request<DreamSettings>().with(agentId),
+  getDreamSettings: read<DreamSettings>().with(agentId),
   setDreamSettings: request<DreamSettings>().with(agentId, dreamSettings),
 }

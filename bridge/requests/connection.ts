@@ -1,7 +1,7 @@
 import type { ConnectionState } from '../records/connection.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 
 export const connectionRequests = {
-  getConnection: request<ConnectionState>().with(),
+  getConnection: read<ConnectionState>().with(),
   reconnect: request<ConnectionState>().with(),
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, bool, id, listOf, text } from '../rules.ts'
 
 export interface ConnectorTool {
@@ -77,7 +77,7 @@ const voiceModel = z.string().regex(/^[a-z0-9_]{1,60}$/)
 const json = text(100_000)
 
 export const connectorRequests = {
-  listConnectors: request<{ connectors: Connector[]; lettaError: string | null }>().with(agentId),
+  listConnectors: read<{ connectors: Connector[]; lettaError: string | null }>().with(agentId),
   saveConnector: request<Connector>().with(connectorInput),
   testConnectorInput: request<ConnectorTool[]>().with(connectorInput),
   testConnector: request<ConnectorTool[]>().with(connectorId),
@@ -89,11 +89,11 @@ export const connectorRequests = {
   setLettaToolAttached: request().with(agentId, toolId, bool, discoveryId),
   /** Gives the names of the added connectors. */
   addConnectorsFromJson: request<string[]>().with(json, agentIds),
-  listConnectorImports: request<ConnectorImport[]>().with(),
+  listConnectorImports: read<ConnectorImport[]>().with(),
   /** Gives how many were added. */
   importConnectors: request<number>().with(picks, agentIds),
 
-  listConnectorVoices: request<ConnectorVoice[]>().with(connectorId),
+  listConnectorVoices: read<ConnectorVoice[]>().with(connectorId),
   setConnectorVoice: request().with(connectorId, voice.nullable()),
   setConnectorVoiceModel: request().with(connectorId, voiceModel.nullable()),
 }

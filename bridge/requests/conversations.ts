@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { ConversationSummary, HistoryPage } from '../records/chat.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, chatId, id, listOf, text, whole } from '../rules.ts'
 
 /** The newest words of a chat, on one line. */
@@ -21,17 +21,17 @@ const cursor = z
   .refine(({ before, around }) => before === undefined || around === undefined, 'Choose one history cursor.')
 
 export const conversationRequests = {
-  listConversations: request<ConversationSummary[]>().with(agentId),
-  listConversationPreviews: request<ConversationPreview[]>().with(agentId, fewChats),
-  listArchivedConversations: request<ConversationSummary[]>().with(agentId),
+  listConversations: read<ConversationSummary[]>().with(agentId),
+  listConversationPreviews: read<ConversationPreview[]>().with(agentId, fewChats),
+  listArchivedConversations: read<ConversationSummary[]>().with(agentId),
   listHistory: request<ConversationSummary[]>().with(agentId),
   /** Changes whenever a newer message arrives; null while the chat has none. */
-  latestMessageMark: request<string | null>().with(chatId),
+  latestMessageMark: read<string | null>().with(chatId),
   renameConversation: request<ConversationSummary>().with(chatId, title),
   archiveConversation: request().with(chatId),
   restoreConversation: request<ConversationSummary>().with(chatId),
   forkConversation: request<ConversationSummary>().with(chatId),
   /** When a person last wrote through each channel, as ISO text. */
   channelActivity: request<Record<string, string>>().with(agentId),
-  loadHistory: request<HistoryPage>().with(chatId, whole(1, 500), cursor.optional()),
+  loadHistory: read<HistoryPage>().with(chatId, whole(1, 500), cursor.optional()),
 }

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { ComputerStatus } from '../records/connection.ts'
 import type { ExecutionTarget, ExecutionView, MoveState } from '../records/execution.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { chatId, id, trimmed } from '../rules.ts'
 
 /** A computer registered with the Ruror Oviva account. */
@@ -40,7 +40,7 @@ const placeId = trimmed(1, 200)
 export const executionRequests = {
   listExecutionComputers: request<ComputerSummary[]>().with(),
   /** Of this computer, as a place where Ruror Oviva may run turns. */
-  getComputerStatus: request<ComputerStatus>().with(),
+  getComputerStatus: read<ComputerStatus>().with(),
   getConversationExecution: request<ExecutionView>().with(chatId),
   setConversationExecution: request<ExecutionView>().with(chatId, target),
   listExecutionPlaces: request<ExecutionPlace[]>().with(chatId),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { id } from '../rules.ts'
 
 /** The programs that make images, as their setup shows them. */
@@ -27,8 +27,8 @@ const mode = z.enum(['browser', 'device'])
 const sessionId = id
 
 export const imageRequests = {
-  imageConnectStatus: request<ImageConnectStatus>().with(),
+  imageConnectStatus: read<ImageConnectStatus>().with(),
   startImageSetup: request<{ sessionId: string }>().with(step, mode.optional()),
   cancelImageSetup: request().with(sessionId),
-  imageEngineStatus: request<{ codex: EngineStatus; grok: EngineStatus }>().with(),
+  imageEngineStatus: read<{ codex: EngineStatus; grok: EngineStatus }>().with(),
 }

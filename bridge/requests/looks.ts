@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { Looks } from '../records/agents.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, id, text } from '../rules.ts'
 
 /** A companion, or "me" for the person. */
@@ -20,7 +20,7 @@ const style = z.strictObject({
 export type LookStyle = z.output<typeof style>
 
 export const lookRequests = {
-  getLooks: request<Looks>().with(),
+  getLooks: read<Looks>().with(),
   setLookImage: request<Looks>().with(target, kind, picture),
   clearLookImage: request<Looks>().with(target, kind),
   setLookStyle: request<Looks>().with(agentId, style),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, climbs, listOf, text, trimmed, whole } from '../rules.ts'
 
 export interface MemoryFile {
@@ -46,19 +46,19 @@ const content = text(1_000_000)
 const expected = content.nullable().optional()
 
 export const memoryRequests = {
-  listMemory: request<MemoryOverview>().with(agentId),
-  readMemoryFile: request<string>().with(agentId, path),
+  listMemory: read<MemoryOverview>().with(agentId),
+  readMemoryFile: read<string>().with(agentId, path),
   writeMemoryFile: request().with(agentId, path, content, expected),
   deleteMemoryFile: request().with(agentId, path),
 
-  checkMemoryStatus: request<MemoryStatus>().with(agentId),
-  inspectMemoryChanges: request<unknown>().with(agentId),
-  previewMemorySave: request<unknown>().with(agentId, reviewToken, listOf(path, 8, 1)),
+  checkMemoryStatus: read<MemoryStatus>().with(agentId),
+  inspectMemoryChanges: read<unknown>().with(agentId),
+  previewMemorySave: read<unknown>().with(agentId, reviewToken, listOf(path, 8, 1)),
   applyMemorySave: request<unknown>().with(agentId, reviewToken),
-  memorySaveOutcome: request<unknown>().with(agentId, reviewToken),
+  memorySaveOutcome: read<unknown>().with(agentId, reviewToken),
 
-  listMemoryHistory: request<MemoryCommit[]>().with(agentId, path),
-  listMemoryActivity: request<MemoryCommit[]>().with(agentId, whole(1, 5000)),
-  readMemoryFileAt: request<string>().with(agentId, path, commit),
-  readMemoryCommitDiff: request<string>().with(agentId, commit),
+  listMemoryHistory: read<MemoryCommit[]>().with(agentId, path),
+  listMemoryActivity: read<MemoryCommit[]>().with(agentId, whole(1, 5000)),
+  readMemoryFileAt: read<string>().with(agentId, path, commit),
+  readMemoryCommitDiff: read<string>().with(agentId, commit),
 }

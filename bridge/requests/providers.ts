@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { ModelSummary } from '../records/agents.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { bool, id, text } from '../rules.ts'
 
 export interface ProviderField {
@@ -44,13 +44,13 @@ const signInProvider = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/, 'Unknown pr
 const answer = text(4000).refine(line => !/[\r\n]/.test(line), 'One line only.')
 
 export const providerRequests = {
-  listModels: request<ModelSummary[]>().with().or(refresh),
-  listProviders: request<ProviderSummary[]>().with(),
+  listModels: read<ModelSummary[]>().with().or(refresh),
+  listProviders: read<ProviderSummary[]>().with(),
   connectProvider: request<ProviderSummary[]>().with(connection),
   disconnectProvider: request<ProviderSummary[]>().with(
     z.strictObject({ providerId: id, providerName: id.optional() }),
   ),
-  getGptUsage: request<unknown>().with().or(refresh),
+  getGptUsage: read<unknown>().with().or(refresh),
   useGptReset: request<unknown>().with(spentReset),
   startProviderSignIn: request<{ sessionId: string }>().with(signInProvider),
   answerProviderSignIn: request().with(sessionId, answer),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, bool, id, listOf, text } from '../rules.ts'
 
 /** A companion that has backups in the backup folder. */
@@ -38,17 +38,17 @@ const handoverId = id
 const capabilities = listOf(z.enum(['manual', 'schedules', 'channels']), 3)
 
 export const recoveryRequests = {
-  listBackupCompanions: request<BackupCompanion[]>().with(),
-  previewBackupRestore: request<unknown>().with(agentId, snapshotId, options.optional()),
+  listBackupCompanions: read<BackupCompanion[]>().with(),
+  previewBackupRestore: read<unknown>().with(agentId, snapshotId, options.optional()),
   restoreBackupCopy: request<unknown>().with(token),
-  getRecoveryReceipt: request<unknown>().with(receiptId),
-  listRecoveryCopies: request<RecoveryCopyInfo[]>().with(),
+  getRecoveryReceipt: read<unknown>().with(receiptId),
+  listRecoveryCopies: read<RecoveryCopyInfo[]>().with(),
 
   previewRecoveryHandover: request<unknown>().with(receiptId),
   confirmRecoveryHandover: request<unknown>().with(token, capabilities),
   rollbackRecoveryHandover: request<unknown>().with(handoverId),
-  getRecoveryHandover: request<unknown>().with(handoverId),
+  getRecoveryHandover: read<unknown>().with(handoverId),
 
-  previewManualRecoveryCopy: request<unknown>().with(receiptId),
+  previewManualRecoveryCopy: read<unknown>().with(receiptId),
   confirmManualRecoveryCopy: request<unknown>().with(token),
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, bool, chatId, id, text, trimmed } from '../rules.ts'
 
 export interface Schedule {
@@ -48,13 +48,13 @@ export type SchedulePatch = z.output<typeof schedulePatch>
 const scheduleId = id
 
 export const scheduleRequests = {
-  listSchedules: request<Schedule[]>().with(agentId),
+  listSchedules: read<Schedule[]>().with(agentId),
   addSchedule: request<Schedule>().with(scheduleInput),
   updateSchedule: request<Schedule>().with(scheduleId, schedulePatch),
   setSchedulePaused: request().with(scheduleId, bool),
   runScheduleNow: request().with(scheduleId),
   deleteSchedule: request().with(scheduleId),
-  listScheduleRuns: request<ScheduleRun[]>().with(scheduleId),
-  listCloudSchedules: request<Schedule[]>().with(agentId),
-  listCloudScheduleRuns: request<ScheduleRun[]>().with(agentId, scheduleId),
+  listScheduleRuns: read<ScheduleRun[]>().with(scheduleId),
+  listCloudSchedules: read<Schedule[]>().with(agentId),
+  listCloudScheduleRuns: read<ScheduleRun[]>().with(agentId, scheduleId),
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { BACKENDS, PERMISSION_MODES, type SettingsView } from '../records/settings.ts'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { bool, id, listOf, text, trimmed } from '../rules.ts'
 
 /** What the window may change. Mods are switched by a request of their own. */
@@ -41,7 +41,7 @@ const settingsUpdate = z
 export type SettingsUpdate = z.output<typeof settingsUpdate>
 
 export const settingsRequests = {
-  getSettings: request<SettingsView>().with(),
+  getSettings: read<SettingsView>().with(),
   updateSettings: request<SettingsView>().with(settingsUpdate),
   /** Moves the runtime between its own home and the person's; gives the path of the safety copy. */
   setUseRealLettaHome: request<{ backup: string | null }>().with(bool),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read, request } from '../request.ts'
 import { agentId, listOf, text } from '../rules.ts'
 
 const source = z.strictObject({ owner: text(100), repo: text(100), ref: text(200), path: text(500) })
@@ -43,11 +43,11 @@ export interface CatalogSkill {
 const program = z.string().regex(/^[A-Za-z0-9][A-Za-z0-9._-]{0,40}$/)
 
 export const skillRequests = {
-  listSkills: request<SkillSummary[]>().with(agentId),
-  listSkillCatalog: request<CatalogSkill[]>().with(),
+  listSkills: read<SkillSummary[]>().with(agentId),
+  listSkillCatalog: read<CatalogSkill[]>().with(),
   /** Gives the name of the installed folder. */
   installSkill: request<{ name: string }>().with(newSkill),
   removeSkill: request().with(z.strictObject({ agentId, skill })),
   /** Which of these programs this computer has. */
-  checkPrograms: request<Record<string, boolean>>().with(listOf(program, 20)),
+  checkPrograms: read<Record<string, boolean>>().with(listOf(program, 20)),
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { request } from '../request.ts'
+import { read } from '../request.ts'
 import { climbs, text } from '../rules.ts'
 
 const root = text(4000)
@@ -11,6 +11,6 @@ const filePath = z
   .refine(path => !climbs(path), 'No ..')
 
 export const workingFolderRequests = {
-  listDirectory: request<{ folders: string[]; files: string[] }>().with(root, folderPath),
-  readWorkingFile: request<string>().with(root, filePath),
+  listDirectory: read<{ folders: string[]; files: string[] }>().with(root, folderPath),
+  readWorkingFile: read<string>().with(root, filePath),
 }

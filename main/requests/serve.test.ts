@@ -1,0 +1,143 @@
+import { pathToFileURL } from 'node:url'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { IpcReply } from '../../bridge/reply.ts'
+import { broadcast, getUIPath, isAppUrl, looksChanged, registerIpc, requireDesktopFileAccess } from './serve.ts'
+
+type Listener = (event: { senderFrame: { url: string } | null }, ...args: unknown[]) => Promise<IpcReply>
+
+const electron = vi.hoisted(() => ({
+  channels: new Map<string, unknown>(),
+  windows: [] as { isDestroyed(): boolean; webContents: { send(...message: unknown[]): void } }[],
+  app: { isPackaged: false },
+}))
+vi.mock('electron', () => ({
+  app: electron.app,
+  BrowserWindow: { getAllWindows: () => electron.windows },
+  ipcMain: { handle: (channel: string, listener: unknown) => electron.channels.set(channel, listener) },
+}))
+
+const page = pathToFileURL(getUIPath()).href
+const ask = (name: string, ...args: unknown[]) => askFrom({ url: page }, name, ...args)
+const askFrom = (senderFrame: { url: string } | null, name: string, ...args: unknown[]) =>
+  (electron.channels.get(`app:${name}`) as Listener)({ senderFrame }, ...args)
+
+beforeEach(() => electron.channels.clear())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  electron.app.isPackaged = false
+})
+
+test('a request is answered by its handler, with the values that passed the rules', async () => {
+  registerIpc({
+    getConversationAgent: id => `agent of ${id}`,
+    stopTurn: async () => {},
+    getAppVersion: () => Promise.reject(new Error('503 {"detail":"Not now."}')),
+  })
+  expect(await ask('getConversationAgent', ' c ')).toEqual({ ok: true, value: 'agent of c' })
+  expect(await ask('stopTurn', 'c')).toEqual({ ok: true })
+  expect(await ask('getAppVersion')).toEqual({ ok: false, error: 'Not now.' })
+  expect(await ask('stopTurn')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Invalid stopTurn request: /),
+  })
+  expect(await ask('listAgents', 'no handler, so no rule is looked at')).toEqual({
+    ok: false,
+    error: 'Unknown request.',
+  })
+})
+
+test('only the page of the application is answered', async () => {
+  const getAppVersion = vi.fn(() => '1')
+  registerIpc({ getAppVersion })
+  const gone = {
+    get url(): string {
+      throw new Error('Render frame was disposed')
+    },
+  }
+  for (const frame of [null, gone, { url: 'https://example.org/' }, { url: 'about:blank' }]) {
+    expect(await askFrom(frame, 'getAppVersion')).toEqual({ ok: false, error: 'Blocked IPC from an untrusted frame.' })
+  }
+  expect(getAppVersion).not.toHaveBeenCalled()
+})
+
+test('the page is known by its address', () => {
+  expect([page, `${page}?a=1`, `${page}#b`].every(isAppUrl)).toBe(true)
+  const others = [page.replace('index', 'other'), `${page}/x`, 'http://localhost:5173/', 'nonsense', '']
+  expect(others.some(isAppUrl)).toBe(false)
+
+  vi.stubEnv('ELECTRON_RENDERER_URL', 'http://localhost:5173')
+  expect(isAppUrl('http://localhost:5173/any?thing')).toBe(true)
+  expect(isAppUrl('http://localhost:5174/')).toBe(false)
+  electron.app.isPackaged = true
+  expect(isAppUrl('http://localhost:5173/')).toBe(false)
+
+  electron.app.isPackaged = false
+  for (const useless of ['file:///tmp', 'http', 'http://']) {
+    vi.stubEnv('ELECTRON_RENDERER_URL', useless)
+    expect(others.some(isAppUrl)).toBe(false)
+  }
+})
+
+test('while a recovery copy is made, only what reads, stops or denies is served', async () => {
+  const refusal = 'A recovery copy is being created.'
+  registerIpc(
+    {
+      getAppVersion: () => '1',
+      stopTurn() {},
+      respondApproval() {},
+      renameConversation: vi.fn(),
+      restoreBackupCopy() {},
+    },
+    { withRecoveryMutation: () => Promise.reject(new Error(refusal)) },
+  )
+  const served = [
+    await ask('getAppVersion'),
+    await ask('stopTurn', 'c'),
+    await ask('respondApproval', 'c', 'r', { behavior: 'deny' }),
+    await ask('restoreBackupCopy', 't'),
+  ]
+  expect(served.every(reply => reply.ok)).toBe(true)
+  const held = { ok: false, error: refusal }
+  expect(await ask('respondApproval', 'c', 'r', { behavior: 'allow' })).toEqual(held)
+  expect(await ask('renameConversation', 'c', 'title')).toEqual(held)
+})
+
+test("a failure of the follow-ups' database names what was asked", async () => {
+  const locked = () => Promise.reject(new Error('database is locked'))
+  registerIpc(
+    { scanFollowups: locked, stopTurn: locked },
+    { describeStorageFailure: (_, operation) => new Error(`Intentions storage could not ${operation}.`) },
+  )
+  expect(await ask('scanFollowups', 'a', 'c')).toEqual({
+    ok: false,
+    error: 'Intentions storage could not scan intentions.',
+  })
+  expect(await ask('stopTurn', 'c')).toEqual({ ok: false, error: 'database is locked' })
+})
+
+test('events reach every window that still exists', () => {
+  const sent: unknown[] = []
+  const window = (destroyed: boolean) => ({
+    isDestroyed: () => destroyed,
+    webContents: { send: (...message: unknown[]) => sent.push(message) },
+  })
+  electron.windows = [window(false), window(true), window(false)]
+  const event = { type: 'menu', command: 'settings' } as const
+  broadcast(event)
+  expect(sent).toEqual([
+    ['app:event', event],
+    ['app:event', event],
+  ])
+
+  electron.windows = [window(false)]
+  const looks = { me: { avatar: null }, agents: {} }
+  expect(looksChanged(looks)).toBe(looks)
+  expect(sent.at(-1)).toEqual(['app:event', { type: 'looks.changed', looks }])
+})
+
+test('files of another computer are not shown', () => {
+  expect(() => requireDesktopFileAccess({ deviceId: 'd', name: 'Attic' })).toThrow(
+    "This file belongs to the execution computer (Attic). Remote file previews aren't available here yet.",
+  )
+  expect(() => requireDesktopFileAccess(null)).not.toThrow()
+})

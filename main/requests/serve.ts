@@ -1,0 +1,131 @@
+// The main side of the bridge: who may ask, what is asked, and how the answer goes back.
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { app, BrowserWindow, ipcMain } from 'electron'
+import { describeError } from '../../bridge/describe-error.ts'
+import type { AppEvent } from '../../bridge/events.ts'
+import { isRequestName, parseRequestArgs } from '../../bridge/parse-request.ts'
+import type { Looks } from '../../bridge/records/agents.ts'
+import type { ExecutionComputer } from '../../bridge/records/settings.ts'
+import { EVENT_CHANNEL, type IpcReply, requestChannel } from '../../bridge/reply.ts'
+import type { Handlers } from '../../bridge/request.ts'
+import { type RequestName, requestSchemas } from '../../bridge/requests/index.ts'
+
+export interface Gates {
+  /** Runs a change while no recovery copy is being made, and holds recovery back meanwhile. */
+  withRecoveryMutation?<Result>(run: () => Promise<Result>): Promise<Result>
+  /** Puts a failure of the follow-ups' database into words; any other failure comes back unchanged. */
+  describeStorageFailure?(failure: unknown, operation: string): unknown
+}
+
+/** How a failure of the follow-ups' database names what was asked. */
+const intentionsStorageOperations: Partial<Record<RequestName, string>> = {
+  getFollowups: 'load intentions',
+  saveFollowupPolicy: 'save intentions settings',
+  createFollowup: 'create intention',
+  updateFollowup: 'update intention',
+  changeFollowup: 'change intention state',
+  scanFollowups: 'scan intentions',
+}
+
+/** Serves every request of the window; one that has no handler yet is unknown. */
+export function registerIpc(handlers: Partial<Handlers<typeof requestSchemas>>, gates: Gates = {}): void {
+  for (const name of Object.keys(requestSchemas)) {
+    ipcMain.handle(requestChannel(name), async (event, ...args): Promise<IpcReply> => {
+      try {
+        validateEventFrame(event.senderFrame)
+        return { ok: true, value: await serve(handlers, gates, name, args) }
+      } catch (failure) {
+        return { ok: false, error: describeError(inStorageWords(gates, name, failure)) }
+      }
+    })
+  }
+}
+
+async function serve(
+  handlers: Partial<Handlers<typeof requestSchemas>>,
+  { withRecoveryMutation }: Gates,
+  name: string,
+  args: unknown[],
+): Promise<unknown> {
+  const handler = isRequestName(name) && (handlers[name] as ((...values: unknown[]) => unknown) | undefined)
+  if (!handler) throw new Error('Unknown request.')
+  const values: readonly unknown[] = parseRequestArgs(name, args)
+  const run = async () => handler(...values)
+  return withRecoveryMutation && !bypassRecoveryMutationLock(name, values) ? withRecoveryMutation(run) : run()
+}
+
+function inStorageWords({ describeStorageFailure }: Gates, name: string, failure: unknown): unknown {
+  const operation = isRequestName(name) && intentionsStorageOperations[name]
+  return operation && describeStorageFailure ? describeStorageFailure(failure, operation) : failure
+}
+
+/** These take the recovery side of the lock themselves, or only end work. */
+const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
+  'restoreBackupCopy',
+  'previewRecoveryHandover',
+  'confirmRecoveryHandover',
+  'rollbackRecoveryHandover',
+  'confirmManualRecoveryCopy',
+  'stopTurn',
+  'cancelProviderSignIn',
+  'cancelLettaSignIn',
+  'cancelImageSetup',
+])
+
+/** Whether a request runs even while a recovery copy is being made. */
+export function bypassRecoveryMutationLock(name: RequestName, values: readonly unknown[]): boolean {
+  if (outsideTheLock.has(name) || requestSchemas[name].readOnly) return true
+  return name === 'respondApproval' && (values[2] as { behavior: string }).behavior === 'deny'
+}
+
+/** Refuses whoever isn't the application's own page. */
+export function validateEventFrame(frame: { url: string } | null): void {
+  if (!isAppUrl(addressOf(frame))) throw new Error('Blocked IPC from an untrusted frame.')
+}
+
+/** A frame that has gone may fail when it is asked. */
+function addressOf(frame: { url: string } | null): string {
+  try {
+    return frame?.url ?? ''
+  } catch {
+    return ''
+  }
+}
+
+export function isAppUrl(url: string): boolean {
+  const development = devUrl()
+  if (development && URL.parse(url)?.origin === new URL(development).origin) return true
+  return url.split(/[?#]/, 1)[0] === pathToFileURL(getUIPath()).href
+}
+
+/** The development server's page, when the application was started beside one. */
+export function devUrl(): string | undefined {
+  const url = process.env.ELECTRON_RENDERER_URL
+  return !app.isPackaged && url && /^https?:/.test(url) && URL.canParse(url) ? url : undefined
+}
+
+/** The main process is built into one folder, beside the page's. */
+export function getUIPath(): string {
+  return join(import.meta.dirname, '../renderer/index.html')
+}
+
+/** Tells every open window; a window that opens later doesn't hear of it. */
+export function broadcast(event: AppEvent): void {
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (!window.isDestroyed()) window.webContents.send(EVENT_CHANNEL, event)
+  }
+}
+
+export function looksChanged(looks: Looks): Looks {
+  broadcast({ type: 'looks.changed', looks })
+  return looks
+}
+
+/** Refuses a preview of a local file while turns run on another computer. */
+export function requireDesktopFileAccess(executionTarget: ExecutionComputer | null): void {
+  if (!executionTarget) return
+  throw new Error(
+    `This file belongs to the execution computer (${executionTarget.name}). Remote file previews aren't available here yet.`,
+  )
+}
