@@ -6,7 +6,8 @@ const electron = electronBinary()
 const standIn = [`--import=${root}/platform/electron/register.ts`, `${root}/out/main/index.js`]
 const child = electron
   ? spawn(electron, [root, ...process.argv.slice(2)], { stdio: 'inherit' })
-  : spawn(process.execPath, [...standIn, ...process.argv.slice(2)], { stdio: 'inherit' })
+  : // Other instances know the application by this name, whichever shell it runs in.
+    spawn(process.execPath, [...standIn, ...process.argv.slice(2)], { stdio: 'inherit', argv0: 'electron' })
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))

@@ -4,12 +4,34 @@ import { join } from 'node:path'
 import type { App, Event } from 'electron'
 import { closeChromium } from './chromium.ts'
 import { applicationFolder, applicationName, applicationPackage, personsFolder, userDataFolder } from './folders.ts'
+import { handOver, takeInstanceLock } from './instance-lock.ts'
+import { registerProtocol } from './protocol-client.ts'
 
-type Slice = Pick<App, 'quit' | 'exit' | 'whenReady' | 'isReady' | 'getPath' | 'getName' | 'getVersion' | 'getAppPath'>
+type Slice = Pick<
+  App,
+  | 'quit'
+  | 'exit'
+  | 'whenReady'
+  | 'isReady'
+  | 'isPackaged'
+  | 'getPath'
+  | 'getName'
+  | 'getVersion'
+  | 'getAppPath'
+  | 'requestSingleInstanceLock'
+  | 'setAsDefaultProtocolClient'
+  | 'removeAsDefaultProtocolClient'
+  | 'setLoginItemSettings'
+>
 /** The application's windows, told apart from the class so that neither file needs the other. */
-type Closable = { close(): void; isDestroyed(): boolean }
+type OpenWindow = {
+  close(): void
+  isDestroyed(): boolean
+  /** Takes over the menu's keys and the theme. */
+  refresh(): void
+}
 
-export const windows = new Set<Closable>()
+export const windows = new Set<OpenWindow>()
 
 /** An event that its listeners can hold back. */
 export function preventable(): Event & { defaultPrevented: boolean } {
@@ -19,6 +41,7 @@ export function preventable(): Event & { defaultPrevented: boolean } {
 
 let state: 'starting' | 'ready' | 'ending' = 'starting'
 let quitting = false
+let handingOver: Promise<void> | undefined
 let becomeReady = () => {}
 const ready = new Promise<void>(resolve => {
   becomeReady = resolve
@@ -43,6 +66,20 @@ class Application extends EventEmitter implements Slice {
     throw new Error(`Failed to get '${name}' path`)
   }
 
+  requestSingleInstanceLock(): boolean {
+    const taken = takeInstanceLock(({ argv, workingDirectory }) => {
+      void ready.then(() => this.emit('second-instance', {}, argv, workingDirectory))
+    })
+    if (!taken) handingOver = handOver()
+    return taken
+  }
+
+  setAsDefaultProtocolClient = registerProtocol
+  /** Linux keeps the entry: an address that nobody waits for is ignored. */
+  removeAsDefaultProtocolClient = () => false
+  /** Nothing on Linux: the application writes its own entry there. */
+  setLoginItemSettings(): void {}
+
   /** Asks everybody: the listeners, each window, the listeners again. Any of them can stop it. */
   quit(): void {
     if (quitting || state === 'ending') return
@@ -60,7 +97,7 @@ class Application extends EventEmitter implements Slice {
   exit(status = 0): void {
     if (state === 'ending') return
     state = 'ending'
-    void closeChromium().finally(() => process.exit(status))
+    void Promise.all([handingOver, closeChromium()]).finally(() => process.exit(status))
   }
 }
 

@@ -11,8 +11,10 @@ import type {
 import { app, preventable, windows, windowWasClosed } from './app.ts'
 import { headless } from './chromium.ts'
 import { answer } from './ipc-main.ts'
+import { Menu, menuKeys } from './menu.ts'
 import { type Frame, Page } from './page.ts'
 import type { PageReport, Presence } from './page-scripts.ts'
+import { pageTheme } from './theme.ts'
 
 type WindowSlice = Pick<
   ElectronWindow,
@@ -124,6 +126,11 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     if (!event.defaultPrevented) this.#destroy()
   }
 
+  refresh(): void {
+    void this.page?.change({ accelerators: menuKeys() }).catch(() => {})
+    void this.page?.setTheme(pageTheme()).catch(() => {})
+  }
+
   #destroy(): void {
     this.#destroyed = true
     windows.delete(this)
@@ -144,7 +151,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     const bridgeScript = webPreferences?.preload ? readFileSync(webPreferences.preload, 'utf8') : ''
     const presence = this.#shown || paintWhenInitiallyHidden !== false
     this.#presence = { visible: presence, focused: presence }
-    const settings = { accelerators: [], presence: headless() ? this.#presence : null }
+    const settings = { accelerators: menuKeys(), presence: headless() ? this.#presence : null }
     this.page = new Page({ width, height, background: backgroundColor }, bridgeScript, settings, {
       report: (report, frame) => this.#onReport(report, frame),
       navigation: url => this.#mayGoTo(url),
@@ -152,6 +159,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
       crashed: () => this.#crashed(),
       lost: chromiumEnded => this.#lost(chromiumEnded),
     })
+    void this.page.setTheme(pageTheme()).catch(() => {})
     if (!presence && !headless()) void this.page.setState('minimized').catch(() => {})
     return this.page
   }
@@ -162,6 +170,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     else if (report.type === 'new window')
       this.webContents.openHandler?.({ url: report.url } as Parameters<OpenHandler>[0])
     else if (report.type === 'navigation') this.#mayGoTo(report.url)
+    else if (report.type === 'accelerator') Menu.application()?.choose(report.key)
     else if (report.type === 'presence') this.#presence = report.presence
   }
 

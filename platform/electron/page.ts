@@ -1,6 +1,7 @@
 // One page in Chromium, as the window needs it: loads addresses, talks with the bridge script, asks before it goes elsewhere.
-import { Chromium, type ChromiumOptions } from './chromium.ts'
+import { Chromium, type ChromiumOptions, headless } from './chromium.ts'
 import { decode, encode } from './clone.ts'
+import { note, takeAnswer } from './controls.ts'
 import {
   PART,
   type PageMessage,
@@ -11,6 +12,7 @@ import {
   SEND,
   WORLD,
 } from './page-scripts.ts'
+import { commandLineSwitch } from './switches.ts'
 
 export type Frame = { id: string; url: string; parent?: string }
 
@@ -97,6 +99,12 @@ export class Page {
     await this.#opened
     this.send({ type: 'settings', settings: this.#settings })
     await this.#installScripts()
+  }
+
+  /** "light", "dark" or, for the desktop's own, nothing. */
+  async setTheme(value: string): Promise<void> {
+    await this.#opened
+    await this.command('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
   }
 
   async setState(windowState: 'normal' | 'minimized'): Promise<void> {
@@ -192,6 +200,9 @@ export class Page {
       case 'Runtime.bindingCalled':
         this.#onReport(params.executionContextId, params.payload)
         return
+      case 'Page.javascriptDialogOpening':
+        if (headless()) this.#answerDialog(params)
+        return
       case 'Runtime.exceptionThrown':
         // A bridge script that fails leaves a page that can't ask for anything: say so.
         if (this.#contexts.has(params.exceptionDetails.executionContextId)) {
@@ -234,6 +245,14 @@ export class Page {
     }
     this.#parts.delete(context)
     this.#handlers.report(decode(text) as PageReport, () => this.#frames.get(this.#contexts.get(context) ?? '') ?? null)
+  }
+
+  /** Nobody sees the dialog: a test's answer counts, or a debugger's, which may be attached. */
+  #answerDialog({ type, message }: Fields): void {
+    note({ kind: 'page dialog', type, message })
+    const answer = takeAnswer()
+    if (!answer && commandLineSwitch('remote-debugging-port') !== undefined) return
+    this.command('Page.handleJavaScriptDialog', { accept: answer?.yes ?? false }).catch(() => {})
   }
 
   #crash(): void {

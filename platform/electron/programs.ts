@@ -1,6 +1,6 @@
 // The programs of the machine that stand behind the module, and how they are run.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 export function findProgram(...names: string[]): string | undefined {
@@ -20,6 +20,9 @@ export const findChromium = () =>
   findProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable')
 
 export const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
+export const hasSessionBus = () =>
+  Boolean(process.env.DBUS_SESSION_BUS_ADDRESS) || existsSync(join(process.env.XDG_RUNTIME_DIR || '/nowhere', 'bus'))
 
 /** Runs a program that waits for something: it ends with this process, even when that is killed. */
 export function spawnTethered(program: string, args: string[]): ChildProcess {

@@ -1,0 +1,74 @@
+// One running application for each user-data folder. The lock is the system's own on a database file, so it ends with its
+// holder, however that ends; a socket beside it carries a later start's arguments to the holder.
+import { mkdirSync, openSync, rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { userDataFolder } from './folders.ts'
+
+export type SecondStart = { argv: string[]; workingDirectory: string }
+
+const HAND_OVER_MS = 5_000
+let held: DatabaseSync | undefined
+
+/** The socket's path by way of the open folder: a long path would be more than a socket's address holds. */
+const socketIn = (folder: string) => `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
+
+/** Gives whether this process holds the lock now; `onSecondStart` hears of every later start. */
+export function takeInstanceLock(onSecondStart: (start: SecondStart) => void): boolean {
+  if (held) return true
+  const folder = userDataFolder()
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const lock = new DatabaseSync(join(folder, 'instance.lock'))
+  try {
+    lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+  } catch {
+    lock.close()
+    return false
+  }
+  held = lock
+  const path = socketIn(folder)
+  rmSync(path, { force: true })
+  const server = createServer({ allowHalfOpen: true }, socket => {
+    let text = ''
+    socket.setEncoding('utf8')
+    socket.on('error', () => {})
+    socket.on('data', chunk => {
+      text += chunk
+    })
+    socket.on('end', () => {
+      socket.end('taken')
+      try {
+        onSecondStart(JSON.parse(text) as SecondStart)
+      } catch (error) {
+        console.error('A second start could not be read:', error)
+      }
+    })
+  })
+  server.on('error', error => console.error('Second starts will not be heard:', error))
+  server.listen(path)
+  server.unref()
+  return true
+}
+
+/** Sends this start's arguments to the holder; completes when it has them, or when it doesn't answer in time. */
+export function handOver(): Promise<void> {
+  const start: SecondStart = { argv: process.argv, workingDirectory: process.cwd() }
+  const until = Date.now() + HAND_OVER_MS
+  const path = socketIn(userDataFolder())
+  return new Promise(resolve => {
+    const attempt = () => {
+      const socket = connect(path)
+      let taken = false
+      socket.setTimeout(HAND_OVER_MS, () => socket.destroy())
+      socket.on('connect', () => socket.end(JSON.stringify(start)))
+      socket.on('data', () => {
+        taken = true
+      })
+      socket.on('error', () => {})
+      // The holder may have only just taken the lock.
+      socket.on('close', () => (taken || Date.now() > until ? resolve() : setTimeout(attempt, 50)))
+    }
+    attempt()
+  })
+}
