@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import { pathEntries, pathVariable } from './search-path.ts'
 
 /** Lead git to another repository than the one it is started in. */
-export const GIT_REDIRECTS = [
+const GIT_REDIRECTS = [
   'GIT_DIR',
   'GIT_WORK_TREE',
   'GIT_INDEX_FILE',

@@ -16,7 +16,7 @@ export interface ControlLease {
 export type FrameObserver = (frame: Frame) => void
 type Body = Record<string, unknown>
 
-export const SUPPORTED_PROTOCOL_VERSIONS = [1]
+const SUPPORTED_PROTOCOL_VERSIONS = [1]
 
 const MEMORY_CHANGED = 'The memory connection changed. Refresh again.'
 

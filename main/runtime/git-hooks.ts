@@ -20,7 +20,7 @@ export function gitHooksHint(
   }
 }
 
-export function hasUsableBash(env: NodeJS.ProcessEnv): boolean {
+function hasUsableBash(env: NodeJS.ProcessEnv): boolean {
   return pathEntries(env).some(entry => {
     const root = dirname(entry)
     const besideGit = [root, dirname(root)].some(folder => existsSync(join(folder, 'usr', 'bin', 'bash.exe')))

@@ -68,7 +68,7 @@ function textOf(data: unknown): string | null {
 }
 
 /** Records what a frame says of helpers and gives the text that the client is to see. */
-export function filterHelperFrame(text: string, records: HelperRecords): string {
+function filterHelperFrame(text: string, records: HelperRecords): string {
   // Nearly every frame passes here, so only the few that can matter are parsed.
   if (!text.includes('subagent')) return text
   let frame: unknown
@@ -88,7 +88,7 @@ export function filterHelperFrame(text: string, records: HelperRecords): string 
 }
 
 /** The application's id of the chat that a frame is about. */
-export function chatIdOf(runtime: unknown): string | null {
+function chatIdOf(runtime: unknown): string | null {
   if (!isRecord(runtime) || typeof runtime.conversation_id !== 'string') return null
   if (runtime.conversation_id !== 'default') return runtime.conversation_id
   return typeof runtime.agent_id === 'string' && runtime.agent_id ? `main:${runtime.agent_id}` : null

@@ -7,7 +7,7 @@ export interface RestartOptions {
   stableAfterMs: number
 }
 
-export const DEFAULT_RESTART_POLICY: RestartOptions = {
+const DEFAULT_RESTART_POLICY: RestartOptions = {
   schedule: [1000, 3000, 10_000, 30_000],
   budgetWindowMs: 600_000,
   stableAfterMs: 300_000,

@@ -11,6 +11,11 @@ export interface RuntimePins {
   policySha256: string
 }
 
+declare global {
+  /** Put in by the build. */
+  const __RUNTIME_PINS__: RuntimePins
+}
+
 export const INSTALL_CHANGED =
   "Tallowmere's program files were changed. Reinstall Tallowmere to fix it. Your chats, memory and settings are kept."
 

@@ -34,7 +34,7 @@ interface RuntimeManagerOptions {
 }
 
 /** How long a runtime may take until it listens. */
-export const STARTUP_LIMIT_MS = 120_000
+const STARTUP_LIMIT_MS = 120_000
 const CANCELLED = 'The runtime connection was cancelled.'
 
 /** Starts, watches, restarts and stops the one runtime that the application owns. */

@@ -14,7 +14,7 @@ export interface RuntimeStartOptions {
 }
 
 /** The renewable access token for a Letta program. */
-export interface RuntimeCredentials {
+interface RuntimeCredentials {
   current(): string
   /** Tells every new token; gives the operation that ends it. */
   subscribe(listener: (accessToken: string) => void): () => void
