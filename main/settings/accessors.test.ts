@@ -183,6 +183,22 @@ test('backup settings begin with their defaults and are stored whole', () => {
   expect(written().backup).toEqual({ ...DEFAULT_BACKUP_SETTINGS, daily: true })
 })
 
+test('a null counts as missing', () => {
+  const keys = ['recentCwds', 'conversationCwds', 'awaitingModel', 'providerChecks', 'connectors', 'channelJustMe']
+  keys.push('connectionRevisions', 'conversationExecution', 'setAside', 'localFollowupIdentity', 'backup', 'agentIds')
+  const { settings } = settingsFixture(Object.fromEntries(keys.map(key => [key, null])))
+  settings.rememberCwd('chat', '/a')
+  settings.setAwaitingModel('agent', true)
+  settings.setProviderCheck('openai', 'verified')
+  settings.setChannelJustMe('bot', true)
+  settings.setAgentId('agent')
+  expect(settings.getSettings()).toMatchObject({ recentCwds: ['/a'], agentId: 'agent', connectionRevision: 'initial' })
+  expect([settings.agentsAwaitingModel(), settings.channelJustMe('bot')]).toEqual([['agent'], true])
+  expect([settings.loadConnectors(), settings.loadConversationExecution('initial')]).toEqual([[], {}])
+  expect(settings.localFollowupIdentity(null, () => 'id')).toBe('id')
+  expect(settings.backupSettings()).toEqual(DEFAULT_BACKUP_SETTINGS)
+})
+
 test('the tray hint comes once, and the GIF name stays', () => {
   const { settings, open } = settingsFixture()
   expect([settings.takeTrayHint(), open().takeTrayHint()]).toEqual([true, false])

@@ -12,8 +12,9 @@ export const chatSettings = (file: SettingsFile, scoped: (id: string) => string)
   getConversationCwd: (conversationId: string) => file.load().conversationCwds?.[conversationId] ?? null,
 
   rememberCwd(conversationId: string, cwd: string): void {
-    const { recentCwds = [], conversationCwds = {} } = file.load()
-    if (conversationCwds[conversationId] === cwd && recentCwds[0] === cwd) return
+    const { conversationCwds } = file.load()
+    const recentCwds = file.load().recentCwds ?? []
+    if (conversationCwds?.[conversationId] === cwd && recentCwds[0] === cwd) return
     const folders = Object.entries(withEntry(conversationCwds, conversationId, cwd))
     file.change({
       recentCwds: [cwd, ...recentCwds.filter(other => other !== cwd)].slice(0, MAX_RECENT_CWDS),
@@ -41,7 +42,7 @@ export const chatSettings = (file: SettingsFile, scoped: (id: string) => string)
   },
 
   setAwaitingModel(agentId: string, awaiting: boolean): void {
-    const { awaitingModel = [] } = file.load()
+    const awaitingModel = file.load().awaitingModel ?? []
     const entry = scoped(agentId)
     if (awaitingModel.includes(entry) === awaiting) return
     file.change({ awaitingModel: withMember(awaitingModel, entry, awaiting).slice(-MAX_AWAITING) })

@@ -108,8 +108,10 @@ export function connectorSettings(file: SettingsFile, secrets: Secrets) {
 
     /** The random name under which GIFs are asked for. */
     gifCustomerId(): string {
-      const { gifCustomerId = randomUUID() } = file.load()
-      if (gifCustomerId !== file.load().gifCustomerId) file.change({ gifCustomerId })
+      const known = file.load().gifCustomerId
+      if (known) return known
+      const gifCustomerId = randomUUID()
+      file.change({ gifCustomerId })
       return gifCustomerId
     },
   }

@@ -182,7 +182,11 @@ export class LettaRenewal {
 
   #expire(message: string): void {
     this.#stopTimer()
-    this.#onExpired(message)
+    try {
+      this.#onExpired(message)
+    } catch (error) {
+      console.error('[tallowmere] The expired Letta sign-in could not be put away', error)
+    }
   }
 
   /** A service in trouble may refuse for a while, so only spaced refusals count, and none before the token has ended. */

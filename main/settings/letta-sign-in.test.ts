@@ -261,11 +261,18 @@ describe('the token', () => {
   })
 })
 
-test('a build that does not name the sign-in says so', async () => {
-  const { settings, browser } = fixture()
-  vi.stubEnv('TALLOWMERE_LETTA_SIGN_IN_URL', '')
+test('the service is the one that the build or the environment names', async () => {
+  const { settings, browser, opened } = fixture()
   onTestFinished(() => void vi.unstubAllEnvs())
-  await expect(new LettaSignIn({ settings, browser }).signInWithLetta()).rejects.toThrow(
+  const signIn = new LettaSignIn({ settings, browser })
+  vi.stubEnv('TALLOWMERE_LETTA_SIGN_IN_URL', '')
+  await expect(signIn.signInWithLetta()).rejects.toThrow(
     "This build of Tallowmere doesn't know the address of Letta's sign-in. Set TALLOWMERE_LETTA_SIGN_IN_URL to give it.",
   )
+  vi.stubEnv('TALLOWMERE_LETTA_SIGN_IN_URL', cloud.signInUrl)
+  vi.stubEnv('TALLOWMERE_LETTA_OAUTH_CLIENT_ID', ' mine ')
+  const result = signIn.signInWithLetta()
+  signIn.deliverLettaCallback(cloud.authorize(opened[0]!))
+  expect(await result).toMatchObject({ kind: 'oauth' })
+  expect(new URL(opened[0]!).searchParams.get('client_id')).toBe('mine')
 })

@@ -27,6 +27,14 @@ describe('the file', () => {
     expect(readFileSync(path, 'utf8')).toBe(content)
   })
 
+  test('that cannot be read is not taken for one that is missing', () => {
+    const { settings, fillDisk } = settingsFixture({ theme: 'dark' })
+    const mend = fillDisk()
+    expect(() => settings.getSettings()).toThrow('EISDIR')
+    mend()
+    expect(settings.getSettings().theme).toBe('dark')
+  })
+
   test('keys of a newer version survive every rewrite, in their place', () => {
     const { settings, path } = settingsFixture({ fromTomorrow: { deep: [1] }, theme: 'light', another: null })
     settings.updateSettings({ theme: 'dark', homeTown: ' Delft ' })

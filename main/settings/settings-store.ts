@@ -1,6 +1,7 @@
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { appSettings } from './app-settings.ts'
 import { backupSettings } from './backup-settings.ts'
+import { buildValue } from './build-values.ts'
 import { channelSettings } from './channel-settings.ts'
 import { chatSettings } from './chat-settings.ts'
 import { connectionSettings } from './connection-settings.ts'
@@ -18,8 +19,6 @@ interface SettingsOptions {
   /** Holds `settings.json`; made when it isn't there. */
   folder: string
   protectedStorage: ProtectedStorage
-  /** Whether this build can search for GIFs. */
-  gifsAvailable?: boolean
   environment?: NodeJS.ProcessEnv
   platform?: NodeJS.Platform
 }
@@ -27,11 +26,12 @@ interface SettingsOptions {
 /** Every setting and every small thing remembered. A room gets it as an argument and asks it for what it needs. */
 export type Settings = ReturnType<typeof openSettings>
 
-export function openSettings({ folder, protectedStorage, gifsAvailable = false, ...options }: SettingsOptions) {
+export function openSettings({ folder, protectedStorage, ...options }: SettingsOptions) {
   const environment = options.environment ?? process.env
   const file = new SettingsFile(folder)
   const secrets = createSecrets(protectedStorage, options.platform)
   const connection = connectionSettings(file, secrets, environment)
+  const gifsAvailable = buildValue('gifApiKey', environment) !== ''
   const skipWelcome = environment.TALLOWMERE_SKIP_WELCOME === '1'
 
   const getSettings = (): SettingsView =>
