@@ -14,7 +14,7 @@ interface Form {
 type Checked = { values: unknown[] } | { issue: string | undefined }
 
 /** One request of the window: which arguments it takes, and for the types only, what it gives back. */
-export class RequestSchema<Arguments extends unknown[], Result> {
+class RequestSchema<Arguments extends unknown[], Result> {
   declare readonly arguments: Arguments
   declare readonly result: Result
   /** Changes nothing, so it never waits for a recovery, nor does a recovery wait for it. */

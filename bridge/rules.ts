@@ -10,10 +10,11 @@ export const trimmed = (least: number, most: number) => z.string().trim().min(le
 export const bool = z.boolean()
 export const whole = (least: number, most: number) => z.int().min(least).max(most)
 
-/** Every identifier: of a companion, a chat, a tool, a receipt and so on. */
-export const id = trimmed(1, 200)
-export const agentId = id
-export const chatId = id
+/** Of a companion, a chat, a tool, a receipt and so on. */
+const identifier = () => trimmed(1, 200)
+export const id = identifier()
+export const agentId = identifier()
+export const chatId = identifier()
 
 /** A list whose elements are tested before their number is. */
 export const listOf = <Rule extends z.ZodType>(rule: Rule, most: number, least = 0) =>

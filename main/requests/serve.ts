@@ -30,7 +30,7 @@ const intentionsStorageOperations: Partial<Record<RequestName, string>> = {
 
 /** Serves every request of the window; one that has no handler yet is unknown. */
 export function registerIpc(handlers: Partial<Handlers<typeof requestSchemas>>, gates: Gates = {}): void {
-  for (const name of Object.keys(requestSchemas)) {
+  for (const name of Object.keys(requestSchemas).filter(isRequestName)) {
     ipcMain.handle(requestChannel(name), async (event, ...args): Promise<IpcReply> => {
       try {
         validateEventFrame(event.senderFrame)
@@ -45,18 +45,18 @@ export function registerIpc(handlers: Partial<Handlers<typeof requestSchemas>>, 
 async function serve(
   handlers: Partial<Handlers<typeof requestSchemas>>,
   { withRecoveryMutation }: Gates,
-  name: string,
+  name: RequestName,
   args: unknown[],
 ): Promise<unknown> {
-  const handler = isRequestName(name) && (handlers[name] as ((...values: unknown[]) => unknown) | undefined)
+  const handler = handlers[name] as ((...values: unknown[]) => unknown) | undefined
   if (!handler) throw new Error('Unknown request.')
   const values: readonly unknown[] = parseRequestArgs(name, args)
   const run = async () => handler(...values)
   return withRecoveryMutation && !bypassRecoveryMutationLock(name, values) ? withRecoveryMutation(run) : run()
 }
 
-function inStorageWords({ describeStorageFailure }: Gates, name: string, failure: unknown): unknown {
-  const operation = isRequestName(name) && intentionsStorageOperations[name]
+function inStorageWords({ describeStorageFailure }: Gates, name: RequestName, failure: unknown): unknown {
+  const operation = intentionsStorageOperations[name]
   return operation && describeStorageFailure ? describeStorageFailure(failure, operation) : failure
 }
 
@@ -74,13 +74,13 @@ const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
 ])
 
 /** Whether a request runs even while a recovery copy is being made. */
-export function bypassRecoveryMutationLock(name: RequestName, values: readonly unknown[]): boolean {
+function bypassRecoveryMutationLock(name: RequestName, values: readonly unknown[]): boolean {
   if (outsideTheLock.has(name) || requestSchemas[name].readOnly) return true
   return name === 'respondApproval' && (values[2] as { behavior: string }).behavior === 'deny'
 }
 
 /** Refuses whoever isn't the application's own page. */
-export function validateEventFrame(frame: { url: string } | null): void {
+function validateEventFrame(frame: { url: string } | null): void {
   if (!isAppUrl(addressOf(frame))) throw new Error('Blocked IPC from an untrusted frame.')
 }
 
