@@ -148,8 +148,8 @@ describe('channels', () => {
   })
 
   test('the last 200 declined codes are kept, each at its first place', () => {
-    const { settings } = settingsFixture()
-    for (let n = 0; n <= 200; n += 1) settings.declinePairingCode(`code-${n}`)
+    const { settings } = settingsFixture({ declinedPairings: Array.from({ length: 200 }, (_, n) => `code-${n}`) })
+    settings.declinePairingCode('code-200')
     settings.declinePairingCode('code-1')
     expect(settings.declinedPairings()).toHaveLength(200)
     expect(settings.declinedPairings()[0]).toBe('code-1')

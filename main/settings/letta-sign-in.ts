@@ -134,7 +134,10 @@ export class LettaSignIn {
     }
   }
 
-  currentLettaAccessToken = (): Promise<string | null> => this.#renewal.currentToken()
+  /** A token that can be used now; null when signed out or when none can be had. */
+  currentLettaAccessToken(): Promise<string | null> {
+    return this.#renewal.currentToken()
+  }
 
   /** A signed-in person is never silently switched to the API key, which may belong to another account. */
   async cloudAuth(): Promise<CloudAuth> {
@@ -145,10 +148,17 @@ export class LettaSignIn {
   }
 
   /** Tells every new access token; gives back what ends that. */
-  onLettaAccessToken = (listener: (accessToken: string) => void) => this.#renewal.onToken(listener)
+  onLettaAccessToken(listener: (accessToken: string) => void): () => void {
+    return this.#renewal.onToken(listener)
+  }
 
   /** The one listener for a sign-in that can't be renewed any more. */
-  onLettaSignInExpired = (listener: (message: string) => void) => this.#renewal.onExpired(listener)
+  onLettaSignInExpired(listener: (message: string) => void): void {
+    this.#renewal.onExpired(listener)
+  }
 
-  checkLettaSignInAfterWake = () => this.#renewal.checkAfterWake()
+  /** The token may have ended while the computer slept. */
+  checkLettaSignInAfterWake(): void {
+    this.#renewal.checkAfterWake()
+  }
 }
