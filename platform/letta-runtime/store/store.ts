@@ -124,7 +124,6 @@ export interface Conversation {
   /** Replaces the agent's prompt in this conversation. */
   system?: string | null
   name?: string | null
-  parent_agent_id?: string | null
   is_subagent?: boolean
   [more: string]: unknown
 }
@@ -140,7 +139,6 @@ export interface ConversationFields {
   hidden?: boolean
   system?: string | null
   name?: string | null
-  parent_agent_id?: string | null
   is_subagent?: boolean
 }
 

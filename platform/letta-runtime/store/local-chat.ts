@@ -1,0 +1,282 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type ConversationFile, changedConversation, EPOCH } from './conversation-file.ts'
+import { messageRecords } from './message-records.ts'
+import { Serial } from './serial.ts'
+import type {
+  Compaction,
+  CompiledPrompt,
+  ConversationFields,
+  MessagePage,
+  MessageQuery,
+  MessageRecord,
+  StoredMessage,
+} from './store.ts'
+import { type Line, type NewEntry, Transcript } from './transcript.ts'
+import { isMissing, type WholeFiles } from './whole-files.ts'
+
+/** Each record of a message has an id of its own; the first has the message's. */
+export function localRecordId(messageId: string, part: number): string {
+  return part === 0 ? messageId : `${messageId}:${part}`
+}
+
+/**
+ * One chat's folder. Its record lists the active messages. They are entered there before they are written to the
+ * transcript, so that a kill in between leaves an id too many, which the next start removes, and never a lost message.
+ */
+export class LocalChat {
+  readonly id: string
+  readonly agentId: string
+  readonly folder: string
+  readonly transcript: Transcript
+  readonly writes = new Serial()
+  /** For the order and filter of listings. */
+  created: string
+  archived: boolean
+  hidden: boolean
+  readonly #files: WholeFiles
+  readonly #now: () => number
+  #record: ConversationFile | null = null
+  #saves = 0
+  #active: { of: ConversationFile; ids: ReadonlySet<string> } | null = null
+
+  constructor(folder: string, record: ConversationFile, files: WholeFiles, now: () => number) {
+    this.id = record.id
+    this.agentId = record.agent_id
+    this.folder = folder
+    this.transcript = new Transcript(join(folder, 'messages.jsonl'), record.id)
+    this.#files = files
+    this.#now = now
+    this.created = record.created_at ?? EPOCH
+    this.archived = record.archived === true
+    this.hidden = record.hidden === true
+  }
+
+  async record(): Promise<ConversationFile> {
+    while (!this.#record) {
+      const saves = this.#saves
+      const record = await readRecord(this.folder)
+      // What was read while a newer one was saved is old already.
+      if (saves === this.#saves) this.#record ??= record
+    }
+    return this.#record
+  }
+
+  /** Lets go of everything that can be read again. */
+  rest(): void {
+    this.#record = null
+    this.#active = null
+    this.transcript.forgetPlaces()
+  }
+
+  /** Puts right what a killed process left, and writes nothing when all is well. */
+  mend(): Promise<void> {
+    return this.writes.run(async () => {
+      await this.transcript.mend()
+      const record = await this.record()
+      const newest = record.in_context_message_ids.at(-1)
+      if (newest === undefined) return
+      for await (const { entry } of this.transcript.backward()) if (entry.message.id === newest) return
+      const places = await this.transcript.places()
+      const stored = record.in_context_message_ids.filter(id => places.has(id))
+      await this.#save({ ...record, in_context_message_ids: stored })
+    })
+  }
+
+  update(fields: ConversationFields): Promise<ConversationFile> {
+    return this.writes.run(async () => {
+      const changed = changedConversation(await this.record(), fields, this.#isoNow())
+      await this.#save(changed)
+      return changed
+    })
+  }
+
+  append(messages: StoredMessage[]): Promise<void> {
+    if (messages.length === 0) return Promise.resolve()
+    return this.writes.run(async () => {
+      const before = await this.record()
+      const active = await this.#activeIds(before)
+      const added = new Set(messages.map(message => message.id).filter(id => !active.has(id)))
+      const record = this.#withActive(before, [...active, ...added])
+      await this.#write(record)
+      try {
+        await this.transcript.append(
+          messages.map(message => ({ type: 'message', message })),
+          this.#now(),
+        )
+      } catch (error) {
+        await this.#write(before).catch(() => {})
+        throw error
+      }
+      this.#publish(record)
+    })
+  }
+
+  compact(messageId: string, { summary, firstKeptId, stats }: Compaction): Promise<StoredMessage> {
+    return this.writes.run(async () => {
+      const messages: StoredMessage[] = []
+      let firstKeptEntryId: string | null = null
+      for (const { entry } of await this.#activeLines()) {
+        if (entry.message.id === firstKeptId) firstKeptEntryId = entry.id
+        if (firstKeptEntryId && !entry.message.metadata?.compaction) messages.push(entry.message)
+      }
+      if (firstKeptId !== null && !firstKeptEntryId) throw new Error('The first message to keep is not active.')
+      const message: StoredMessage = {
+        id: messageId,
+        role: 'user',
+        content: summary,
+        timestamp: this.#now(),
+        metadata: { compaction: { summary, stats } },
+      }
+      const tokensBefore = Math.max(0, stats.context_tokens_before ?? 0)
+      // The entry first: the context stays whole until there is a summary to stand for it.
+      const entry: NewEntry = { type: 'compaction', summary, firstKeptEntryId, tokensBefore, message }
+      await this.transcript.append([entry], this.#now())
+      await this.#save(this.#withActive(await this.record(), [...messages.map(kept => kept.id), messageId]))
+      return message
+    })
+  }
+
+  async activeMessages(): Promise<StoredMessage[]> {
+    const messages = (await this.#activeLines()).map(line => line.entry.message)
+    const summaries = messages.filter(message => message.metadata?.compaction)
+    return [...summaries, ...messages.filter(message => !message.metadata?.compaction)]
+  }
+
+  async page({ limit, order, before, after }: MessageQuery): Promise<MessagePage> {
+    const [from, until] = order === 'desc' ? [before, after] : [after, before]
+    const messages: MessageRecord[] = []
+    let has_more = false
+    for await (const record of this.#records(order, from)) {
+      if (record.id === until) break
+      if (messages.length === limit) {
+        has_more = true
+        break
+      }
+      messages.push(record)
+    }
+    const oldest = order === 'desc' ? messages.at(-1) : messages[0]
+    return { messages, has_more, next_before: has_more && oldest ? oldest.id : null }
+  }
+
+  async readPrompt(): Promise<CompiledPrompt | null> {
+    try {
+      return JSON.parse(await readFile(join(this.folder, 'system-prompt.json'), 'utf8'))
+    } catch (error) {
+      if (isMissing(error)) return null
+      throw error
+    }
+  }
+
+  savePrompt({ content, coreMemory, rawSystemHash, compiledAt }: CompiledPrompt): Promise<void> {
+    const text = JSON.stringify({ content, coreMemory, rawSystemHash, compiledAt })
+    return this.writes.run(() => this.#files.replace(join(this.folder, 'system-prompt.json'), text))
+  }
+
+  /** The records of the active messages in one direction, without the one that `from` names and all before it. */
+  async *#records(order: 'asc' | 'desc', from: string | undefined): AsyncGenerator<MessageRecord> {
+    const start = from === undefined ? undefined : await this.#findRecord(from)
+    // A message to read on from that is gone: the newer ones begin anew, older ones can't be told.
+    if (from !== undefined && !start && order === 'desc') return
+    for await (const { at, entry } of this.#lines(order, start?.at)) {
+      let records = messageRecords(entry.message, localRecordId)
+      if (start && at === start.at) {
+        records = order === 'desc' ? records.slice(0, start.part) : records.slice(start.part + 1)
+      }
+      yield* order === 'desc' ? records.reverse() : records
+    }
+  }
+
+  async #findRecord(recordId: string): Promise<{ at: number; part: number } | null> {
+    const places = await this.transcript.places()
+    const whole = places.get(recordId)
+    if (whole !== undefined) return { at: whole, part: 0 }
+    const colon = recordId.lastIndexOf(':')
+    const at = places.get(recordId.slice(0, Math.max(0, colon)))
+    const part = Number(recordId.slice(colon + 1))
+    return at !== undefined && Number.isInteger(part) ? { at, part } : null
+  }
+
+  async #activeLines(): Promise<Line[]> {
+    const lines: Line[] = []
+    for await (const line of this.#lines('desc')) lines.push(line)
+    return lines.reverse()
+  }
+
+  /** The latest entries of the active messages, the one that begins at `from` included; stops at the last of them. */
+  async *#lines(order: 'asc' | 'desc', from?: number): AsyncGenerator<Line> {
+    const record = await this.record()
+    const listed = record.in_context_message_ids.length > 0 ? await this.#activeIds(record) : null
+    // From the end backwards, the first entry of a message that turns up is its latest; elsewhere the places tell.
+    const places = order === 'asc' || from !== undefined ? await this.transcript.places() : null
+    const seen = new Set<string>()
+    let left = Number.POSITIVE_INFINITY
+    if (listed) left = from === undefined || !places ? listed.size : countFrom(listed, places, order, from)
+    if (left === 0) return
+    const lines = order === 'asc' ? this.transcript.forward(from) : this.#backwardFrom(from)
+    for await (const line of lines) {
+      const id = line.entry.message.id
+      if (listed && !listed.has(id)) continue
+      if (places ? places.get(id) !== line.at : seen.has(id)) continue
+      if (!places) seen.add(id)
+      yield line
+      if (--left === 0) return
+    }
+  }
+
+  async *#backwardFrom(from: number | undefined): AsyncGenerator<Line> {
+    if (from !== undefined) {
+      for await (const line of this.transcript.forward(from)) {
+        yield line
+        break
+      }
+    }
+    yield* this.transcript.backward(from)
+  }
+
+  /** In order. A record without active ids means that all are. */
+  async #activeIds(record: ConversationFile): Promise<ReadonlySet<string>> {
+    const listed = record.in_context_message_ids
+    if (listed.length === 0) return new Set((await this.transcript.places()).keys())
+    if (this.#active?.of !== record) this.#active = { of: record, ids: new Set(listed) }
+    return this.#active.ids
+  }
+
+  #withActive(record: ConversationFile, in_context_message_ids: string[]): ConversationFile {
+    const now = this.#isoNow()
+    return { ...record, in_context_message_ids, last_message_at: now, updated_at: now }
+  }
+
+  async #save(record: ConversationFile): Promise<void> {
+    await this.#write(record)
+    this.#publish(record)
+  }
+
+  #write(record: ConversationFile): Promise<void> {
+    return this.#files.replace(join(this.folder, 'conversation.json'), JSON.stringify(record))
+  }
+
+  #publish(record: ConversationFile): void {
+    this.#saves++
+    this.#record = record
+    this.archived = record.archived === true
+    this.hidden = record.hidden === true
+  }
+
+  #isoNow(): string {
+    return new Date(this.#now()).toISOString()
+  }
+}
+
+export async function readRecord(folder: string): Promise<ConversationFile> {
+  return JSON.parse(await readFile(join(folder, 'conversation.json'), 'utf8'))
+}
+
+function countFrom(ids: ReadonlySet<string>, places: ReadonlyMap<string, number>, order: string, from: number) {
+  let count = 0
+  for (const id of ids) {
+    const at = places.get(id)
+    if (at !== undefined && (order === 'asc' ? at >= from : at <= from)) count++
+  }
+  return count
+}

@@ -1,0 +1,286 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
+import { answered, MANAGED_PROMPT, openStore, said, temporaryFolder } from './store-fixture.ts'
+
+const stats = { context_tokens_before: 900, context_tokens_after: 100 }
+
+test('agents, chats, messages, prompts and secrets outlive a restart', async () => {
+  const home = temporaryFolder()
+  const first = openStore(home)
+  const agent = await first.createAgent({ name: 'Ana', tags: ['friend'] })
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  const chat = await first.createConversation(agent.id, { summary: 'Plans' })
+  await first.appendMessages(main, [said('m1', 'Hello'), answered('m2', [{ type: 'text', text: 'Hi' }])])
+  await first.saveSystemPrompt(main, { content: 'c', coreMemory: 'm', rawSystemHash: 'h', compiledAt: 'now' })
+  await first.applySecrets(agent.id, { WEATHER_KEY: 'sunny-4711', OLD: 'x' }, [])
+  await first.applySecrets(agent.id, {}, ['OLD', 'NEVER_SET'])
+  await first.close()
+
+  const second = openStore(home)
+  expect(await second.retrieveAgent(agent.id)).toEqual({ ...agent, message_ids: ['m1', 'm2'] })
+  expect(await second.listConversations(agent.id)).toEqual([chat])
+  expect((await second.listMessages(main, { limit: 10, order: 'asc' })).messages).toMatchObject([
+    { id: 'm1', message_type: 'user_message', content: 'Hello', otid: 'sent-m1' },
+    { id: 'm2', message_type: 'assistant_message', content: 'Hi' },
+  ])
+  expect(await second.readSystemPrompt(main)).toMatchObject({ rawSystemHash: 'h' })
+  expect(await second.secretNames(agent.id)).toEqual(['WEATHER_KEY'])
+  expect(await second.secretValues(agent.id)).toEqual({ WEATHER_KEY: 'sunny-4711' })
+  expect(allFiles(home).filter(path => readFileSync(path, 'latin1').includes('sunny-4711'))).toEqual([])
+})
+
+test('an agent says what is stored, and an update leaves its neighbours alone', async () => {
+  const store = openStore(temporaryFolder())
+  const settings = { reasoning: { reasoning_effort: 'low' }, temperature: 1 }
+  const { id } = await store.createAgent({ name: 'Ana', model_settings: settings, context_window_limit: 8000 })
+  expect(await store.retrieveAgent(id)).toMatchObject({ model: null, system: null, model_settings: settings })
+
+  await store.updateAgent(id, { system: '', model_settings: { reasoning: { reasoning_effort: 'high' } } })
+  expect(await store.retrieveAgent(id)).toMatchObject({
+    name: 'Ana',
+    system: '',
+    context_window_limit: 8000,
+    model_settings: { reasoning: { reasoning_effort: 'high' }, temperature: 1 },
+  })
+  const cleared = await store.updateAgent(id, { system: null, context_window_limit: null, model: 'a/b' })
+  expect(cleared).toMatchObject({ system: null, context_window_limit: null, model: 'a/b' })
+  await expect(store.updateAgent(id, { name: ' ' })).rejects.toThrow('An agent needs a name.')
+  await expect(store.retrieveAgent('agent-local-gone')).rejects.toThrow('not found')
+})
+
+test('the files hold exactly what others expect of them, and reading or idling writes nothing', async () => {
+  const home = temporaryFolder()
+  const store = openStore(home)
+  const agent = await store.createAgent({ name: 'Ana', description: 'Kind', context_window_limit: 9000 })
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  await store.appendMessages(main, [said('m1'), said('m2')])
+  await store.compact(main, { summary: 'Greetings', firstKeptId: 'm2', stats })
+
+  const root = join(home, 'lc-local-backend')
+  const folder = join(root, 'conversations', Buffer.from(`default:${agent.id}`).toString('base64url'))
+  const agentFile = join(root, 'agents', `${Buffer.from(agent.id).toString('base64url')}.json`)
+  expect(readdirSync(root).sort()).toEqual(['agents', 'conversations', 'memfs'])
+  expect(readdirSync(folder).sort()).toEqual(['conversation.json', 'manifest.json', 'messages.jsonl'])
+  expect(json(agentFile)).toEqual({
+    id: agent.id,
+    name: 'Ana',
+    description: 'Kind',
+    system: MANAGED_PROMPT,
+    tags: [],
+    model: expect.stringMatching(/./),
+    model_settings: { context_window_limit: 9000 },
+    hidden: false,
+  })
+  const record = json(join(folder, 'conversation.json'))
+  expect(Object.keys(record).sort()).toEqual(
+    ['id', 'agent_id', 'created_at', 'updated_at', 'last_message_at', 'in_context_message_ids'].sort(),
+  )
+  const lines = readFileSync(join(folder, 'messages.jsonl'), 'utf8').trimEnd().split('\n')
+  const [header, one, two, compaction] = lines.map(line => JSON.parse(line))
+  expect(header).toEqual({
+    type: 'session',
+    version: 3,
+    id: 'default',
+    cwd: expect.any(String),
+    timestamp: expect.any(String),
+  })
+  expect(Object.keys(one).sort()).toEqual(['id', 'message', 'parentId', 'timestamp', 'type'])
+  expect([one.parentId, two.parentId, compaction.parentId]).toEqual([null, one.id, two.id])
+  expect(compaction).toMatchObject({ type: 'compaction', firstKeptEntryId: two.id, tokensBefore: 900 })
+  expect(compaction.message.metadata.compaction.summary).toBe(compaction.summary)
+  expect(record.in_context_message_ids).toEqual(['m2', compaction.message.id])
+
+  const before = fingerprint(root)
+  await readEverything(store, agent.id)
+  await store.close()
+  await readEverything(openStore(home), agent.id)
+  expect(fingerprint(root)).toEqual(before)
+})
+
+test('pages hold so many records, begin after their cursor and say whether more remain', async () => {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Ana' })
+  const chat = { conversation_id: (await store.createConversation(agent.id)).id }
+  await store.appendMessages(chat, [
+    said('a'),
+    answered('b', [
+      { type: 'thinking', thinking: 'Hm' },
+      { type: 'text', text: 'Let me look' },
+      { type: 'toolCall', id: 'call', name: 'Read', arguments: { path: 'x' } },
+    ]),
+    {
+      id: 'c',
+      role: 'toolResult',
+      toolCallId: 'call',
+      toolName: 'Read',
+      isError: true,
+      content: [{ type: 'text', text: 'no' }],
+      timestamp: 3,
+    },
+    answered('d', []),
+  ])
+  const page = async (query: object, order: 'asc' | 'desc' = 'desc', limit = 3) => {
+    const { messages, has_more, next_before } = await store.listMessages(chat, { limit, order, ...query })
+    return [messages.map(message => message.id).join(' '), has_more, next_before]
+  }
+  expect(await page({})).toEqual(['d c b:2', true, 'b:2'])
+  expect(await page({ before: 'b:2' })).toEqual(['b:1 b a', false, null])
+  expect(await page({ before: 'a' })).toEqual(['', false, null])
+  expect(await page({ before: 'gone' })).toEqual(['', false, null])
+  expect(await page({}, 'asc')).toEqual(['a b b:1', true, 'a'])
+  expect(await page({ after: 'b:1' }, 'asc')).toEqual(['b:2 c d', false, null])
+  expect(await page({ after: 'gone' }, 'asc', 9)).toEqual(['a b b:1 b:2 c d', false, null])
+  expect(await page({ after: 'b' }, 'desc', 9)).toEqual(['d c b:2 b:1', false, null])
+
+  const { messages } = await store.listMessages(chat, { limit: 9, order: 'asc' })
+  expect(messages[3]).toMatchObject({ tool_call: { name: 'Read', tool_call_id: 'call', arguments: '{"path":"x"}' } })
+  expect(messages[4]).toMatchObject({ tool_call_id: 'call', status: 'error', tool_return: 'no' })
+  expect((await store.activeMessages(chat)).flatMap(message => store.messageRecords(message))).toEqual(messages)
+})
+
+test('after a compaction what was kept, the summary and what followed are active; the search finds the rest', async () => {
+  const home = temporaryFolder()
+  const store = openStore(home)
+  const agent = await store.createAgent({ name: 'Ana' })
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  await store.appendMessages(main, [said('m1', 'The Otter sleeps'), said('m2'), said('m3')])
+  const summary = await store.compact(main, { summary: 'About an otter', firstKeptId: 'm3', stats })
+  await store.appendMessages(main, [said('m4')])
+
+  expect(await ids(store, main)).toEqual(['m3', summary.id, 'm4'])
+  expect((await store.activeMessages(main)).map(message => message.id)).toEqual([summary.id, 'm3', 'm4'])
+  const { messages } = await store.listMessages(main, { limit: 2, order: 'desc', before: 'm4' })
+  expect(messages[0]).toMatchObject({ message_type: 'summary_message', summary: 'About an otter' })
+  expect(await ids(store, main, { after: 'm2' })).toEqual(['m3', summary.id, 'm4'])
+
+  const again = await store.compact(main, { summary: 'All of it', firstKeptId: 'm4', stats })
+  expect(await ids(openStore(home, { owner: false }), main)).toEqual(['m4', again.id])
+  expect(await store.searchMessages(agent.id, 'sleeps otter', 5)).toMatchObject([
+    { id: 'm1', conversation_id: 'default', content: 'The Otter sleeps' },
+  ])
+  await expect(store.compact(main, { summary: '', firstKeptId: 'm1', stats })).rejects.toThrow('not active')
+})
+
+test('a fork has the same history under new ids and goes its own way', async () => {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Ana' })
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  await store.appendMessages(main, [said('m1'), said('m2')])
+  await store.compact(main, { summary: 'One', firstKeptId: 'm2', stats })
+  const fork = { conversation_id: (await store.forkConversation(main)).id }
+  await store.appendMessages(fork, [said('only here')])
+
+  const texts = (messages: StoredMessage[]) => messages.map(message => message.content)
+  expect(texts(await store.activeMessages(fork))).toEqual(['One', 'm2', 'only here'])
+  expect(texts(await store.activeMessages(main))).toEqual(['One', 'm2'])
+  expect(await store.searchMessages(agent.id, 'm1', 9)).toHaveLength(2)
+  const shared = new Set(await ids(store, main))
+  expect((await ids(store, fork)).filter(id => shared.has(id))).toEqual([])
+})
+
+test('conversations are listed by age and state, never the main chat or another agent’s', async () => {
+  const store = openStore(temporaryFolder())
+  const ana = await store.createAgent({ name: 'Ana' })
+  const bo = await store.createAgent({ name: 'Bo' })
+  expect((await store.listAgents({ limit: 1 })).map(agent => agent.name)).toEqual(['Bo'])
+  expect((await store.listAgents({ after: bo.id })).map(agent => agent.name)).toEqual(['Ana'])
+
+  const titles = ['one', 'two', 'old', 'secret']
+  const made = new Map<string, string>()
+  for (const summary of titles) {
+    made.set(summary, (await store.createConversation(ana.id, { summary, hidden: summary === 'secret' })).id)
+  }
+  await store.updateConversation({ conversation_id: made.get('old')! }, { archived: true })
+  const listed = async (query: object, agentId = ana.id) =>
+    (await store.listConversations(agentId, query)).map(chat => chat.summary)
+  expect(await listed({})).toEqual(['two', 'one'])
+  expect(await listed({ archive_status: 'archived' })).toEqual(['old'])
+  expect(await listed({ archive_status: 'all', order: 'asc', include_hidden: true })).toEqual(titles)
+  expect(await listed({ limit: 1, after: made.get('two') })).toEqual(['one'])
+  expect(await listed({ archive_status: 'all' }, bo.id)).toEqual([])
+
+  await store.appendMessages({ conversation_id: made.get('one')! }, [said('m')])
+  await store.deleteAgent(ana.id)
+  await expect(store.retrieveConversation({ conversation_id: made.get('one')! })).rejects.toThrow('not found')
+  expect((await store.listAgents()).map(agent => agent.name)).toEqual(['Bo'])
+})
+
+test('a restored store of agents and conversations alone is served as it is', async () => {
+  const home = temporaryFolder()
+  const root = join(home, 'lc-local-backend')
+  const id = 'agent-local-restored'
+  const write = (path: string, text: string) => {
+    mkdirSync(join(root, path, '..'), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const encode = (text: string) => Buffer.from(text).toString('base64url')
+  const chatFiles = (key: string, record: object, transcript?: string) => {
+    write(`conversations/${encode(key)}/conversation.json`, JSON.stringify({ agent_id: id, ...record }))
+    write(`conversations/${encode(key)}/manifest.json`, '{"schema_version":2}')
+    if (transcript !== undefined) write(`conversations/${encode(key)}/messages.jsonl`, transcript)
+  }
+  const entry = (number: number, message: object) =>
+    JSON.stringify({ type: 'message', id: `entry-${number}`, parentId: null, timestamp: 't', message })
+  write(
+    `agents/${encode(id)}.json`,
+    JSON.stringify({ id, name: 'R', system: '', tags: [], model: 'a/b', model_settings: {} }),
+  )
+  // A message stored twice counts with its latest text; no line break at the end.
+  const transcript = [entry(1, said('m1', 'old')), entry(2, said('m2')), entry(3, said('m1', 'new'))].join('\n')
+  const history = { id: 'history-1', in_context_message_ids: [], archived: true }
+  chatFiles('conversation:history-1', history, `{"type":"session"}\n${transcript}`)
+  chatFiles('conversation:empty', { id: 'empty', in_context_message_ids: [] }, '')
+  chatFiles(`default:${id}`, { id: 'default', in_context_message_ids: ['m2'] }, `{"type":"session"}\n${transcript}\n`)
+
+  const before = fingerprint(root)
+  const store = openStore(home)
+  await readEverything(store, id)
+  const chat = { conversation_id: 'history-1' }
+  expect(await ids(store, chat)).toEqual(['m2', 'm1'])
+  expect((await store.listMessages(chat, { limit: 1, order: 'desc' })).messages[0]).toMatchObject({ content: 'new' })
+  expect((await store.listMessages(chat, { limit: 5, order: 'desc', before: 'm2' })).messages).toEqual([])
+  expect(await ids(store, { agent_id: id, conversation_id: 'default' })).toEqual(['m2'])
+  expect(fingerprint(root)).toEqual(before)
+
+  await store.appendMessages(chat, [said('m3')])
+  expect(await ids(openStore(home, { owner: false }), chat)).toEqual(['m2', 'm1', 'm3'])
+})
+
+async function ids(store: Store, chat: Chat, query: object = {}): Promise<string[]> {
+  const { messages } = await store.listMessages(chat, { limit: 1000, order: 'asc', ...query })
+  return messages.map((message: MessageRecord) => message.id)
+}
+
+async function readEverything(store: Store, agentId: string): Promise<void> {
+  const main = { agent_id: agentId, conversation_id: 'default' }
+  await store.listAgents()
+  await store.retrieveConversation(main)
+  for (const { id } of await store.listConversations(agentId, { archive_status: 'all', include_hidden: true })) {
+    await store.activeMessages({ conversation_id: id })
+  }
+  await store.listMessages(main, { limit: 5, order: 'desc' })
+  await store.readSystemPrompt(main)
+  await store.searchMessages(agentId, 'm', 5)
+  await store.secretNames(agentId)
+  await store.memory(agentId).list()
+}
+
+function allFiles(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(item => item.isFile())
+    .map(item => join(item.parentPath, item.name))
+}
+
+function fingerprint(folder: string) {
+  const paths = readdirSync(folder, { recursive: true }).map(path => join(folder, path.toString()))
+  return paths.sort().map(path => {
+    const { ino, mtimeMs, size } = statSync(path)
+    return [path, ino, mtimeMs, size]
+  })
+}
+
+function json(path: string) {
+  return JSON.parse(readFileSync(path, 'utf8'))
+}

@@ -1,0 +1,184 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { NewAgent } from '../store.ts'
+import { openStore, temporaryFolder } from '../store-fixture.ts'
+
+const note = (name: string, text = 'Text') => `---\nname: ${name}\ndescription: About ${name}\n---\n\n${text}\n`
+
+async function newMemory(blocks?: NewAgent['memory']) {
+  const home = temporaryFolder()
+  const store = openStore(home)
+  const agent = await store.createAgent({ name: 'Ana', ...(blocks && { memory: blocks }) })
+  const memory = store.memory(agent.id)
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: memory.folder, encoding: 'utf8' }).trim()
+  const put = (path: string, text: string) => writeFileSync(join(memory.folder, path), text)
+  return { home, store, agent, memory, git, put }
+}
+
+test('a new memory holds its index alone, or the core memory given to it', async () => {
+  const bare = await newMemory()
+  expect(readFileSync(join(bare.memory.folder, 'MEMORY.md'), 'utf8')).toBe('# Memory\n')
+  expect((await bare.memory.list()).entries).toHaveLength(1)
+  expect(bare.git('status', '--porcelain')).toBe('')
+
+  const { memory } = await newMemory([{ label: 'persona', value: 'I am Ana.\nI like tea.', description: 'Who I am' }])
+  const { entries, sync_paused } = await memory.list()
+  expect(sync_paused).toBe(false)
+  expect(entries[1]).toMatchObject({
+    relative_path: 'persona.md',
+    description: 'Who I am',
+    content: 'I am Ana.\nI like tea.\n',
+  })
+})
+
+test('each write and delete is one commit with its message, whatever else is changed', async () => {
+  const { memory, git, put } = await newMemory()
+  put('staged.md', 'of somebody else')
+  git('add', 'staged.md')
+  await memory.write('tea.md', note('tea', 'Leads to [[MEMORY]] and [[nowhere]]'), 'Add tea\n\n# with a reason')
+  await memory.write('tea.md', note('tea', 'Green'), 'Edit tea')
+  await memory.delete('tea.md', 'Delete tea')
+
+  const commits = await memory.history({ limit: 3 })
+  expect(commits.map(commit => commit.message)).toEqual(['Delete tea', 'Edit tea', 'Add tea\n\n# with a reason'])
+  expect(commits[0]).toMatchObject({ author_name: 'Ana', timestamp: expect.stringMatching(/^\d{4}-\d\d-\d\dT/) })
+  expect(await memory.history({ limit: 9, path: 'tea.md' })).toHaveLength(3)
+  expect(await memory.fileAt('tea.md', commits[1]!.sha)).toBe(note('tea', 'Green'))
+  expect(await memory.fileAt('tea.md', commits[0]!.sha)).toBeNull()
+  expect(await memory.diff(commits[1]!.sha)).toMatch(/^diff --git a\/tea\.md b\/tea\.md\n[\s\S]*\n\+Green/)
+  expect(git('status', '--porcelain')).toBe('A  staged.md')
+  await expect(memory.read('tea.md')).rejects.toThrow(/^File not found: tea\.md$/)
+  await expect(memory.delete('tea.md', 'Again')).rejects.toThrow('did not match any files')
+})
+
+test.each([
+  ['a note without a name', 'tea.md', '---\ndescription: Tea\n---\n', 'tea.md needs a name'],
+  ['a note without front matter', 'tea.md', 'Green', 'tea.md needs a description'],
+  ['an index with front matter', 'people/MEMORY.md', note('people'), 'has no front matter'],
+  ['a folder without an index', 'people/ann.md', note('ann'), 'people/MEMORY.md'],
+  ['a file too long', 'tea.md', note('tea', 'x'.repeat(20_000)), '20000'],
+])('refuses %s, and its undo leaves a clean tree', async (_, path, content, problem) => {
+  const { memory, git } = await newMemory()
+  const refusal = await memory.write(path, content, 'Add').catch((error: Error) => error.message)
+  expect(refusal).toMatch(/^Memory validation failed: .*Fix these problems:\n- [\s\S]+\n\n./)
+  expect(refusal).toContain(problem)
+  expect(await memory.read(path)).toBe(content)
+  await memory.delete(path)
+  expect(git('status', '--porcelain')).toBe('')
+})
+
+test('accepts folders with an index, skills as they are, and the older layout by its own rules', async () => {
+  const { memory, git } = await newMemory()
+  await memory.write('people/MEMORY.md', '# People\n', 'Add people')
+  await memory.write('people/ann.md', note('ann'), 'Add Ann')
+  await memory.write('skills/pdf/docs/a/b/guide.md', 'No front matter', 'Add a skill')
+  await expect(memory.delete('people/MEMORY.md', 'Delete')).rejects.toThrow('Memory validation failed')
+  await memory.write('people/MEMORY.md', '# People\n')
+  expect(git('status', '--porcelain')).toBe('')
+
+  git('rm', '-q', 'MEMORY.md')
+  git('commit', '-q', '-m', 'The older layout')
+  await memory.write('system/persona.md', '---\ndescription: "Who I am"\n---\nAna', 'Add persona')
+  await expect(memory.write('reference/tea.md', 'Green', 'Add tea')).rejects.toThrow('needs a description')
+  expect((await memory.list()).entries.find(entry => entry.relative_path === 'system/persona.md')).toMatchObject({
+    description: 'Who I am',
+    content: 'Ana',
+  })
+})
+
+test('no path leads out of the memory or into its repository', async () => {
+  const { memory, home } = await newMemory()
+  mkdirSync(join(home, 'outside'))
+  symlinkSync(join(home, 'outside'), join(memory.folder, 'link'))
+  for (const path of ['../x.md', '/etc/x', 'a/../../x', '.git/config', '.GIT/hooks/x', 'link/x.md', 'a\\..\\x', '']) {
+    await expect(memory.write(path, 'x')).rejects.toThrow('Not a path in memory')
+    await expect(memory.read(path)).rejects.toThrow('Not a path in memory')
+  }
+})
+
+test('changes are told whoever makes them', async () => {
+  const { store, agent, memory, put } = await newMemory()
+  const told = new Set<string>()
+  const end = store.watchMemory((agentId, paths) => {
+    expect(agentId).toBe(agent.id)
+    for (const path of paths) told.add(path)
+  })
+  // Written again until the watch stands.
+  const toldOfHand = (path: string) => {
+    put(path, `${Math.random()}`)
+    return told.has(path)
+  }
+  await expect.poll(() => toldOfHand('by-hand.md')).toBe(true)
+  await memory.write('people/MEMORY.md', '# People\n', 'Add')
+  await expect.poll(() => told.has('people/MEMORY.md')).toBe(true)
+  await expect.poll(() => toldOfHand('people/ann.md')).toBe(true)
+  end()
+  expect([...told].filter(path => path.startsWith('.git'))).toEqual([])
+})
+
+test('a reviewed save commits exactly what was approved and leaves the rest', async () => {
+  const { home, store, agent, memory, git, put } = await newMemory()
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  await memory.write('old.md', note('old'), 'Add old')
+  expect(await memory.status()).toBe('clean')
+  put('tea.md', 'staged')
+  git('add', 'tea.md')
+  put('tea.md', 'working')
+  put('other.md', 'staged')
+  git('add', 'other.md')
+  git('rm', '-q', '--cached', 'old.md')
+  put('crlf.md', 'a\r\nb')
+  put('key.md', `sk-${'a1'.repeat(20)}`)
+  put('photo.png', 'x')
+  expect(await memory.status()).toBe('dirty')
+
+  const { token, changes } = await memory.reviewInventory()
+  const blocked = changes.filter(change => change.blocker).map(change => change.path)
+  expect(blocked.sort()).toEqual(['crlf.md', 'key.md', 'photo.png'])
+  const proposal = await memory.reviewPropose(token, ['tea.md'])
+  expect(proposal.files).toMatchObject([{ before: note('tea'), staged: 'staged', after: 'working', bytes: 7 }])
+  await expect(memory.reviewPropose(token, ['crlf.md'])).rejects.toThrow('CRLF')
+
+  put('tea.md', 'changed since')
+  expect(await memory.reviewApply(proposal.token)).toMatchObject({ state: 'not_saved' })
+  put('tea.md', 'working')
+  const second = await memory.reviewPropose(token, ['tea.md'])
+  const outcome = await memory.reviewApply(second.token)
+  expect(outcome).toMatchObject({
+    state: 'local_saved',
+    clean: false,
+    sync: 'local_only',
+    commitSha: git('rev-parse', 'HEAD'),
+  })
+  expect(git('show', '--format=', '--name-only', 'HEAD')).toBe('tea.md')
+  expect(git('diff', '--cached', '--name-only').split('\n')).toEqual(['old.md', 'other.md'])
+  expect(await memory.reviewApply(second.token)).toEqual(outcome)
+  await store.close()
+  expect(await openStore(home).memory(agent.id).reviewOutcome(second.token)).toEqual(outcome)
+})
+
+test('a memory that a killed process left locked or half saved is freed', async () => {
+  const { home, agent, memory, git, put } = await newMemory()
+  const lock = join(memory.folder, '.git/index.lock')
+  writeFileSync(lock, '')
+  await memory.recoverReview()
+  expect(await memory.status()).toBe('busy')
+  utimesSync(lock, 1, 1)
+  await memory.recoverReview()
+  expect(await memory.status()).toBe('clean')
+
+  // Killed after the commit and before the index followed.
+  put('tea.md', 'Green')
+  const { token } = await memory.reviewPropose((await memory.reviewInventory()).token, ['tea.md'])
+  const saved = await memory.reviewApply(token)
+  git('rm', '-q', '--cached', 'tea.md')
+  const kept = join(home, 'memory-reviews', agent.id, `${token}.json`)
+  const { commitSha, ...rest } = JSON.parse(readFileSync(kept, 'utf8'))
+  writeFileSync(kept, JSON.stringify({ ...rest, state: 'uncertain', candidateSha: commitSha }))
+  expect(await memory.status()).toBe('review_blocked')
+  await memory.recoverReview()
+  expect(await memory.status()).toBe('clean')
+  expect(await memory.reviewOutcome(token)).toEqual(saved)
+})

@@ -1,0 +1,279 @@
+import { randomUUID } from 'node:crypto'
+import { access, mkdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname, join, relative } from 'node:path'
+import { Serial } from '../serial.ts'
+import type {
+  Memory,
+  MemoryCommit,
+  MemoryEntry,
+  MemoryStatus,
+  NewAgent,
+  ReviewInventory,
+  ReviewOutcome,
+  ReviewProposal,
+} from '../store.ts'
+import { isMissing, writeDurably } from '../whole-files.ts'
+import { git, gitBytes } from './git.ts'
+import { memoryEntries, textOf } from './memory-files.ts'
+import { MemoryReview } from './memory-review.ts'
+import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
+
+export interface GitMemoryOptions {
+  agentId: string
+  /** The work tree. */
+  folder: string
+  /** Where the outcomes of reviewed saves are kept. */
+  reviews: string
+  /** Whose name stands on the commits. */
+  authorName: () => Promise<string>
+  /** Whether a copy elsewhere takes over what is committed here. */
+  remote: boolean
+  /** Told after a change of files, before the operation completes. */
+  changed?: (paths: string[]) => void | Promise<void>
+}
+
+/** An agent's memory in a git repository. Others work in the same folder, so everything is read afresh each time. */
+export class GitMemory implements Memory {
+  readonly folder: string
+  readonly #options: GitMemoryOptions
+  readonly #work = new Serial()
+  readonly #review: MemoryReview
+
+  constructor(options: GitMemoryOptions) {
+    this.folder = options.folder
+    this.#options = options
+    this.#review = new MemoryReview(options.folder, options.reviews, options.remote, () => this.#identity())
+  }
+
+  async list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }> {
+    return { entries: await memoryEntries(this.folder), sync_paused: await exists(this.#pauseMark) }
+  }
+
+  async read(path: string): Promise<string> {
+    try {
+      return await readFile(await this.#inside(path), 'utf8')
+    } catch (error) {
+      if (isMissing(error)) throw new Error(`File not found: ${path}`)
+      throw error
+    }
+  }
+
+  write(path: string, content: string, commitMessage?: string): Promise<void> {
+    return this.#work.run(async () => {
+      const target = await this.#inside(path)
+      const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
+      try {
+        await mkdir(dirname(target), { recursive: true })
+        await writeDurably(temporary, content)
+        await rename(temporary, target)
+      } finally {
+        await rm(temporary, { force: true })
+      }
+      try {
+        if (commitMessage === undefined) return
+        const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
+        refuse(problemsOfWrite(path, content, await this.#keptPaths(), memoryLimits(config)))
+        await this.#commit(path, ['add', '-f', '--', path], commitMessage)
+      } finally {
+        await this.#options.changed?.([path])
+      }
+    })
+  }
+
+  delete(path: string, commitMessage?: string): Promise<void> {
+    return this.#work.run(async () => {
+      const target = await this.#inside(path)
+      const kept = await this.#keptPaths()
+      if (!kept.has(path) && !(await exists(target))) throw new Error(`pathspec '${path}' did not match any files`)
+      if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
+      await rm(target, { force: true })
+      try {
+        if (commitMessage === undefined || !kept.has(path)) return
+        await this.#commit(path, ['rm', '-q', '--cached', '--', path], commitMessage)
+      } finally {
+        await this.#options.changed?.([path])
+      }
+    })
+  }
+
+  async history({ limit, path }: { limit: number; path?: string }): Promise<MemoryCommit[]> {
+    if (!(await this.#hasCommits())) return []
+    const only = path === undefined ? [] : [path]
+    const log = await git(this.folder, ['log', `-n${limit}`, '-z', '--format=%H%n%aI%n%an%n%B', '--', ...only])
+    return log
+      .split('\0')
+      .filter(Boolean)
+      .map(commit => {
+        const [sha, timestamp, author_name, ...message] = commit.split('\n')
+        return { sha: sha!, message: message.join('\n').trimEnd(), timestamp: timestamp!, author_name: author_name! }
+      })
+  }
+
+  async fileAt(path: string, ref: string): Promise<string | null> {
+    const blob = await git(this.folder, ['rev-parse', '--verify', '-q', '--end-of-options', `${ref}:${path}`]).catch(
+      () => null,
+    )
+    return blob && textOf(await gitBytes(this.folder, ['cat-file', 'blob', blob.trim()]))
+  }
+
+  diff(sha: string): Promise<string> {
+    if (!/^[0-9a-f]{4,64}$/i.test(sha)) return Promise.reject(new Error('A commit is named by its hexadecimal digits.'))
+    const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--src-prefix=a/', '--dst-prefix=b/']
+    return git(this.folder, ['show', '--patch', '--format=', '--diff-merges=first-parent', ...plain, sha, '--'])
+  }
+
+  status(): Promise<MemoryStatus> {
+    return this.#work.run(() => this.#review.status())
+  }
+
+  recoverReview(): Promise<void> {
+    return this.#work.run(() => this.#review.recover())
+  }
+
+  reviewInventory(): Promise<ReviewInventory> {
+    return this.#work.run(() => this.#review.inventory())
+  }
+
+  reviewPropose(token: string, paths: string[]): Promise<ReviewProposal> {
+    return this.#work.run(() => this.#review.propose(token, paths))
+  }
+
+  reviewApply(token: string): Promise<ReviewOutcome> {
+    return this.#work.run(() => this.#review.apply(token))
+  }
+
+  reviewOutcome(token: string): Promise<ReviewOutcome> {
+    return this.#work.run(() => this.#review.outcome(token))
+  }
+
+  /** While sync is paused the application treats the memory as read-only. */
+  async pauseSync(paused: boolean): Promise<void> {
+    if (paused) await writeFile(this.#pauseMark, '')
+    else await rm(this.#pauseMark, { force: true })
+  }
+
+  /** Makes the repository of a new agent, with its first blocks as files. */
+  async create(blocks: NonNullable<NewAgent['memory']>): Promise<void> {
+    await mkdir(this.folder, { recursive: true, mode: 0o700 })
+    await git(this.folder, ['init', '-q', '-b', 'main'])
+    await this.nameAuthor()
+    const lines = ['# Memory\n']
+    const names = new Set(['memory'])
+    for (const { label, value, description } of blocks) {
+      const about = oneLine(description ?? '') || `Core memory: ${oneLine(label)}`
+      const path = `${freeName(fileName(label), names)}.md`
+      lines.push(`${lines.length === 1 ? '\n' : ''}- [${oneLine(label)}](${path}): ${about}\n`)
+      await writeFile(join(this.folder, path), `---\nname: ${oneLine(label)}\ndescription: ${about}\n---\n\n${value}\n`)
+    }
+    await writeFile(join(this.folder, 'MEMORY.md'), lines.join(''))
+    await git(this.folder, ['add', '-A'])
+    await git(this.folder, ['commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
+  }
+
+  /** Lets the agent's own git commands, and everyone else's in this folder, carry its name. */
+  async nameAuthor(): Promise<void> {
+    const { GIT_AUTHOR_NAME, GIT_AUTHOR_EMAIL } = await this.#identity()
+    await git(this.folder, ['config', 'user.name', GIT_AUTHOR_NAME])
+    await git(this.folder, ['config', 'user.email', GIT_AUTHOR_EMAIL])
+  }
+
+  /** Completes when no operation is under way. */
+  idle(): Promise<void> {
+    return this.#work.idle()
+  }
+
+  get #pauseMark(): string {
+    return join(this.folder, '.git', 'sync-paused')
+  }
+
+  /** Commits this one file, whatever else is staged or changed. */
+  async #commit(path: string, stage: string[], message: string): Promise<void> {
+    await git(this.folder, stage)
+    try {
+      if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
+      const commit = [
+        'commit',
+        '-q',
+        '--allow-empty-message',
+        '--cleanup=verbatim',
+        '-m',
+        message,
+        '--only',
+        '--',
+        path,
+      ]
+      await git(this.folder, commit, { env: await this.#identity() })
+    } catch (error) {
+      await git(this.folder, ['reset', '-q', '--', path]).catch(() => {})
+      throw error
+    }
+  }
+
+  async #keptPaths(): Promise<Set<string>> {
+    return new Set((await git(this.folder, ['ls-files', '-z'])).split('\0').filter(Boolean))
+  }
+
+  async #hasCommits(): Promise<boolean> {
+    return git(this.folder, ['rev-parse', '--verify', '-q', 'HEAD']).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  async #identity() {
+    const name = oneLine(await this.#options.authorName()) || this.#options.agentId
+    const email = `${this.#options.agentId}@localhost`
+    return { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email }
+  }
+
+  /** The file's place on disk; a path that leads out of the memory or into its repository is refused. */
+  async #inside(path: string): Promise<string> {
+    const parts = path.split('/')
+    const unsafe = parts.some(part => part === '' || part === '.' || part === '..' || /^\.git$/i.test(part))
+    if (unsafe || /[\\\0]|^[a-z]:/i.test(path)) throw new Error(`Not a path in memory: ${path}`)
+    const root = await realpath(this.folder)
+    for (let folder = dirname(join(root, path)); folder !== root; folder = dirname(folder)) {
+      const real = await realpath(folder).catch(() => folder)
+      if (relative(folder, real) !== '') throw new Error(`Not a path in memory: ${path}`)
+    }
+    return join(root, path)
+  }
+}
+
+function refuse(problems: string[]): void {
+  if (problems.length === 0) return
+  const list = problems.map(problem => `- ${problem}`).join('\n')
+  throw new Error(
+    `Memory validation failed: the change was not committed. Fix these problems:\n${list}\n\nThe text stays in the memory folder until the next change of this file.`,
+  )
+}
+
+async function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  )
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim()
+}
+
+function fileName(label: string): string {
+  return label.replace(/[^\p{L}\p{N}_-]+/gu, '-').replace(/^-+|-+$/g, '') || 'notes'
+}
+
+/** Names that differ in their case alone are one file on many disks. */
+function freeName(wanted: string, taken: Set<string>): string {
+  let name = wanted
+  for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted}-${number}`
+  taken.add(name.toLowerCase())
+  return name
+}
+
+export async function isRepository(folder: string): Promise<boolean> {
+  return stat(join(folder, '.git')).then(
+    () => true,
+    () => false,
+  )
+}

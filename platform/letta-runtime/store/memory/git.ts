@@ -1,0 +1,63 @@
+import { execFile } from 'node:child_process'
+
+export interface GitOptions {
+  env?: Record<string, string>
+  input?: string | Uint8Array
+}
+
+/** Steady output whatever the person's own settings are; no hook, editor, signature or background work. */
+const SETTINGS = [
+  'core.hooksPath=/dev/null',
+  'core.autocrlf=false',
+  'core.fsmonitor=false',
+  'core.quotePath=false',
+  'commit.gpgSign=false',
+  'gc.autoDetach=false',
+  'maintenance.autoDetach=false',
+].flatMap(setting => ['-c', setting])
+
+/** Runs git in a folder and gives what it printed, as bytes. */
+export function gitBytes(folder: string, args: string[], options: GitOptions = {}): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const child = execFile(
+      'git',
+      ['--literal-pathspecs', ...SETTINGS, ...args],
+      {
+        cwd: folder,
+        env: { ...environment(), ...options.env },
+        encoding: 'buffer',
+        maxBuffer: 256 * 1024 * 1024,
+        windowsHide: true,
+      },
+      (error, stdout, stderr) => {
+        if (!error) return resolve(stdout)
+        reject(new Error(stderr.toString().trim() || error.message))
+      },
+    )
+    // Git may end before it has read everything; its own failure is the one to tell.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(options.input)
+  })
+}
+
+export async function git(folder: string, args: string[], options?: GitOptions): Promise<string> {
+  return (await gitBytes(folder, args, options)).toString()
+}
+
+/** Without the variables that would lead git to another repository; reading takes no lock. */
+function environment(): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = { ...process.env, GIT_OPTIONAL_LOCKS: '0', GIT_TERMINAL_PROMPT: '0', LC_ALL: 'C' }
+  for (const name of [
+    'GIT_DIR',
+    'GIT_WORK_TREE',
+    'GIT_INDEX_FILE',
+    'GIT_OBJECT_DIRECTORY',
+    'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+    'GIT_COMMON_DIR',
+    'GIT_NAMESPACE',
+    'GIT_PREFIX',
+  ]) {
+    delete env[name]
+  }
+  return env
+}

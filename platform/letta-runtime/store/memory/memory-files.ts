@@ -1,0 +1,107 @@
+import { lstat, readdir, readFile } from 'node:fs/promises'
+import { join, posix } from 'node:path'
+import type { MemoryEntry } from '../store.ts'
+import { isMissing } from '../whole-files.ts'
+
+const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
+const LARGEST_TEXT = 1024 * 1024
+const AT_ONCE = 32
+
+export interface FrontMatter {
+  fields: Record<string, string>
+  body: string
+}
+
+/** "key: value" lines between two lines of "---" at the very start; null when the text has none. */
+export function frontMatter(text: string): FrontMatter | null {
+  const match = /^---[ \t]*\r?\n([\s\S]*?)(?:^|\n)---[ \t]*(?:\r?\n|$)/.exec(text)
+  if (!match) return null
+  const fields: Record<string, string> = {}
+  for (const line of match[1]!.split(/\r?\n/)) {
+    const field = /^([\w-]+):(.*)$/.exec(line)
+    if (field) fields[field[1]!.toLowerCase()] = field[2]!.trim().replace(/^(["'])(.*)\1$/, '$2')
+  }
+  return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, '') }
+}
+
+export function isIndex(path: string): boolean {
+  return posix.basename(path) === 'MEMORY.md'
+}
+
+/** Every file below the folder in order, its repository apart. */
+export async function memoryPaths(folder: string, below = ''): Promise<string[]> {
+  const items = await readdir(join(folder, below), { withFileTypes: true }).catch(error => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  const found = await Promise.all(
+    items
+      .filter(item => item.name !== '.git')
+      .map(async item => {
+        const path = posix.join(below, item.name)
+        if (item.isDirectory()) return memoryPaths(folder, path)
+        return item.isFile() ? [path] : []
+      }),
+  )
+  return found.flat().sort()
+}
+
+export async function memoryEntries(folder: string): Promise<MemoryEntry[]> {
+  const paths = await memoryPaths(folder)
+  const known = new Set(paths)
+  const entries: MemoryEntry[] = []
+  for (let start = 0; start < paths.length; start += AT_ONCE) {
+    const some = paths.slice(start, start + AT_ONCE)
+    const read = await Promise.all(some.map(path => memoryEntry(folder, path, known)))
+    entries.push(...read.filter(entry => entry !== null))
+  }
+  return entries
+}
+
+/** Null when the file has gone since it was listed. */
+async function memoryEntry(folder: string, path: string, known: ReadonlySet<string>): Promise<MemoryEntry | null> {
+  const markdown = /\.md$/i.test(path)
+  const kind = markdown ? 'markdown' : IMAGES.test(path) ? 'image' : 'other'
+  try {
+    const { size } = await lstat(join(folder, path))
+    const plain = { relative_path: path, kind, size, content: '', references: [] } as const
+    if (kind === 'image' || (kind === 'other' && size > LARGEST_TEXT)) return { ...plain, references: [] }
+    const text = textOf(await readFile(join(folder, path)))
+    if (text === null) return { ...plain, references: [] }
+    if (!markdown) return { ...plain, content: text, references: [] }
+    const front = frontMatter(text)
+    const description = front?.fields.description
+    return {
+      ...plain,
+      content: front?.body ?? text,
+      ...(description ? { description } : {}),
+      references: references(text, path, known),
+    }
+  } catch (error) {
+    if (isMissing(error)) return null
+    throw error
+  }
+}
+
+/** The text of a file, or null when it holds something else. */
+export function textOf(bytes: Uint8Array): string | null {
+  if (bytes.includes(0)) return null
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+  } catch {
+    return null
+  }
+}
+
+/** The files that `[[path]]`, `[[path|words]]` and `[[path#heading]]` lead to, from the root or from beside the file. */
+function references(text: string, from: string, known: ReadonlySet<string>): string[] {
+  const found = new Set<string>()
+  for (const [, link] of text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^\]\n]*)?\]\]/g)) {
+    const target = link!.trim().replaceAll('\\', '/').replace(/^\//, '')
+    const beside = posix.join(posix.dirname(from), target)
+    const choices = [target, `${target}.md`, posix.join(target, 'MEMORY.md'), beside, `${beside}.md`]
+    const path = choices.map(choice => posix.normalize(choice)).find(choice => known.has(choice))
+    if (path) found.add(path)
+  }
+  return [...found]
+}

@@ -1,0 +1,80 @@
+import { posix } from 'node:path'
+import { frontMatter, isIndex } from './memory-files.ts'
+
+// What a memory accepts, so that its files can be found and told apart later. A memory with an index at its root wants a
+// name and a description on every note and an index in every folder; an older one only descriptions.
+
+export interface MemoryLimits {
+  maxFileCharacters: number
+  maxDepth: number
+}
+
+const DEFAULT_LIMITS: MemoryLimits = { maxFileCharacters: 20_000, maxDepth: 2 }
+
+/** From the text of `.memfs.config.json`, when there is one. */
+export function memoryLimits(config: string | null): MemoryLimits {
+  try {
+    const { maxFileCharacters, maxDepth } = JSON.parse(config ?? '{}')
+    return {
+      maxFileCharacters: maxFileCharacters > 4_000 ? maxFileCharacters : DEFAULT_LIMITS.maxFileCharacters,
+      maxDepth: typeof maxDepth === 'number' ? maxDepth : DEFAULT_LIMITS.maxDepth,
+    }
+  } catch {
+    return DEFAULT_LIMITS
+  }
+}
+
+/** `paths`: the files that are already kept. Gives a sentence for each problem. */
+export function problemsOfWrite(
+  path: string,
+  content: string,
+  paths: ReadonlySet<string>,
+  limits: MemoryLimits,
+): string[] {
+  if (!path.endsWith('.md') || isSkill(path)) return []
+  const problems: string[] = []
+  if (content.length > limits.maxFileCharacters) {
+    problems.push(`${path} has ${content.length} characters; a memory file may have ${limits.maxFileCharacters}.`)
+  }
+  const folders = foldersOf(path)
+  if (folders.length > limits.maxDepth) {
+    problems.push(`${path} lies ${folders.length} folders deep; memory may have ${limits.maxDepth}.`)
+  }
+  const front = frontMatter(content)
+  const rooted = paths.has('MEMORY.md') || path === 'MEMORY.md'
+  if (!rooted) {
+    if (/^(system|reference)\//.test(path) && !front?.fields.description) {
+      problems.push(`${path} needs a description in its front matter.`)
+    }
+    return problems
+  }
+  if (isIndex(path)) {
+    if (front) problems.push(`${path} is an index, which has no front matter.`)
+  } else {
+    if (!front?.fields.name) problems.push(`${path} needs a name in its front matter.`)
+    if (!front?.fields.description) problems.push(`${path} needs a description in its front matter.`)
+  }
+  for (const folder of folders) {
+    const index = `${folder}/MEMORY.md`
+    const isNew = ![...paths].some(other => other.startsWith(`${folder}/`))
+    if (isNew && path !== index) problems.push(`The new folder ${folder} needs an index of its own first: ${index}.`)
+  }
+  return problems
+}
+
+export function problemsOfDelete(path: string, paths: ReadonlySet<string>): string[] {
+  if (!isIndex(path) || isSkill(path) || !paths.has('MEMORY.md')) return []
+  const folder = posix.dirname(path)
+  const left = [...paths].some(other => other !== path && other.endsWith('.md') && posix.dirname(other) === folder)
+  return left ? [`${path} is the index of files that are still there. Delete those first.`] : []
+}
+
+function isSkill(path: string): boolean {
+  return path.startsWith('skills/')
+}
+
+/** "a/b/c.md" lies in "a" and "a/b". */
+function foldersOf(path: string): string[] {
+  const parts = path.split('/').slice(0, -1)
+  return parts.map((_, index) => parts.slice(0, index + 1).join('/'))
+}

@@ -1,0 +1,60 @@
+import type { MessageRecord, StoredMessage, TextPart, ToolCallPart } from './store.ts'
+
+/** The records of a stored message on the wire: one for each of its parts, at least one. */
+export function messageRecords(
+  message: StoredMessage,
+  recordId: (messageId: string, part: number) => string,
+): MessageRecord[] {
+  const record = (part: number, message_type: string, fields: Record<string, unknown>): MessageRecord => ({
+    id: recordId(message.id, part),
+    message_type,
+    date: new Date(message.timestamp).toISOString(),
+    ...fields,
+  })
+  const compaction = message.metadata?.compaction
+  if (compaction) {
+    const stats = compaction.stats && { compaction_stats: compaction.stats }
+    return [record(0, 'summary_message', { summary: compaction.summary, ...stats })]
+  }
+  if (message.role === 'user') {
+    const otid = message.otid === undefined ? {} : { otid: message.otid }
+    return [record(0, 'user_message', { content: userContent(message.content), ...otid })]
+  }
+  if (message.role === 'toolResult') {
+    return [
+      record(0, 'tool_return_message', {
+        tool_call_id: message.toolCallId,
+        status: message.isError ? 'error' : 'success',
+        tool_return: textOf(message.content),
+      }),
+    ]
+  }
+  if (message.content.length === 0) return [record(0, 'assistant_message', { content: '' })]
+  return message.content.map((part, index) => {
+    if (part.type === 'thinking') return record(index, 'reasoning_message', { reasoning: part.thinking })
+    if (part.type === 'toolCall') return record(index, 'tool_call_message', { tool_call: toolCall(part) })
+    return record(index, 'assistant_message', { content: part.text })
+  })
+}
+
+function toolCall(part: ToolCallPart) {
+  return { name: part.name, tool_call_id: part.id, arguments: JSON.stringify(part.arguments) }
+}
+
+function userContent(content: Extract<StoredMessage, { role: 'user' }>['content']) {
+  if (typeof content === 'string') return content
+  return content.map(part =>
+    part.type === 'text'
+      ? { type: 'text', text: part.text }
+      : { type: 'image', source: { type: 'base64', media_type: part.mimeType, data: part.data } },
+  )
+}
+
+/** The text of a message's parts, a line break between them. */
+export function textOf(content: string | { type: string }[]): string {
+  if (typeof content === 'string') return content
+  return content
+    .filter((part): part is TextPart => part.type === 'text')
+    .map(part => part.text)
+    .join('\n')
+}

@@ -1,0 +1,82 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+const LEFTOVER = /^\.(writing|removing)-[0-9a-f-]{36}$/
+
+/**
+ * Replaces, adds and removes files and folders as a whole: a reader, or a start after a kill, finds all or nothing.
+ * What is half done lies in the scratch folder, which must be on the same disk as the targets.
+ */
+export class WholeFiles {
+  readonly #scratch: string
+
+  constructor(scratch: string) {
+    this.#scratch = scratch
+  }
+
+  async replace(path: string, content: string): Promise<void> {
+    const temporary = await this.#temporary('writing')
+    try {
+      await writeDurably(temporary, content)
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+      await rename(temporary, path)
+    } catch (error) {
+      await rm(temporary, { force: true })
+      throw error
+    }
+  }
+
+  /** `fill` writes the new folder's files; it appears under its name when they are all there. */
+  async addFolder(path: string, fill: (folder: string) => Promise<void>): Promise<void> {
+    const temporary = await this.#temporary('writing')
+    try {
+      await mkdir(temporary, { mode: 0o700 })
+      await fill(temporary)
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+      await rename(temporary, path)
+    } catch (error) {
+      await rm(temporary, { recursive: true, force: true })
+      throw error
+    }
+  }
+
+  async remove(path: string): Promise<void> {
+    const temporary = await this.#temporary('removing')
+    try {
+      await rename(path, temporary)
+    } catch (error) {
+      if (isMissing(error)) return
+      throw error
+    }
+    await rm(temporary, { recursive: true, force: true, maxRetries: 3 })
+  }
+
+  /** Removes what a killed process left. */
+  async sweep(): Promise<void> {
+    const names = await readdir(this.#scratch).catch(() => [])
+    for (const name of names) {
+      if (LEFTOVER.test(name)) await rm(join(this.#scratch, name), { recursive: true, force: true })
+    }
+  }
+
+  async #temporary(purpose: 'writing' | 'removing'): Promise<string> {
+    await mkdir(this.#scratch, { recursive: true, mode: 0o700 })
+    return join(this.#scratch, `.${purpose}-${randomUUID()}`)
+  }
+}
+
+/** Creates a file that only its owner can read, and waits until the disk has it. */
+export async function writeDurably(path: string, content: string | Uint8Array): Promise<void> {
+  const file = await open(path, 'wx', 0o600)
+  try {
+    await file.writeFile(content)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException)?.code === 'ENOENT'
+}
