@@ -147,6 +147,15 @@ export interface AgentClient {
   close(): Promise<void>
 }
 
+/** The client of an account also knows its computers and repositories. */
+export interface CloudAgentClient extends AgentClient {
+  computers: Computers & {
+    /** Gives the connection id under which the device is reached now. */
+    resolve(deviceId: string): Promise<string>
+  }
+  repositories: Repositories
+}
+
 export interface AgentListQuery {
   limit?: number
   /** The last agent id of the page before. */
@@ -226,6 +235,8 @@ export interface SessionOptions {
   canUseTool?: PermissionCallback
   /** Runs, or watches, on this computer of the account. */
   computer?: { connectionId: string }
+  /** A socket of the session's own, in place of the client's. */
+  WebSocket?: SocketClass
 }
 
 /** A tool that runs in the application while the session is open, if need be long after the turn. */
@@ -434,10 +445,27 @@ export interface RestClientOptions {
 }
 
 export interface RestClient {
-  environments: {
-    /** The account's computers, a page at a time. */
-    list(query?: { limit?: number; onlineOnly?: boolean; after?: string }): Promise<ComputerPage>
-  }
+  /** Any call of the interface; gives the JSON that it answers. */
+  request<T = unknown>(method: string, path: string, call?: RestCall): Promise<T>
+  environments: Computers
+  repositories: Repositories
+}
+
+/** What is given here holds for this call alone. */
+export interface RestCall {
+  query?: Record<string, string | number | boolean | undefined>
+  /** A record, sent as JSON, or a form. */
+  body?: unknown
+  signal?: AbortSignal
+  timeoutMs?: number
+  maxRetries?: number
+}
+
+/** The account's computers. */
+export interface Computers {
+  /** A page at a time; `after` is the last record's id. */
+  list(query?: { limit?: number; onlineOnly?: boolean; after?: string }): Promise<ComputerPage>
+  retrieve(deviceId: string): Promise<ComputerRecord>
 }
 
 export interface ComputerPage {
@@ -457,4 +485,38 @@ export interface ComputerRecord {
   connectedAt?: number | null
   metadata?: { workingDirectory?: string; lettaCodeVersion?: string; [field: string]: unknown } | null
   [field: string]: unknown
+}
+
+export interface Repositories {
+  list(query?: { limit?: number; offset?: number }): Promise<RepositoryPage>
+  create(name: string): Promise<Repository>
+  listFiles(repositoryId: string, query?: { depth?: number }): Promise<RepositoryFile[]>
+  readFile(repositoryId: string, path: string): Promise<string>
+  /** Fails with status 409 when there is such a file. */
+  createFile(repositoryId: string, path: string, content: string): Promise<void>
+  replaceFile(repositoryId: string, path: string, content: string): Promise<void>
+  deleteFile(repositoryId: string, path: string): Promise<void>
+  /** Those that an agent can use, its primary memory among them. */
+  listOfAgent(agentId: string): Promise<AttachedRepository[]>
+  attach(agentId: string, repositoryId: string, permissions?: 'read' | 'read_write'): Promise<void>
+}
+
+export interface Repository {
+  id: string
+  name: string
+}
+
+export interface RepositoryPage {
+  repositories: Repository[]
+  hasNextPage: boolean
+}
+
+export interface RepositoryFile {
+  path: string
+  type: string
+}
+
+export interface AttachedRepository extends Repository {
+  isPrimary: boolean
+  permissions: 'read' | 'read_write'
 }

@@ -19,12 +19,13 @@ export function chatOf({ agent_id, conversation_id }: RuntimeScope): string {
  * frame of a chat twice.
  */
 export class Line {
-  readonly #options: AppServerOptions
+  readonly #options: () => AppServerOptions
   readonly #listeners = new Map<string, Listener[]>()
   #connection: Connection | undefined
   #closed = false
 
-  constructor(options: AppServerOptions) {
+  /** `options` are read when the socket is opened, where they may fail. */
+  constructor(options: () => AppServerOptions) {
     this.#options = options
   }
 
@@ -59,7 +60,7 @@ export class Line {
   }
 
   #open(): Connection {
-    const connection = new Connection(this.#options)
+    const connection = new Connection(this.#options())
     connection.onMessage(frame => this.#route(frame, connection))
     connection.onDisconnect(() => {
       if (this.#connection === connection) this.#connection = undefined

@@ -23,6 +23,7 @@ const QUESTION_MS = 5_000
 /** A session lives as long as the socket on which it was started; its tools may outlive that. */
 export class AgentSession implements Session {
   readonly #line: Line
+  readonly #hangUp: (() => Promise<void>) | undefined
   readonly #chat: string
   readonly #options: SessionOptions
   readonly #stream = new TurnStream()
@@ -34,8 +35,10 @@ export class AgentSession implements Session {
   readonly #closing = Promise.withResolvers<never>()
   #closed = false
 
-  constructor(line: Line, id: string, options: SessionOptions) {
+  /** `hangUp` ends a line that serves this session alone. */
+  constructor(line: Line, id: string, options: SessionOptions, hangUp?: () => Promise<void>) {
     this.#line = line
+    this.#hangUp = hangUp
     this.#options = options
     this.#tools = new ClientTools(options.tools ?? [], line)
     const isAgent = id.startsWith('agent-')
@@ -122,7 +125,8 @@ export class AgentSession implements Session {
     this.#stream.return()
     this.#statusListeners.clear()
     this.#tools.close()
-    if (!isShared) this.#withdrawTools()
+    if (this.#hangUp) await this.#hangUp()
+    else if (!isShared) this.#withdrawTools()
   }
 
   receive(frame: Frame): boolean {

@@ -1,6 +1,5 @@
 import type {
   AgentClient,
-  AgentClientOptions,
   AgentListQuery,
   AgentRecord,
   AgentUpdate,
@@ -17,17 +16,14 @@ import type {
 import { Line } from './line.ts'
 import { AgentSession } from './session.ts'
 
-export function agentClient(options: AgentClientOptions): AgentClient {
-  if (options.backend === 'remote') return new RuntimeClient(options)
-  throw new Error('Not yet')
-}
-
 /** Keeps agents and conversations on a runtime: that of this computer, or a person's own server. */
-class RuntimeClient implements AgentClient {
+export class RuntimeClient implements AgentClient {
+  readonly #options: RemoteClientOptions
   readonly #line: Line
 
   constructor(options: RemoteClientOptions) {
-    this.#line = new Line(options)
+    this.#options = options
+    this.#line = new Line(() => options)
   }
 
   readonly agents = {
@@ -74,8 +70,10 @@ class RuntimeClient implements AgentClient {
     },
   }
 
-  resumeSession(conversationOrAgentId: string, options: SessionOptions = {}) {
-    return new AgentSession(this.#line, conversationOrAgentId, options)
+  resumeSession(id: string, options: SessionOptions = {}) {
+    if (!options.WebSocket) return new AgentSession(this.#line, id, options)
+    const line = new Line(() => ({ ...this.#options, WebSocket: options.WebSocket }))
+    return new AgentSession(line, id, options, () => line.close())
   }
 
   close(): Promise<void> {

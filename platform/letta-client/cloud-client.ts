@@ -1,0 +1,104 @@
+import type {
+  AgentListQuery,
+  AgentRecord,
+  AgentUpdate,
+  CloudAgentClient,
+  CloudClientOptions,
+  ConversationListQuery,
+  ConversationRecord,
+  ConversationUpdate,
+  MessageListQuery,
+  MessageRecord,
+  NewAgent,
+  Session,
+  SessionOptions,
+} from './contract.ts'
+import { LettaError } from './errors.ts'
+import { Line } from './line.ts'
+import { repositoriesOver } from './repositories.ts'
+import { baseAddress, HttpInterface } from './rest-client.ts'
+import { AgentSession } from './session.ts'
+
+const agentPath = (id: string) => `/v1/agents/${encodeURIComponent(id)}`
+const conversationPath = (id: string) => `/v1/conversations/${encodeURIComponent(id)}`
+
+/** Keeps agents and conversations with the service, and opens sessions on the account's computers. */
+export class CloudClient implements CloudAgentClient {
+  readonly #options: CloudClientOptions
+  readonly #http: HttpInterface
+  readonly #lines = new Set<Line>()
+
+  constructor(options: CloudClientOptions) {
+    this.#options = options
+    this.#http = new HttpInterface(options)
+  }
+
+  readonly agents = {
+    list: (query: AgentListQuery = {}) =>
+      this.#http.request<AgentRecord[]>('GET', '/v1/agents', { query: { ...query } }),
+    retrieve: (id: string) => this.#http.request<AgentRecord>('GET', agentPath(id)),
+    update: (id: string, { modelSettings, contextWindowLimit, ...fields }: AgentUpdate) => {
+      const body = { ...fields, model_settings: modelSettings, context_window_limit: contextWindowLimit }
+      return this.#http.request<AgentRecord>('PATCH', agentPath(id), { body })
+    },
+    delete: (id: string) => this.#http.request<void>('DELETE', agentPath(id)),
+  }
+
+  async createAgent(fields: NewAgent): Promise<string> {
+    return (await this.#http.request<AgentRecord>('POST', '/v1/agents', { body: fields })).id
+  }
+
+  readonly conversations = {
+    create: (agent_id: string, { summary }: { summary?: string } = {}) =>
+      this.#http.request<ConversationRecord>('POST', '/v1/conversations', { body: { agent_id, summary } }),
+    list: ({ agentId, archiveStatus, ...page }: ConversationListQuery) => {
+      const query = { ...page, agent_id: agentId, archive_status: archiveStatus }
+      return this.#http.request<ConversationRecord[]>('GET', '/v1/conversations', { query })
+    },
+    retrieve: (id: string) => this.#http.request<ConversationRecord>('GET', conversationPath(id)),
+    update: (id: string, { contextWindowLimit, ...fields }: ConversationUpdate) => {
+      const body = { ...fields, context_window_limit: contextWindowLimit }
+      return this.#http.request<ConversationRecord>('PATCH', conversationPath(id), { body })
+    },
+    fork: (id: string) => this.#http.request<ConversationRecord>('POST', `${conversationPath(id)}/fork`, { body: {} }),
+    listMessages: async (id: string, query: MessageListQuery) => ({
+      messages: await this.#http.request<MessageRecord[]>('GET', `${conversationPath(id)}/messages`, {
+        query: { ...query },
+      }),
+    }),
+  }
+
+  readonly computers = {
+    list: (query?: { limit?: number; onlineOnly?: boolean; after?: string }) => this.#http.environments.list(query),
+    retrieve: (deviceId: string) => this.#http.environments.retrieve(deviceId),
+    resolve: async (deviceId: string) => {
+      const { connectionId } = await this.#http.environments.retrieve(deviceId)
+      if (!connectionId) throw new LettaError('Remote environment is offline')
+      return connectionId
+    },
+  }
+
+  /** Whoever keeps files there repeats a failed call by rules of their own. */
+  readonly repositories = repositoriesOver({
+    request: (method, path, call) => this.#http.request(method, path, { ...call, maxRetries: 0 }),
+  })
+
+  resumeSession(id: string, options: SessionOptions = {}): Session {
+    const { apiKey, baseUrl, WebSocket } = this.#options
+    const place = options.computer ? `${encodeURIComponent(options.computer.connectionId)}/session` : 'session'
+    const line = new Line(() => ({
+      url: `${baseAddress(baseUrl).replace(/^http/, 'ws')}/v1/environments/${place}`,
+      authToken: apiKey,
+      WebSocket: options.WebSocket ?? WebSocket,
+    }))
+    this.#lines.add(line)
+    return new AgentSession(line, id, options, () => {
+      this.#lines.delete(line)
+      return line.close()
+    })
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.#lines].map(line => line.close()))
+  }
+}
