@@ -5,12 +5,9 @@ import { type MemoryBlock, memoryFiles } from './memory-files.ts'
 import { Providers } from './providers.ts'
 import { Repositories } from './repositories.ts'
 import { RuntimeStatus } from './runtime-status.ts'
-import { Seal } from './seal.ts'
-import { Secrets } from './secrets.ts'
 
 export class Account {
   readonly folder: string
-  readonly secrets: Secrets
   readonly agents: Agents
   readonly repositories: Repositories
   readonly providers: Providers
@@ -20,9 +17,7 @@ export class Account {
   constructor(folder: string, now: () => number) {
     this.folder = folder
     this.#now = now
-    const seal = new Seal(folder)
-    this.secrets = new Secrets(folder, seal)
-    this.providers = new Providers(folder, seal)
+    this.providers = new Providers(folder)
     this.agents = new Agents(folder)
     this.repositories = new Repositories(folder)
     this.runtimeStatus = new RuntimeStatus(folder, now)
@@ -43,7 +38,6 @@ export class Account {
   deleteAgent(id: string): void {
     this.agents.delete(id)
     this.repositories.removeAgent(id)
-    this.secrets.removeAgent(id)
   }
 
   close(): void {

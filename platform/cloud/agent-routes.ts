@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import type { Routes } from './api.ts'
-import { MAIN_CHAT } from './chats.ts'
-import { messagesOf } from './conversation-routes.ts'
+import { pageQuery } from './conversation-routes.ts'
 import { bodyOf, pageAfter } from './input.ts'
+import { messagePage } from './message-pages.ts'
 
 const settings = z.record(z.string(), z.unknown())
 
@@ -50,5 +50,5 @@ export const agentRoutes: Routes = {
   },
   'DELETE /v1/agents/:agent': ({ params }, account) => account.deleteAgent(params.agent!),
   'GET /v1/agents/:agent/messages': ({ params, query }, { agents }) =>
-    messagesOf(agents.chat(MAIN_CHAT, params.agent!), query),
+    messagePage(agents.get(params.agent!).chats.main.log, pageQuery(query)),
 }

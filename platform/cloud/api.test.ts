@@ -83,7 +83,6 @@ test('agents and conversations are changed field by field and survive a restart'
 test('a message is listed in parts, and cursors leave them out together', async () => {
   await append([user('message-1', 'Look'), reply('message-2'), user('message-3', 'Thanks')])
   expect(await ids('order=asc&limit=3')).toEqual(['message-1', 'message-2', 'message-2'])
-  expect(await ids('order=asc&limit=3&whole=true')).toEqual(['message-1', 'message-2', 'message-2', 'message-2'])
   expect(await ids('order=asc&after=message-2')).toEqual(['message-3'])
   expect(await ids('order=desc&before=message-2')).toEqual(['message-1'])
   expect(await ids('order=asc&after=message-gone&limit=1')).toEqual(['message-1'])
@@ -148,12 +147,4 @@ test('the status of a conversation names who runs it, frees it and never counts 
   cloud = await startCloud({ folder })
   call = callerOf(cloud, key)
   expect((await status()).revision).toBe(free.revision)
-})
-
-test('secrets are given out by name, and their values only when asked for', async () => {
-  await call(`PATCH /v1/agents/${agent}/secrets`, { set: { A: 'one', B: 'two' }, unset: ['C'] })
-  await call(`PATCH /v1/agents/${agent}/secrets`, { unset: ['B'] })
-  expect((await call(`GET /v1/agents/${agent}/secrets`)).body).toEqual({ secrets: [{ key: 'A' }] })
-  const { body } = await call(`GET /v1/agents/${agent}/secrets?values=true`)
-  expect(body.secrets).toEqual([{ key: 'A', value: 'one' }])
 })

@@ -1,11 +1,7 @@
 import { z } from 'zod'
 import type { Routes } from './api.ts'
-import type { Chat } from './chats.ts'
 import { bodyOf, limitOf, orderOf, pageAfter } from './input.ts'
 import { messagePage } from './message-pages.ts'
-
-/** The longest page that a runtime may ask for; everybody else gets at most 100 records. */
-const WHOLE_CHAT = 1_000_000
 
 const fields = z
   .object({
@@ -26,16 +22,12 @@ const fields = z
 
 const main = z.object({ agent_id: z.string().optional() })
 
-export function messagesOf({ log }: Chat, query: URLSearchParams) {
-  const whole = query.get('whole') === 'true'
-  return messagePage(log, {
-    limit: limitOf(query, whole ? WHOLE_CHAT : 100),
-    order: orderOf(query, 'desc'),
-    after: query.get('after') ?? undefined,
-    before: query.get('before') ?? undefined,
-    whole,
-  })
-}
+export const pageQuery = (query: URLSearchParams, most = 100) => ({
+  limit: limitOf(query, most),
+  order: orderOf(query, 'desc'),
+  after: query.get('after') ?? undefined,
+  before: query.get('before') ?? undefined,
+})
 
 export const conversationRoutes: Routes = {
   'GET /v1/conversations': ({ query }, { agents }) => {
@@ -66,5 +58,5 @@ export const conversationRoutes: Routes = {
     return account.agents.get(chat.record.agent_id).chats.fork(chat, account.now()).listed()
   },
   'GET /v1/conversations/:id/messages': ({ params, query }, { agents }) =>
-    messagesOf(agents.chat(params.id!, query.get('agent_id')), query),
+    messagePage(agents.chat(params.id!, query.get('agent_id')).log, pageQuery(query)),
 }

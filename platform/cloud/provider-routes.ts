@@ -9,7 +9,7 @@ import { answered, HttpError } from './router.ts'
 
 const key = z.object({ api_key: z.string(), base_url: z.url({ protocol: /^https?$/ }).optional() })
 const endpoint = key.extend({ provider_type: z.string().min(1) })
-const creation = endpoint.extend({ name: z.string().min(1).max(200) })
+const creation = endpoint.extend({ name: z.string().min(1).max(200), signed_in: z.boolean().default(false) })
 
 export const providerRoutes: Routes = {
   'GET /v1/providers': (_call, { providers }) => providers.list(),
@@ -17,8 +17,8 @@ export const providerRoutes: Routes = {
     await providers.check(await bodyOf(call, endpoint))
   },
   'POST /v1/providers': async (call, { providers }) => {
-    const { name, ...given } = await bodyOf(call, creation)
-    await providers.create(name, given)
+    const { name, signed_in, ...given } = await bodyOf(call, creation)
+    await providers.create(name, given, signed_in)
   },
   'PATCH /v1/providers/:id': async (call, { providers }) => providers.update(call.params.id!, await bodyOf(call, key)),
   'DELETE /v1/providers/:id': ({ params }, { providers }) => providers.remove(params.id!),
@@ -27,7 +27,7 @@ export const providerRoutes: Routes = {
   // A runtime asks the account's models here, so that the keys stay with the account.
   'POST /v1/chat/completions': async (call, { providers }) => {
     const request = await bodyOf(call, z.looseObject({ model: z.string() }))
-    const { model, ...provider } = providers.endpointOf(request.model)
+    const { model, ...provider } = await providers.endpointOf(request.model)
     const address = addressOf(provider)
     if (!address) throw new HttpError(400, `The model ${request.model} can't be reached from here.`)
     const given = new AbortController()

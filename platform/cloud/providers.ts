@@ -1,104 +1,92 @@
 // The account's model providers with their keys, and the models that they offer.
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { readJson, writeJson } from './files.ts'
+import { SealedFile } from '../letta-runtime/store/sealed-file.ts'
 import { addressOf, type Endpoint, headersOf } from './provider-addresses.ts'
 import { HttpError } from './router.ts'
-import type { Seal } from './seal.ts'
 
 /** How long a provider may take to list its models. */
 const LISTING_LIMIT_MS = 8_000
+/** Of a plan that was signed in to, a runtime plays the one model itself. */
+const PLAN_MODELS = ['practice']
 
-export type Provider = { id: string; name: string; provider_type: string; base_url?: string | undefined }
-type Stored = Provider & { sealed_key: string; models: string[] }
+export type Provider = { id: string; name: string } & Omit<Endpoint, 'api_key'>
+type Stored = { id: string; name: string; endpoint: Endpoint; models: string[] }
 
 export class Providers {
-  #path: string
-  #seal: Seal
-  #providers: Stored[]
+  #file: SealedFile<Stored[]>
 
-  constructor(folder: string, seal: Seal) {
-    this.#path = join(folder, 'providers.json')
-    this.#seal = seal
-    this.#providers = readJson<Stored[]>(this.#path, [])
+  constructor(folder: string) {
+    this.#file = new SealedFile<Stored[]>(join(folder, 'providers'), folder, [])
   }
 
-  list(): Provider[] {
-    return this.#providers.map(({ sealed_key: _key, models: _models, ...provider }) => provider)
+  async list(): Promise<Provider[]> {
+    return (await this.#file.read()).map(({ id, name, endpoint }) => {
+      const { api_key: _key, ...known } = endpoint
+      return { id, name, ...known }
+    })
   }
 
   /** The provider's models, by asking it; refuses a key that doesn't work. */
   async check(endpoint: Endpoint): Promise<string[]> {
     const address = addressOf(endpoint)
-    if (!address) return []
+    if (!address) throw new HttpError(400, `${endpoint.provider_type} takes no key here.`)
     // The models of this one are open to everybody; only the key itself tells whether it is good.
     if (endpoint.provider_type === 'openrouter' && !endpoint.base_url) await ask(`${address}/key`, endpoint)
     const { data } = (await ask(`${address}/models`, endpoint)) as { data?: { id?: unknown }[] }
     return (data ?? []).flatMap(({ id }) => (typeof id === 'string' ? [id.replace(/^models\//, '')] : []))
   }
 
-  async create(name: string, endpoint: Endpoint): Promise<void> {
-    if (this.#providers.some(known => known.name === name))
-      throw new HttpError(409, `A provider named ${name} already exists.`)
-    const models = await this.check(endpoint)
-    const { api_key, ...kind } = endpoint
-    this.#providers.push({
-      id: `provider-${randomUUID()}`,
-      name,
-      ...kind,
-      sealed_key: this.#seal.close(api_key),
-      models,
+  /** `signedIn`: its key comes from a sign-in and is no key that could be tried. */
+  async create(name: string, endpoint: Endpoint, signedIn: boolean): Promise<void> {
+    const models = signedIn ? PLAN_MODELS : await this.check(endpoint)
+    await this.#file.change(providers => {
+      if (providers.some(known => known.name === name))
+        throw new HttpError(409, `A provider named ${name} already exists.`)
+      return [...providers, { id: `provider-${randomUUID()}`, name, endpoint, models }]
     })
-    this.#save()
   }
 
-  async update(id: string, changes: { api_key: string; base_url?: string | undefined }): Promise<void> {
-    const { provider_type, base_url } = this.#get(id)
-    const endpoint = { provider_type, base_url, ...changes }
+  async update(id: string, changes: Pick<Endpoint, 'api_key' | 'base_url'>): Promise<void> {
+    const known = find(await this.#file.read(), id)
+    const endpoint = { ...known.endpoint, ...changes }
     const models = await this.check(endpoint)
-    // Another change may have come while the provider was asked.
-    Object.assign(this.#get(id), {
-      base_url: endpoint.base_url,
-      sealed_key: this.#seal.close(endpoint.api_key),
-      models,
+    await this.#file.change(providers => {
+      find(providers, id)
+      return providers.map(provider => (provider.id === id ? { ...provider, endpoint, models } : provider))
     })
-    this.#save()
   }
 
-  remove(id: string): void {
-    this.#get(id)
-    this.#providers = this.#providers.filter(known => known.id !== id)
-    this.#save()
+  async remove(id: string): Promise<void> {
+    await this.#file.change(providers => {
+      const known = find(providers, id)
+      return providers.filter(provider => provider !== known)
+    })
   }
 
-  models() {
-    return this.#providers.flatMap(({ name, provider_type, models }) =>
+  async models() {
+    return (await this.#file.read()).flatMap(({ name, endpoint, models }) =>
       models.map(model => ({
         handle: `${name}/${model}`,
         provider_name: name,
-        provider_type,
+        provider_type: endpoint.provider_type,
         provider_category: 'byok',
       })),
     )
   }
 
   /** Where a model is asked, by its handle. */
-  endpointOf(handle: string): Endpoint & { model: string } {
-    const provider = this.#providers.find(({ name }) => handle.startsWith(`${name}/`))
+  async endpointOf(handle: string): Promise<Endpoint & { model: string }> {
+    const provider = (await this.#file.read()).find(({ name }) => handle.startsWith(`${name}/`))
     if (!provider) throw new HttpError(404, `No provider of this account has the model ${handle}.`)
-    const { name, provider_type, base_url, sealed_key } = provider
-    return { model: handle.slice(name.length + 1), provider_type, base_url, api_key: this.#seal.open(sealed_key) }
+    return { model: handle.slice(provider.name.length + 1), ...provider.endpoint }
   }
+}
 
-  #get(id: string): Stored {
-    const provider = this.#providers.find(known => known.id === id)
-    if (!provider) throw new HttpError(404, `Provider ${id} not found.`)
-    return provider
-  }
-
-  #save(): void {
-    writeJson(this.#path, this.#providers)
-  }
+function find(providers: Stored[], id: string): Stored {
+  const provider = providers.find(known => known.id === id)
+  if (!provider) throw new HttpError(404, `Provider ${id} not found.`)
+  return provider
 }
 
 async function ask(address: string, endpoint: Endpoint): Promise<unknown> {

@@ -2,7 +2,9 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import type { Routes } from './api.ts'
+import { pageQuery } from './conversation-routes.ts'
 import { bodyOf, limitOf } from './input.ts'
+import { wholeMessagePage } from './message-pages.ts'
 import type { Message } from './messages.ts'
 import { HttpError } from './router.ts'
 import { searchMessages } from './search.ts'
@@ -37,26 +39,33 @@ const report = z.object({
     })
     .partial(),
 })
-const secrets = z.object({ set: z.record(z.string(), z.string()).default({}), unset: z.array(z.string()).default([]) })
+
+/** A runtime may want a whole chat at once. */
+const WHOLE_CHAT = 1_000_000
 
 export const runtimeRoutes: Routes = {
+  'GET /v1/conversations/:id/messages/page': ({ params, query }, { agents }) =>
+    wholeMessagePage(agents.chat(params.id!, query.get('agent_id')).log, pageQuery(query, WHOLE_CHAT)),
   'POST /v1/conversations/:id/messages': async (call, { agents }) => {
     const { agent_id, messages } = await bodyOf(call, append)
     agents.chat(call.params.id!, agent_id).log.append(messages as Message[])
   },
   'GET /v1/conversations/:id/context': ({ params, query }, { agents }) => {
     const { log } = agents.chat(params.id!, query.get('agent_id'))
-    return { messages: log.context.map(id => log.messages[log.indexOf(id)]) }
+    const messages = log.context.map(id => log.messages[log.indexOf(id)]!)
+    return { messages: messages.filter(message => message.role !== 'system') }
   },
   'POST /v1/conversations/:id/compact': async (call, { agents }) => {
     const { agent_id, message, first_kept_id } = await bodyOf(call, compaction)
     const { log } = agents.chat(call.params.id!, agent_id)
     const from = first_kept_id === null ? log.context.length : log.context.indexOf(first_kept_id)
     if (from < 0) throw new HttpError(422, 'first_kept_id: this message is not active.')
-    const kept = log.context.slice(from)
-    const prompts = log.context.filter(id => log.messages[log.indexOf(id)]?.role === 'system')
+    const active = log.context.filter((id, index) => {
+      const known = log.messages[log.indexOf(id)]!
+      return known.role === 'system' || (index >= from && !known.metadata?.compaction)
+    })
     log.append([message as Message])
-    log.setContext([...new Set([...prompts, ...kept, message.id])])
+    log.setContext([...active, message.id])
   },
   'GET /v1/conversations/:id/system-prompt': ({ params, query }, { agents }) => {
     const saved = agents.chat(params.id!, query.get('agent_id')).log.messages.find(message => message.role === 'system')
@@ -81,12 +90,5 @@ export const runtimeRoutes: Routes = {
     const { activity, ...harness } = await bodyOf(call, report)
     const { record } = agents.chat(call.params.conversation!, call.params.agent!)
     runtimeStatus.report(record.agent_id, record.id, harness, activity)
-  },
-
-  'GET /v1/agents/:agent/secrets': ({ params, query }, { agents, secrets }) =>
-    secrets.read(agents.get(params.agent!).id, query.get('values') === 'true'),
-  'PATCH /v1/agents/:agent/secrets': async (call, account) => {
-    const { set, unset } = await bodyOf(call, secrets)
-    account.secrets.apply(account.agents.get(call.params.agent!).id, set, unset)
   },
 }

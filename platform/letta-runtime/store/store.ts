@@ -54,6 +54,9 @@ export interface Store {
   secretValues(agentId: string): Promise<Record<string, string>>
   applySecrets(agentId: string, set: Record<string, string>, unset: string[]): Promise<void>
 
+  /** Says what this runtime does in a chat, so that the account's service lets nobody else take it. */
+  reportActivity?(chat: Required<Chat>, loop: { status: string; active_run_ids: readonly string[] }): Promise<void>
+
   /** Ends what is being written and lets everything go. */
   close(): Promise<void>
 }

@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { AccountAccess } from './account-service.ts'
+import { git } from './memory/git.ts'
+import { type GitMemory, isRepository } from './memory/git-memory.ts'
+import { Serial } from './serial.ts'
+import type { Memory } from './store.ts'
+
+const MAIN = 'refs/heads/main'
+const REMOTE_MAIN = 'refs/remotes/origin/main'
+
+export interface CloudMemoryOptions {
+  agentId: string
+  access: AccountAccess
+  /** How long what was fetched counts as fresh. */
+  freshForMs: number
+  /** Told once the clone is there. */
+  cloned(): void | Promise<void>
+  warn(message: string): void
+}
+
+/**
+ * An agent's memory on Ruror Oviva, worked on in a clone on this computer. What others changed is fetched before it is
+ * read, what is committed here is pushed at once. Without a connection the clone serves, and its commits wait.
+ */
+export class CloudMemory implements Memory {
+  readonly folder: string
+  readonly #local: GitMemory
+  readonly #options: CloudMemoryOptions
+  readonly #work = new Serial()
+  #fetchedAt = Number.NEGATIVE_INFINITY
+
+  constructor(local: GitMemory, options: CloudMemoryOptions) {
+    this.folder = local.folder
+    this.#local = local
+    this.#options = options
+  }
+
+  list = () => this.#read(() => this.#local.list())
+  read = (path: string) => this.#read(() => this.#local.read(path))
+  history: Memory['history'] = query => this.#read(() => this.#local.history(query))
+  fileAt = (path: string, ref: string) => this.#read(() => this.#local.fileAt(path, ref))
+  diff = (sha: string) => this.#read(() => this.#local.diff(sha))
+  write: Memory['write'] = (...args) => this.#change(() => this.#local.write(...args))
+  delete: Memory['delete'] = (...args) => this.#change(() => this.#local.delete(...args))
+
+  // A review works on what lies here: it neither fetches nor pushes.
+  status = () => this.#work.run(() => this.#local.status())
+  recoverReview = () => this.#work.run(() => this.#local.recoverReview())
+  reviewInventory = () => this.#work.run(() => this.#local.reviewInventory())
+  reviewPropose: Memory['reviewPropose'] = (...args) => this.#work.run(() => this.#local.reviewPropose(...args))
+  reviewApply = (token: string) => this.#work.run(() => this.#local.reviewApply(token))
+  reviewOutcome = (token: string) => this.#work.run(() => this.#local.reviewOutcome(token))
+
+  /** Brings both sides together, after commits that were made in the folder itself. */
+  async synchronise(): Promise<void> {
+    await this.#change(async () => {})
+  }
+
+  idle(): Promise<void> {
+    return this.#work.idle()
+  }
+
+  #read<T>(work: () => Promise<T>): Promise<T> {
+    return this.#work.run(async () => {
+      await this.#refresh()
+      return work()
+    })
+  }
+
+  #change<T>(work: () => Promise<T>): Promise<T> {
+    return this.#work.run(async () => {
+      await this.#refresh()
+      try {
+        return await work()
+      } finally {
+        if (!this.#paused) await this.#push()
+      }
+    })
+  }
+
+  /** The person, or a conflict, stopped the exchange: everything here stays as it is. */
+  get #paused(): boolean {
+    return existsSync(join(this.folder, '.git', 'sync-paused'))
+  }
+
+  async #refresh(): Promise<void> {
+    if (!(await isRepository(this.folder))) await this.#clone()
+    if (!this.#paused && Date.now() - this.#fetchedAt >= this.#options.freshForMs) await this.#fetch()
+  }
+
+  async #clone(): Promise<void> {
+    const parent = dirname(this.folder)
+    const temporary = `${this.folder}-${randomUUID()}`
+    await mkdir(parent, { recursive: true, mode: 0o700 })
+    try {
+      await this.#remote(parent, url => ['clone', '-q', '-b', 'main', url, temporary])
+      await rename(temporary, this.folder)
+    } catch (error) {
+      await rm(temporary, { recursive: true, force: true })
+      throw new Error(`The memory of ${this.#options.agentId} couldn't be fetched from Ruror Oviva.`, { cause: error })
+    }
+    this.#fetchedAt = Date.now()
+    await this.#local.nameAuthor()
+    await this.#options.cloned()
+  }
+
+  async #fetch(): Promise<void> {
+    try {
+      await this.#remote(this.folder, url => ['fetch', '-q', '--no-write-fetch-head', url, `+${MAIN}:${REMOTE_MAIN}`])
+      this.#fetchedAt = Date.now()
+    } catch (error) {
+      this.#warn('fetched', error)
+      return
+    }
+    if (await this.#contains('HEAD', REMOTE_MAIN)) return
+    try {
+      await git(this.folder, ['merge', '-q', '--no-edit', REMOTE_MAIN])
+    } catch (error) {
+      const conflict = await git(this.folder, ['merge', '--abort']).then(
+        () => true,
+        () => false,
+      )
+      // Both sides changed the same lines: the person decides. A change here that isn't committed only delays it.
+      if (conflict) await this.#local.pauseSync(true)
+      this.#warn('brought together', error)
+    }
+  }
+
+  async #push(): Promise<void> {
+    if (await this.#contains(REMOTE_MAIN, 'HEAD')) return
+    const push = () => this.#remote(this.folder, url => ['push', '-q', url, `HEAD:${MAIN}`])
+    try {
+      await push().catch(async () => {
+        // Somebody else was faster.
+        await this.#fetch()
+        await push()
+      })
+      await git(this.folder, ['update-ref', REMOTE_MAIN, 'HEAD'])
+    } catch (error) {
+      this.#warn('sent', error)
+    }
+  }
+
+  /** Whether everything that leads to `part` is in `whole` too. */
+  #contains(whole: string, part: string): Promise<boolean> {
+    return git(this.folder, ['merge-base', '--is-ancestor', part, whole]).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  async #remote(folder: string, args: (url: string) => string[]): Promise<void> {
+    const { agentId, access } = this.#options
+    const url = `${access.baseUrl}/v1/git/${agentId}/state.git`
+    const credentials = Buffer.from(`letta:${await access.token()}`).toString('base64')
+    // In the environment, since everybody can read a command line; after the settings that the person's git needs.
+    const settings = {
+      [`http.${url}.extraHeader`]: `Authorization: Basic ${credentials}`,
+      'http.followRedirects': 'false',
+      'http.lowSpeedLimit': '1',
+      'http.lowSpeedTime': '15',
+    }
+    const before = Number(process.env.GIT_CONFIG_COUNT ?? 0)
+    const env = Object.entries(settings).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${before + index}`, key],
+      [`GIT_CONFIG_VALUE_${before + index}`, value],
+    ])
+    const count = String(before + Object.keys(settings).length)
+    await git(folder, args(url), { env: { ...Object.fromEntries(env), GIT_CONFIG_COUNT: count } })
+  }
+
+  #warn(what: string, error: unknown): void {
+    const reason = error instanceof Error ? error.message.split('\n')[0] : String(error)
+    this.#options.warn(`The memory of ${this.#options.agentId} couldn't be ${what}: ${reason}`)
+  }
+}

@@ -1,0 +1,186 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type Cloud, startCloud } from '../../cloud/index.ts'
+import { openCloudStore } from './cloud-store.ts'
+import { type Agent, NotFound, type Store, type StoredMessage } from './store.ts'
+
+let folder: string
+let cloud: Cloud
+let token: string
+let warnings: string[]
+let agent: Agent
+const stores: Store[] = []
+
+/** A runtime of its own, as on another computer. */
+function open(name: string): Store & Required<Pick<Store, 'reportActivity'>> {
+  const store = openCloudStore({
+    baseUrl: cloud.apiUrl,
+    token: () => token,
+    home: join(folder, name),
+    connection: { id: `app-server-${name}`, deviceId: name, name },
+    memoryFreshForMs: 0,
+    warn: message => warnings.push(message),
+  })
+  stores.push(store)
+  return store as ReturnType<typeof open>
+}
+
+let store: ReturnType<typeof open>
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'cloud-store-'))
+  warnings = []
+  cloud = await startCloud()
+  token = cloud.createApiKey()
+  store = open('desk')
+  agent = await store.createAgent({ name: 'Fern', memory: [{ label: 'human', value: 'Likes tea.' }] })
+})
+afterEach(async () => {
+  await Promise.all(stores.splice(0).map(opened => opened.close()))
+  await cloud.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const chat = () => ({ agent_id: agent.id, conversation_id: 'default' })
+const said = (text: string): StoredMessage => ({
+  id: store.newMessageId(),
+  role: 'user',
+  content: text,
+  timestamp: Date.now(),
+  otid: `otid of ${text}`,
+})
+
+test('agents and chats live in the account, where another runtime finds them', async () => {
+  await store.updateAgent(agent.id, { model: 'p/m', system: '' })
+  const trip = await store.createConversation(agent.id, { summary: 'Trip' })
+  await store.updateConversation({ conversation_id: trip.id }, { archived: true })
+  const other = open('laptop')
+  expect(await other.retrieveAgent(agent.id)).toMatchObject({ name: 'Fern', model: 'p/m', system: '' })
+  expect(await other.listConversations(agent.id)).toEqual([])
+  expect(await other.listConversations(agent.id, { archive_status: 'archived' })).toMatchObject([{ summary: 'Trip' }])
+  await other.deleteAgent(agent.id)
+  await expect(store.retrieveAgent(agent.id)).rejects.toThrow(NotFound)
+  await expect(store.retrieveConversation({ conversation_id: trip.id })).rejects.toThrow('not found')
+})
+
+test('a message is listed as it was streamed, in whole pages, and stored once when an answer is lost', async () => {
+  const reply: StoredMessage = {
+    id: store.newMessageId(),
+    role: 'assistant',
+    content: [
+      { type: 'thinking', thinking: 'Hm.' },
+      { type: 'text', text: 'Tea?' },
+    ],
+    timestamp: Date.now(),
+    api: 'a',
+    provider: 'p',
+    model: 'm',
+    usage: {},
+    stopReason: 'end_turn',
+  }
+  const messages = [said('Hello'), reply, said('Yes')]
+  cloud.fail('POST /v1/conversations/*', 'drop reply')
+  cloud.fail('POST /v1/conversations/*', { status: 503 })
+  await store.appendMessages(chat(), messages)
+  expect(await store.activeMessages(chat())).toEqual(messages)
+  const records = messages.flatMap(message => store.messageRecords(message))
+  expect(await store.listMessages(chat(), { limit: 10, order: 'asc' })).toEqual({
+    messages: records,
+    has_more: false,
+    next_before: null,
+  })
+  const page = await store.listMessages(chat(), { limit: 2, order: 'desc' })
+  expect(page).toEqual({ messages: records.slice(1).reverse(), has_more: true, next_before: reply.id })
+  const older = await store.listMessages(chat(), { limit: 2, order: 'desc', before: reply.id })
+  expect(older).toMatchObject({ messages: [{ content: 'Hello', otid: 'otid of Hello' }], has_more: false })
+})
+
+test('a summary comes first for the model, and what it stands for is still found', async () => {
+  const [old, recent, later] = [said('Old words'), said('Recent words'), said('Later')]
+  await store.appendMessages(chat(), [old, recent])
+  const prompt = { content: 'Be kind.', coreMemory: '', rawSystemHash: 'x', compiledAt: new Date().toISOString() }
+  expect(await store.readSystemPrompt(chat())).toBeNull()
+  await store.saveSystemPrompt(chat(), prompt)
+  expect(await store.readSystemPrompt(chat())).toEqual(prompt)
+  const summary = await store.compact(chat(), { summary: 'We talked.', firstKeptId: recent.id, stats: {} })
+  await store.appendMessages(chat(), [later])
+  expect(await store.activeMessages(chat())).toEqual([summary, recent, later])
+  expect(await store.searchMessages(agent.id, 'WORDS old', 5)).toMatchObject([
+    { id: old.id, conversation_id: 'default' },
+  ])
+  const again = await store.compact(chat(), { summary: 'Much later.', firstKeptId: recent.id, stats: {} })
+  expect(await store.activeMessages(chat())).toEqual([again, recent, later])
+})
+
+test('memory is one and the same on every computer', async () => {
+  const other = open('laptop')
+  const path = 'tea.md'
+  const text = (words: string) => `---\nname: Tea\ndescription: About tea\n---\n${words}\n`
+  expect(await store.memory(agent.id).read('human.md')).toContain('Likes tea.')
+  await store.memory(agent.id).write(path, text('Green'), 'Note the tea')
+  expect(await other.memory(agent.id).read(path)).toBe(text('Green'))
+  expect((await other.memory(agent.id).history({ limit: 1 }))[0]).toMatchObject({ message: 'Note the tea' })
+
+  // Both change something while the service is away.
+  const end = cloud.fail('* /v1/git/*', { status: 503 }, 100)
+  await store.memory(agent.id).write(path, text('Black'), 'Another tea')
+  await other.memory(agent.id).write('cup.md', text('Blue'), 'A cup')
+  expect(warnings.join()).toContain("couldn't be sent")
+  end()
+  expect(await store.memory(agent.id).read(path)).toBe(text('Black'))
+  await store.memory(agent.id).write('pot.md', text('Big'), 'A pot')
+  await other.memory(agent.id).write('spoon.md', text('Small'), 'A spoon')
+  const names = (await store.memory(agent.id).list()).entries.map(entry => entry.relative_path)
+  expect(names).toEqual(['MEMORY.md', 'cup.md', 'human.md', 'pot.md', 'spoon.md', 'tea.md'])
+})
+
+test('a conflict in memory loses neither side and pauses the exchange', async () => {
+  const other = open('laptop')
+  const write = (memory: string, from: Store) =>
+    from.memory(agent.id).write('MEMORY.md', `# Memory\n${memory}\n`, memory)
+  await write('Before', other)
+  await store.memory(agent.id).list()
+  const end = cloud.fail('* /v1/git/*', { status: 503 }, 100)
+  await write('Mine', store)
+  end()
+  // Committed by the agent itself, past the runtime.
+  const clone = other.memory(agent.id).folder
+  writeFileSync(join(clone, 'MEMORY.md'), '# Memory\nTheirs\n')
+  execFileSync('git', ['commit', '-qam', 'Theirs'], { cwd: clone })
+  await other.memory(agent.id).write('x.txt', 'x', 'x')
+  const { entries, sync_paused } = await store.memory(agent.id).list()
+  expect(sync_paused).toBe(true)
+  expect(entries.find(entry => entry.relative_path === 'MEMORY.md')?.content).toContain('Mine')
+  expect(await store.memory(agent.id).status()).toBe('clean')
+})
+
+test('the service knows who runs a chat, and keeps a second runtime out of it', async () => {
+  const working = { status: 'SENDING_API_REQUEST', active_run_ids: ['run-1'] }
+  const idle = { status: 'WAITING_ON_INPUT', active_run_ids: [] }
+  const other = open('laptop')
+  void store.reportActivity(chat(), working)
+  await store.appendMessages(chat(), [said('Mine')])
+  await other.reportActivity(chat(), working)
+  await expect(other.appendMessages(chat(), [said('Theirs')])).rejects.toThrow('conflicting listener')
+  await store.reportActivity(chat(), idle)
+  await other.reportActivity(chat(), working)
+  await other.appendMessages(chat(), [said('Now theirs')])
+  expect(await store.activeMessages(chat())).toMatchObject([{ content: 'Mine' }, { content: 'Now theirs' }])
+})
+
+test('a renewed token is used at once, and a refusal is told in the service’s own words', async () => {
+  const good = token
+  let asked = 0
+  const renewing = openCloudStore({
+    baseUrl: cloud.apiUrl,
+    token: () => (asked++ === 0 ? 'old' : good),
+    home: folder,
+    connection: { id: 'x', deviceId: 'x', name: 'x' },
+  })
+  stores.push(renewing)
+  expect(await renewing.retrieveAgent(agent.id)).toMatchObject({ id: agent.id })
+  token = 'wrong'
+  await expect(store.retrieveAgent(agent.id)).rejects.toThrow('no longer valid')
+})
