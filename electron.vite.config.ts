@@ -3,11 +3,13 @@ import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
 import { requestSchemas } from './bridge/requests/index.ts'
+import { runtimePins } from './platform/letta-runtime/pins.ts'
 
 const at = (path: string) => resolve(import.meta.dirname, path)
 
 export default defineConfig({
   main: {
+    define: { __RUNTIME_PINS__: runtimePins() },
     build: {
       outDir: at('out/main'),
       // Built in, it loads in half the time.

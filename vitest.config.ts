@@ -1,7 +1,9 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { runtimePins } from './platform/letta-runtime/pins.ts'
 
 const shared = {
+  define: { __RUNTIME_PINS__: runtimePins() },
   resolve: { alias: { electron: resolve(import.meta.dirname, 'platform/electron/index.ts') } },
 }
 

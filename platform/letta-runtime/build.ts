@@ -1,0 +1,72 @@
+// Makes `build/patched-runtime`, the folder from which the runtime is started, and `build/runtime-pins.json`, by which the
+// application knows it again.
+import { createHash } from 'node:crypto'
+import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { build } from 'vite'
+import { pinsFile } from './pins.ts'
+import { VERSION } from './server/version.ts'
+
+const root = resolve(import.meta.dirname, '../..')
+const folder = join(root, 'build/patched-runtime')
+
+const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
+
+/** The digest of all that the script is made from. */
+function digestOfSources(): string {
+  const paths = globSync('**/*.{ts,mjs}', { cwd: import.meta.dirname, exclude: ['**/*.test.ts'] }).sort()
+  const installed = readFileSync(join(root, 'package-lock.json'))
+  const parts = paths.map(path => `${path}\n${sha256(readFileSync(join(import.meta.dirname, path)))}`)
+  return sha256([...parts, sha256(installed)].join('\n'))
+}
+
+export async function buildRuntime(): Promise<void> {
+  const upstreamSha256 = digestOfSources()
+  if (isCurrent(upstreamSha256)) return
+  // Made beside the folder and moved in piece by piece, the manifest last: a start in between finds old or new files.
+  const fresh = `${folder}.${process.pid}`
+  await build({
+    configFile: false,
+    logLevel: 'warn',
+    root: import.meta.dirname,
+    // Optional native parts of `ws`, which does without them.
+    define: { 'process.env.WS_NO_BUFFER_UTIL': '"1"', 'process.env.WS_NO_UTF_8_VALIDATE': '"1"' },
+    ssr: { noExternal: true, target: 'node' },
+    build: {
+      ssr: join(import.meta.dirname, 'main.ts'),
+      outDir: fresh,
+      emptyOutDir: true,
+      target: 'node24',
+      minify: false,
+      rollupOptions: { output: { format: 'es', entryFileNames: 'letta.js', codeSplitting: false } },
+    },
+  })
+  copyFileSync(join(import.meta.dirname, 'policy.mjs'), join(fresh, 'tallowmere-runtime-policy.mjs'))
+  const digestOf = (name: string) => sha256(readFileSync(join(fresh, name)))
+  const pins = {
+    version: VERSION,
+    upstreamSha256,
+    artifactSha256: digestOf('letta.js'),
+    policySha256: digestOf('tallowmere-runtime-policy.mjs'),
+  }
+  const json = (value: object) => `${JSON.stringify(value, null, 2)}\n`
+  writeFileSync(join(fresh, 'package.json'), json({ name: '@letta-ai/letta-code', version: VERSION, type: 'module' }))
+  writeFileSync(join(fresh, 'manifest.json'), json(pins))
+  mkdirSync(folder, { recursive: true })
+  for (const name of ['package.json', 'tallowmere-runtime-policy.mjs', 'letta.js', 'manifest.json']) {
+    renameSync(join(fresh, name), join(folder, name))
+  }
+  rmSync(fresh, { recursive: true })
+  writeFileSync(`${pinsFile}.${process.pid}`, json(pins))
+  renameSync(`${pinsFile}.${process.pid}`, pinsFile)
+}
+
+function isCurrent(upstreamSha256: string): boolean {
+  if (!existsSync(pinsFile) || !existsSync(join(folder, 'manifest.json'))) return false
+  const pins = readFileSync(pinsFile, 'utf8')
+  return (
+    pins === readFileSync(join(folder, 'manifest.json'), 'utf8') && JSON.parse(pins).upstreamSha256 === upstreamSha256
+  )
+}
+
+if (import.meta.main) await buildRuntime()

@@ -1,0 +1,125 @@
+// Slash commands. Some are done here and leave the chat idle; others have the companion answer, like a message would.
+import type { Runtime } from '../runtime.ts'
+import type { Connection } from '../server/audience.ts'
+import { type Handlers, scopeOf, text } from '../server/requests.ts'
+import type { ChatLoop } from '../turns/chat-loop.ts'
+import { compact } from '../turns/compaction.ts'
+import { compilePrompt } from '../turns/prompt.ts'
+import { chosenModel, contextWindow } from '../turns/turn.ts'
+import { dream } from './dream.ts'
+
+export const SUPPORTED_COMMANDS = ['doctor', 'dream', 'compact', 'init', 'reload']
+
+interface Call {
+  runtime: Runtime
+  loop: ChatLoop
+  from: Connection
+  args: string
+}
+
+/** Done: its output. Otherwise what the companion is to answer. */
+type Result = string | { prompt: string }
+
+const reminder = (task: string, args: string) =>
+  `<system-reminder>\n${task}${args ? `\nThe person adds: ${args}` : ''}\n</system-reminder>`
+
+const COMMANDS: Record<string, (call: Call) => Promise<Result> | Result> = {
+  doctor: ({ args }) => ({
+    prompt: reminder(
+      'The person ran /doctor. Look through your whole memory: files without use, contradictions, missing front matter or index lines, facts in the wrong place. Repair what is plainly wrong, then say shortly what you found and did.',
+      args,
+    ),
+  }),
+  init: ({ args }) => ({
+    prompt: reminder(
+      'The person ran /init. Get to know them and this place: look at the working folder and at what your memory says, write down what will matter later, then say shortly what you have learned and ask what is missing.',
+      args,
+    ),
+  }),
+  dream,
+  compact: compactNow,
+  async reload({ runtime, loop }) {
+    const { mods, problems } = await runtime.mods.load()
+    const commands = await runtime.mods.commands(loop.scope.agent_id)
+    const loaded = `${mods} ${mods === 1 ? 'mod' : 'mods'} loaded, ${commands.length} ${commands.length === 1 ? 'command' : 'commands'}.`
+    return problems === 0
+      ? loaded
+      : `${loaded} ${problems} ${problems === 1 ? 'problem' : 'problems'}: see the mods’ diagnostics.`
+  },
+}
+
+async function compactNow({ runtime, loop }: Call): Promise<string> {
+  const { store } = runtime
+  const { scope } = loop
+  return await loop.exclusively(async () => {
+    const agent = await store.retrieveAgent(scope.agent_id)
+    const conversation = await store.retrieveConversation(scope)
+    await runtime.connections.refresh()
+    const model = chosenModel(runtime, agent, conversation)
+    const messages = await store.activeMessages(scope)
+    const wish = {
+      trigger: 'command',
+      contextWindow: contextWindow(agent, conversation, model),
+      signal: loop.closing.signal,
+    } as const
+    const summary = await compact(store, scope, model, messages, wish)
+    if (!summary) return 'There is nothing to summarise yet.'
+    for (const record of store.messageRecords(summary)) loop.say(record)
+    await compilePrompt(store, scope, agent, await store.retrieveConversation(scope))
+    return 'The earlier part of this chat is now a summary. Nothing is lost: it can still be searched.'
+  })
+}
+
+/** What mods add; a mod can't replace a command of the runtime. */
+export const commandsFor = async (runtime: Runtime, agentId: string) =>
+  (await runtime.mods.commands(agentId)).filter(({ id }) => !Object.hasOwn(COMMANDS, id))
+
+async function run(id: string, call: Call): Promise<Result> {
+  if (Object.hasOwn(COMMANDS, id)) return await COMMANDS[id]!(call)
+  const { agent_id, conversation_id } = call.loop.scope
+  const command = (await commandsFor(call.runtime, agent_id)).find(command => command.id === id)
+  if (!command) throw new Error(`There is no command /${id}.`)
+  const output = await command.run({ args: call.args, agentId: agent_id, conversationId: conversation_id })
+  if (output && typeof output === 'object' && 'prompt' in output) return { prompt: String(output.prompt) }
+  return String(output ?? '')
+}
+
+export const commandRequests: Handlers = {
+  async execute_command(call) {
+    const { runtime, connection, frame } = call
+    const loop = runtime.loop(scopeOf(call))
+    const id = text(frame, 'command_id')
+    const args = typeof frame.args === 'string' ? frame.args.trim() : ''
+    const ended = (output: string, success: boolean) =>
+      loop.say({
+        message_type: 'slash_command_end',
+        command_id: id,
+        input: args ? `/${id} ${args}` : `/${id}`,
+        output,
+        success,
+      })
+    try {
+      const result = await run(id, { runtime, loop, from: connection, args })
+      if (typeof result === 'string') {
+        ended(result, true)
+        return { output: result }
+      }
+      if (loop.busy) throw new Error('The chat is busy. Try again when the reply has finished.')
+      // The chat is busy from here on, before the command's end is told.
+      const message = {
+        id: runtime.store.newMessageId(),
+        role: 'user',
+        content: result.prompt,
+        timestamp: Date.now(),
+      } as const
+      await loop.take({ message, from: connection })
+      const output = `Running /${id}...`
+      ended(output, true)
+      return { output }
+    } catch (error) {
+      const output = error instanceof Error ? error.message : String(error)
+      ended(output, false)
+      return { success: false, output }
+    }
+  },
+}

@@ -1,0 +1,20 @@
+// The runtime program: a server that keeps agents and runs their turns, and a few commands beside it.
+import { parseCommandLine } from './command-line.ts'
+import { runServer } from './server/server.ts'
+
+const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect'
+
+async function run(): Promise<void> {
+  const line = parseCommandLine(process.argv.slice(2), process.env)
+  switch (line.words[0]) {
+    case 'server':
+      return await runServer(line, process.env)
+    default:
+      throw new Error(USAGE)
+  }
+}
+
+run().catch(error => {
+  console.error(error instanceof Error ? error.message : String(error))
+  process.exit(1)
+})

@@ -1,0 +1,86 @@
+// What the runtime asks of a model, whoever serves it.
+import { textOf } from '../store/message-records.ts'
+import type { StoredMessage } from '../store/store.ts'
+
+export interface ToolDescription {
+  name: string
+  description: string
+  /** JSON Schema of the arguments. */
+  parameters: Record<string, unknown>
+}
+
+export interface ModelRequest {
+  system: string
+  messages: StoredMessage[]
+  tools: ToolDescription[]
+  effort: string | null
+  /** 0 for the first try of this answer, then 1, 2 … */
+  attempt: number
+  signal: AbortSignal
+}
+
+export type ModelEvent =
+  | { type: 'text'; text: string }
+  | { type: 'thinking'; text: string }
+  /** With `result` the model's own side has already run the tool. */
+  | {
+      type: 'toolCall'
+      id: string
+      name: string
+      arguments: Record<string, unknown>
+      result?: { text: string; isError: boolean }
+      /** Needs a permission all the same. */
+      asks?: boolean
+    }
+  | { type: 'usage'; input: number; output: number }
+
+export interface Model {
+  /** "<provider name>/<model>" */
+  handle: string
+  /** The kind of interface, the provider and the model as they are noted on each answer. */
+  api: string
+  provider: string
+  name: string
+  contextWindow: number
+  answer(request: ModelRequest): AsyncIterable<ModelEvent>
+}
+
+/** The model could not answer. The message is a sentence for the person. */
+export class ModelFailure extends Error {
+  readonly retryable: boolean
+  readonly detail: string
+  /** How long the provider asks to wait, in ms. */
+  readonly retryAfter: number | undefined
+
+  constructor(
+    message: string,
+    options: { retryable?: boolean; detail?: string; retryAfter?: number | undefined } = {},
+  ) {
+    super(message)
+    this.retryable = options.retryable ?? false
+    this.detail = options.detail ?? message
+    this.retryAfter = options.retryAfter
+  }
+}
+
+/** The text of a stored message, its images and calls left out. */
+export const plainText = (message: StoredMessage) => textOf(message.content)
+
+/** A rough count for models that don't report their usage: four characters are about one token. */
+export const estimateTokens = (text: string) => Math.ceil(text.length / 4)
+
+export function estimateMessages(messages: StoredMessage[]): number {
+  let characters = 0
+  for (const message of messages) {
+    if (typeof message.content === 'string') characters += message.content.length
+    else {
+      for (const part of message.content) {
+        if (part.type === 'text') characters += part.text.length
+        else if (part.type === 'thinking') characters += part.thinking.length
+        else if (part.type === 'toolCall') characters += part.name.length + JSON.stringify(part.arguments).length
+        else characters += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
+      }
+    }
+  }
+  return Math.ceil(characters / 4)
+}

@@ -1,0 +1,138 @@
+// The models that can be chosen: what the connected providers list, and last the built-in one.
+import { builtInModel } from './built-in.ts'
+import { type Connections, find, type SavedConnection } from './connections.ts'
+import type { Model } from './model.ts'
+import { type Endpoint, headersFor, openAiModel } from './openai-compatible.ts'
+import { planModel } from './plan.ts'
+import type { Stage } from './script.ts'
+
+export interface ModelEntry {
+  id: string
+  handle: string
+  label: string
+  isDefault: boolean
+  updateArgs?: { reasoning_effort?: string; context_window?: number }
+}
+
+const LIST_TIMEOUT_MS = 5_000
+const LIST_KEPT_MS = 10 * 60 * 1_000
+const DEFAULT_WINDOW = 128_000
+const EFFORTS = ['minimal', 'low', 'medium', 'high']
+
+interface Listed {
+  name: string
+  window: number
+  reasoning: boolean
+}
+
+export class Models {
+  private readonly connections: Connections
+  private readonly builtIn: Model
+  private readonly lists = new Map<string, { at: number; models: Promise<Listed[]> }>()
+
+  constructor(connections: Connections, stage: Stage) {
+    this.connections = connections
+    this.builtIn = builtInModel(stage)
+  }
+
+  async list(force: boolean): Promise<{ entries: ModelEntry[]; available_handles?: string[] }> {
+    await this.connections.refresh()
+    const lists = await Promise.all(
+      this.connections.all.map(async connection => entriesOf(connection.name, await this.modelsOf(connection, force))),
+    )
+    const { handle, contextWindow } = this.builtIn
+    const builtIn = {
+      id: handle,
+      handle,
+      label: 'Built-in companion',
+      isDefault: true,
+      updateArgs: { context_window: contextWindow },
+    }
+    const entries = [...lists.flat(), builtIn]
+    return this.connections.settling ? { entries, available_handles: [] } : { entries }
+  }
+
+  /** By handle, or by the id of an entry. */
+  find(wanted: string): Model | undefined {
+    const handle = wanted.split('#')[0]!
+    if (handle === this.builtIn.handle) return this.builtIn
+    const connection = this.connections.all.find(({ name }) => handle.startsWith(`${name}/`))
+    if (!connection) return undefined
+    const name = handle.slice(connection.name.length + 1)
+    if (connection.authType === 'oauth') return planModel(this.builtIn, connection.name)
+    return openAiModel(endpointOf(connection), name, this.windows.get(handle) ?? DEFAULT_WINDOW)
+  }
+
+  /** The effort that an entry's id stands for. */
+  effortOf = (wanted: string): string | undefined => wanted.split('#')[1]
+
+  private readonly windows = new Map<string, number>()
+
+  private modelsOf(connection: SavedConnection, force: boolean): Promise<Listed[]> {
+    if (connection.authType === 'oauth') {
+      const { name, contextWindow } = planModel(this.builtIn, connection.name)
+      return Promise.resolve([{ name, window: contextWindow, reasoning: true }])
+    }
+    const key = JSON.stringify(connection)
+    const known = this.lists.get(key)
+    if (known && !force && Date.now() - known.at < LIST_KEPT_MS) return known.models
+    const models = ask(endpointOf(connection)).then(
+      listed => {
+        for (const { name, window } of listed) this.windows.set(`${connection.name}/${name}`, window)
+        return listed
+      },
+      async () => {
+        // A provider that doesn't answer is asked again at the next listing; until then its models stay.
+        this.lists.delete(key)
+        return (await known?.models) ?? []
+      },
+    )
+    this.lists.set(key, { at: Date.now(), models })
+    return models
+  }
+}
+
+const endpointOf = ({ providerId, name, apiKey, baseUrl }: SavedConnection): Endpoint => ({
+  providerId,
+  providerName: name,
+  apiKey,
+  baseUrl: baseUrl ?? find(providerId).baseUrl ?? '',
+})
+
+async function ask(endpoint: Endpoint): Promise<Listed[]> {
+  const response = await fetch(`${endpoint.baseUrl}/models`, {
+    headers: headersFor(endpoint),
+    signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
+  })
+  if (!response.ok) throw new Error(`Status ${response.status}`)
+  const { data } = (await response.json()) as { data?: Record<string, unknown>[] }
+  return (data ?? []).flatMap(model => {
+    if (typeof model.id !== 'string' || !canChat(model.id)) return []
+    const window = [model.context_length, model.context_window, model.max_context_length].find(size => Number(size) > 0)
+    return [
+      {
+        name: model.id,
+        window: Number(window ?? DEFAULT_WINDOW),
+        reasoning: /^(?:openai\/)?(?:o\d|gpt-[5-9])/.test(model.id),
+      },
+    ]
+  })
+}
+
+/** Providers list everything they have in one list. */
+const canChat = (name: string) =>
+  !/embed|whisper|tts|dall-e|moderation|transcribe|image|audio|realtime|sora/i.test(name)
+
+function entriesOf(provider: string, models: Listed[]): ModelEntry[] {
+  return models.flatMap(({ name, window, reasoning }): ModelEntry[] => {
+    const handle = `${provider}/${name}`
+    const entry = { handle, label: name, updateArgs: { context_window: window } }
+    if (!reasoning) return [{ ...entry, id: handle, isDefault: true }]
+    return EFFORTS.map(effort => ({
+      ...entry,
+      id: `${handle}#${effort}`,
+      isDefault: effort === 'medium',
+      updateArgs: { ...entry.updateArgs, reasoning_effort: effort },
+    }))
+  })
+}

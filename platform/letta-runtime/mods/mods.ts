@@ -1,0 +1,234 @@
+// Mods: trusted local code that adds tools and commands and reacts to calls and replies. They lie in the machine's mods
+// folder and in the "mods" folder of an agent's memory, and are loaded at the start and on "reload". One looks like this:
+//
+//   export default mod => {
+//     mod.command({ id: 'roll', description: 'Rolls dice', args: '[sides]', run: ({ args }) => `You rolled ${…}.` })
+//     mod.tool({ name: 'roll_dice', description: '…', parameters: { type: 'object' }, run: input => '4' })
+//     mod.permission(({ tool, input }) => (tool === 'Bash' ? 'ask' : undefined))      // "allow", "deny" or "ask"
+//     mod.on('tool.end', event => {})       // "tool.start", "tool.end", "turn.start", "turn.end"
+//   }
+//
+// A command gives its output, or {prompt} to have the companion answer it.
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { isAbsolute, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { writeWhole } from '../server/state-file.ts'
+import type { Input, Tool, ToolResult } from '../tools/tool.ts'
+
+export interface ModCommand {
+  id: string
+  description?: string
+  args?: string
+  run(call: { args: string; agentId: string; conversationId: string }): unknown
+}
+
+type EventName = 'tool.start' | 'tool.end' | 'turn.start' | 'turn.end'
+type Verdict = 'allow' | 'deny' | 'ask' | undefined
+type PermissionRule = (call: { tool: string; input: Input }) => Verdict | Promise<Verdict>
+
+interface Loaded {
+  commands: ModCommand[]
+  tools: Tool[]
+  permissions: PermissionRule[]
+  listeners: { name: EventName; listener: (event: object) => unknown }[]
+}
+
+interface Diagnostic {
+  mod: { id: string; path: string; scope: 'machine' | 'agent' }
+  phase: 'load' | 'register'
+  severity: 'error' | 'warning'
+  message: string
+  capability?: { kind: string; id: string }
+  hint?: string
+  timestamp: number
+}
+
+const isOn = (value: string | undefined) => ['1', 'true', 'yes', 'on'].includes((value ?? '').trim().toLowerCase())
+
+export const modsDisabled = (env: NodeJS.ProcessEnv) =>
+  isOn(env.LETTA_DISABLE_MODS) || isOn(env.LETTA_DISABLE_EXTENSIONS)
+
+export function modsFolder(stateFolder: string, env: NodeJS.ProcessEnv): string {
+  const named = env.LETTA_MODS_DIR?.trim() || env.LETTA_EXTENSIONS_DIR?.trim()
+  if (named) return named
+  const older = join(stateFolder, 'extensions')
+  return !existsSync(join(stateFolder, 'mods')) && existsSync(older) ? older : join(stateFolder, 'mods')
+}
+
+const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listeners: [] })
+const COMMAND_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
+
+export class Mods {
+  private readonly folder: string
+  private readonly disabled: boolean
+  private readonly memoryFolder: (agentId: string) => string
+  private machine = empty()
+  private readonly agents = new Map<string, Promise<Loaded>>()
+  private generation = 0
+
+  constructor(folder: string, disabled: boolean, memoryFolder: (agentId: string) => string) {
+    this.folder = folder
+    this.disabled = disabled
+    this.memoryFolder = memoryFolder
+  }
+
+  /** Reads the machine's mods anew; those of an agent when it is next asked for. */
+  async load(): Promise<{ mods: number; problems: number }> {
+    this.generation++
+    this.agents.clear()
+    this.machine = empty()
+    if (this.disabled || !existsSync(this.folder)) return { mods: 0, problems: 0 }
+    const diagnostics: Diagnostic[] = []
+    const paths = [...modFiles(this.folder), ...packagedMods(this.folder)]
+    for (const path of paths) await this.loadOne(path, 'machine', this.machine, diagnostics)
+    this.writeReport(diagnostics)
+    return { mods: paths.length, problems: diagnostics.length }
+  }
+
+  private writeReport(diagnostics: Diagnostic[]): void {
+    const count = (severity: string) => diagnostics.filter(entry => entry.severity === severity).length
+    const report = { errorCount: count('error'), warningCount: count('warning'), diagnostics }
+    const text = JSON.stringify({ generatedAt: Date.now(), report }, null, 2)
+    try {
+      writeWhole(join(this.folder, 'diagnostics', 'latest.json'), text)
+    } catch {} // A folder that can't be written to still has mods that work.
+  }
+
+  private async loadOne(
+    path: string,
+    scope: 'machine' | 'agent',
+    loaded: Loaded,
+    diagnostics: Diagnostic[],
+  ): Promise<void> {
+    const id = path
+      .split(/[\\/]/)
+      .at(-1)!
+      .replace(/\.\w+$/, '')
+    const report = (fields: Omit<Diagnostic, 'mod' | 'timestamp'>) =>
+      diagnostics.push({ mod: { id, path, scope }, timestamp: Date.now(), ...fields })
+    try {
+      const module = await import(/* @vite-ignore */ `${pathToFileURL(path).href}?load=${this.generation}`)
+      if (typeof module.default !== 'function') {
+        report({
+          phase: 'load',
+          severity: 'error',
+          message: 'It has no default function.',
+          hint: 'Begin with "export default mod => {".',
+        })
+        return
+      }
+      await module.default({
+        command: (command: ModCommand) => {
+          const capability = { kind: 'command', id: String(command.id) }
+          if (!COMMAND_ID.test(command.id)) {
+            report({
+              phase: 'register',
+              severity: 'error',
+              message: 'The id of a command has lower-case letters, digits and hyphens.',
+              capability,
+            })
+          } else if (loaded.commands.some(({ id }) => id === command.id)) {
+            report({
+              phase: 'register',
+              severity: 'warning',
+              message: 'Another mod has a command of this name.',
+              capability,
+            })
+          } else loaded.commands.push(command)
+        },
+        tool: (tool: Omit<Tool, 'kind'> & { kind?: Tool['kind'] }) =>
+          loaded.tools.push({ ...tool, kind: tool.kind ?? 'run', run: plainRun(tool) }),
+        permission: (rule: PermissionRule) => loaded.permissions.push(rule),
+        on: (name: EventName, listener: (event: object) => unknown) => loaded.listeners.push({ name, listener }),
+      })
+    } catch (error) {
+      report({ phase: 'load', severity: 'error', message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  private forAgent(agentId: string): Promise<Loaded> {
+    const known = this.agents.get(agentId)
+    if (known) return known
+    const loading = (async () => {
+      const loaded = empty()
+      if (!this.disabled) {
+        for (const path of modFiles(join(this.memoryFolder(agentId), 'mods')))
+          await this.loadOne(path, 'agent', loaded, [])
+      }
+      return loaded
+    })()
+    this.agents.set(agentId, loading)
+    return loading
+  }
+
+  private async all(agentId: string): Promise<Loaded> {
+    const own = await this.forAgent(agentId)
+    const join = <T>(one: T[], other: T[]) => [...one, ...other]
+    return {
+      commands: join(this.machine.commands, own.commands),
+      tools: join(this.machine.tools, own.tools),
+      permissions: join(this.machine.permissions, own.permissions),
+      listeners: join(this.machine.listeners, own.listeners),
+    }
+  }
+
+  tools = async (agentId: string) => (await this.all(agentId)).tools
+  commands = async (agentId: string) => (await this.all(agentId)).commands
+
+  /** The strictest of the mods counts. */
+  async permission(agentId: string, tool: string, input: Input): Promise<Verdict> {
+    const verdicts: Verdict[] = []
+    for (const rule of (await this.all(agentId)).permissions) {
+      verdicts.push(await Promise.resolve(rule({ tool, input })).catch((): Verdict => 'ask'))
+    }
+    return (['deny', 'ask', 'allow'] as const).find(verdict => verdicts.includes(verdict))
+  }
+
+  async tell(agentId: string, name: EventName, event: object): Promise<void> {
+    for (const listener of (await this.all(agentId)).listeners) {
+      if (listener.name !== name) continue
+      try {
+        await listener.listener({ agentId, ...event })
+      } catch {} // A mod's failure is no failure of the turn.
+    }
+  }
+}
+
+const plainRun =
+  (tool: Pick<Tool, 'run'>): Tool['run'] =>
+  async (input, context) => {
+    const output = (await tool.run(input, context)) as unknown
+    if (output && typeof output === 'object' && Array.isArray((output as ToolResult).content))
+      return output as ToolResult
+    return typeof output === 'string' ? output : JSON.stringify(output ?? 'Done.')
+  }
+
+function modFiles(folder: string): string[] {
+  try {
+    const names = readdirSync(folder).filter(name => !name.startsWith('.') && /\.(?:js|mjs|ts|tsx)$/.test(name))
+    return names.sort().map(name => join(folder, name))
+  } catch {
+    return []
+  }
+}
+
+interface Package {
+  source: string
+  version: string
+  enabled: boolean
+  root: string
+  entries: string[]
+}
+
+/** Packages that the registry lists as enabled; a root that leads out of the folder is none. */
+function packagedMods(folder: string): string[] {
+  try {
+    const { packages } = JSON.parse(readFileSync(join(folder, 'packages.json'), 'utf8')) as { packages: Package[] }
+    const safe = (path: string) => path !== '' && !isAbsolute(path) && !path.split(/[\\/]/).includes('..')
+    return packages
+      .filter(entry => entry.enabled === true && typeof entry.root === 'string' && safe(entry.root))
+      .flatMap(({ root, entries }) => (entries ?? []).filter(safe).map(entry => join(folder, root, entry)))
+  } catch {
+    return []
+  }
+}

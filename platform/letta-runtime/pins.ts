@@ -1,0 +1,13 @@
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+
+export const pinsFile = resolve(import.meta.dirname, '../../build/runtime-pins.json')
+
+/** The pins as JSON, for the bundler to put into the program in place of `__RUNTIME_PINS__`; "null" before the build. */
+export function runtimePins(): string {
+  try {
+    return readFileSync(pinsFile, 'utf8')
+  } catch {
+    return 'null'
+  }
+}

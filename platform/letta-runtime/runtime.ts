@@ -1,0 +1,124 @@
+// Everything that one running server shares, put together in one place.
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { dream, isDue } from './commands/dream.ts'
+import { Connections } from './models/connections.ts'
+import { Models } from './models/models.ts'
+import { Plan } from './models/plan.ts'
+import { Mods, modsDisabled, modsFolder } from './mods/mods.ts'
+import type { Scope } from './protocol.ts'
+import { Audience, scopeKey } from './server/audience.ts'
+import { StateFile } from './server/state-file.ts'
+import { SealedFile } from './store/sealed-file.ts'
+import type { Store } from './store/store.ts'
+import { Skills } from './tools/skill.ts'
+import { TOOLSETS } from './tools/toolset.ts'
+import { ChatLoop } from './turns/chat-loop.ts'
+import { OpenTurns } from './turns/open-turns.ts'
+import { Permissions } from './turns/permissions.ts'
+import { runTurn, storeNotice } from './turns/turn.ts'
+
+export interface ReflectionSettings {
+  trigger: 'off' | 'step-count' | 'compaction-event'
+  step_count: number
+  merge: 'auto' | 'explicit'
+  merge_instructions: string
+}
+
+/** One for each start: chats that run here are known by it. */
+const connectionId = `app-server-${crypto.randomUUID()}`
+
+export class Runtime {
+  readonly store: Store
+  readonly stateFolder: string
+  readonly log: (line: string) => void
+  readonly defaultCwd = process.env.TALLOWMERE_USER_HOME || homedir()
+  connectionId = connectionId
+
+  readonly audience = new Audience()
+  readonly connections: Connections
+  readonly models: Models
+  readonly plan: Plan
+  readonly mods: Mods
+  readonly skills: Skills
+  readonly permissions: Permissions
+  readonly openTurns: OpenTurns
+  private readonly toolsets: StateFile<Record<string, string>>
+  readonly reflection: StateFile<Record<string, ReflectionSettings>>
+  private readonly loops = new Map<string, ChatLoop>()
+
+  /** `place` tells the stores of one home apart. */
+  constructor(
+    store: Store,
+    options: { stateFolder: string; place: string; env: NodeJS.ProcessEnv; log(line: string): void },
+  ) {
+    const { stateFolder, place, env } = options
+    this.store = store
+    this.stateFolder = stateFolder
+    this.log = options.log
+    const file = <T>(name: string, otherwise: T) => new StateFile(join(stateFolder, name), otherwise)
+    this.connections = new Connections(new SealedFile(join(stateFolder, 'providers'), stateFolder, []))
+    this.models = new Models(this.connections, { dropSockets: () => this.audience.dropAll() })
+    this.plan = new Plan(file('practice-plan.json', null), this.connections)
+    this.mods = new Mods(modsFolder(stateFolder, env), modsDisabled(env), agentId => store.memory(agentId).folder)
+    this.skills = new Skills(stateFolder)
+    this.permissions = new Permissions(file('permissions.json', {}))
+    this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
+    this.toolsets = file('toolsets.json', {})
+    this.reflection = file('reflection.json', {})
+  }
+
+  /** The chat's life in this process; asking for it writes nothing. */
+  loop(scope: Scope): ChatLoop {
+    const key = scopeKey(scope)
+    let loop = this.loops.get(key)
+    if (!loop) {
+      loop = new ChatLoop(scope, {
+        audience: this.audience,
+        openTurns: this.openTurns,
+        runTurn: async (loop, turn, taken) => {
+          const outcome = await runTurn(this, loop, turn, taken)
+          if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop)
+          return outcome
+        },
+        storeNotice: (loop, notice) => storeNotice(this, loop, notice),
+        newMessageId: () => this.store.newMessageId(),
+      })
+      this.loops.set(key, loop)
+    }
+    return loop
+  }
+
+  loopsOf = (agentId: string) => [...this.loops.values()].filter(({ scope }) => scope.agent_id === agentId)
+
+  forget(scope: Scope): void {
+    this.loops.delete(scopeKey(scope))
+  }
+
+  disconnected(connection: Parameters<ChatLoop['clientTools']['forget']>[0]): void {
+    for (const loop of this.loops.values()) loop.clientTools.forget(connection)
+  }
+
+  setToolset(scope: Scope, id: string): void {
+    this.toolsets.change(chosen => {
+      chosen[scopeKey(scope)] = id
+    })
+  }
+
+  toolsetOf = (scope: Scope) => this.toolsets.read()[scopeKey(scope)] ?? TOOLSETS[0]!.id
+
+  private reflectWhenDue(loop: ChatLoop): void {
+    loop.replies++
+    if (!isDue(this.reflection.read()[loop.scope.agent_id], loop.replies, loop.wasSummarised)) return
+    loop.replies = 0
+    loop.wasSummarised = false
+    dream({ runtime: this, loop, from: null, args: '' }).catch(error =>
+      this.log(`The reflection failed: ${error.message}`),
+    )
+  }
+
+  /** Stops every turn; what is running is closed off in the transcript. */
+  async stop(): Promise<void> {
+    await Promise.allSettled([...this.loops.values()].map(loop => loop.abort()))
+  }
+}

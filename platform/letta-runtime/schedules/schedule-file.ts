@@ -1,0 +1,136 @@
+// The schedules of all runtimes of one home, in a file that other programs look at too: every write holds the lock.
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { StateFile } from '../server/state-file.ts'
+
+export interface Task {
+  id: string
+  agent_id: string
+  conversation_id: string
+  name: string
+  description: string
+  cron: string
+  timezone: string
+  recurring: boolean
+  prompt: string
+  scheduled_for?: string | null
+  status: 'active' | 'paused' | 'fired' | 'cancelled'
+  last_run_at: string | null
+  last_run_outcome: string | null
+  last_run_error: string | null
+  fire_count: number
+  created_at: string
+  /** The connection whose runtime fires it. */
+  scheduler_scope: string
+}
+
+export interface Run {
+  ts: number
+  status: 'success' | 'error'
+  error: string | null
+  summary: string | null
+}
+
+interface Owner {
+  pid: number
+  since: number
+}
+
+interface Schedules {
+  tasks: Task[]
+  runs: Record<string, Run[]>
+  scheduler_owner: Owner | null
+  scheduler_owners: Record<string, Owner>
+}
+
+const LOCK_TRIES = 100
+
+export class ScheduleFile {
+  private readonly file: StateFile<Schedules>
+  private readonly lock: string
+
+  constructor(stateFolder: string) {
+    this.file = new StateFile(join(stateFolder, 'crons.json'), {
+      tasks: [],
+      runs: {},
+      scheduler_owner: null,
+      scheduler_owners: {},
+    })
+    this.lock = join(stateFolder, 'crons.lock')
+  }
+
+  read(): Schedules {
+    const { tasks, runs, ...owners } = this.file.read()
+    // Another program may have made the file for its owner records alone.
+    return { ...owners, tasks: tasks ?? [], runs: runs ?? {} }
+  }
+
+  async change<T>(change: (schedules: Schedules) => T): Promise<T> {
+    await this.take()
+    try {
+      const schedules = this.read()
+      const result = change(schedules)
+      this.file.write(schedules)
+      return result
+    } finally {
+      rmSync(this.lock, { recursive: true, force: true })
+    }
+  }
+
+  /** Nothing is waited for while it is held, so it is free again within milliseconds, unless its holder died. */
+  private async take(): Promise<void> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        mkdirSync(join(this.lock, '..'), { recursive: true })
+        mkdirSync(this.lock)
+        writeFileSync(join(this.lock, 'owner.json'), JSON.stringify({ pid: process.pid, runtime: true }))
+        return
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      }
+      if (this.isLeftOver()) rmSync(this.lock, { recursive: true, force: true })
+      else if (attempt >= LOCK_TRIES) throw new Error('Another program holds the schedules. Try again.')
+      else await wait(50)
+    }
+  }
+
+  private isLeftOver(): boolean {
+    try {
+      const owner = JSON.parse(readFileSync(join(this.lock, 'owner.json'), 'utf8'))
+      return owner.runtime === true && !isAlive(owner.pid)
+    } catch {
+      return false
+    }
+  }
+
+  /** Whether this process is the one that fires the schedules of the scope; it becomes it when nobody else is. */
+  async own(scope: string): Promise<boolean> {
+    const owner = this.read().scheduler_owners?.[scope]
+    if (owner?.pid === process.pid) return true
+    if (owner && isAlive(owner.pid)) return false
+    return await this.change(schedules => {
+      const now = schedules.scheduler_owners?.[scope]
+      if (now && now.pid !== process.pid && isAlive(now.pid)) return false
+      schedules.scheduler_owners = { ...schedules.scheduler_owners, [scope]: { pid: process.pid, since: Date.now() } }
+      return true
+    })
+  }
+
+  async release(scope: string): Promise<void> {
+    if (this.read().scheduler_owners?.[scope]?.pid !== process.pid) return
+    await this.change(schedules => {
+      delete schedules.scheduler_owners[scope]
+    })
+  }
+}
+
+function isAlive(pid: unknown): boolean {
+  if (!Number.isInteger(pid)) return false
+  try {
+    process.kill(pid as number, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}

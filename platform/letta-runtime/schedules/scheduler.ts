@@ -1,0 +1,225 @@
+// Fires the schedules: their prompt becomes a message in their chat, and what came of it is noted.
+import { randomUUID } from 'node:crypto'
+import { plainText } from '../models/model.ts'
+import type { Runtime } from '../runtime.ts'
+import { type Handlers, text } from '../server/requests.ts'
+import type { Outcome } from '../turns/chat-loop.ts'
+import { nextTime, parseCron } from './cron-expression.ts'
+import { type Run, ScheduleFile, type Task } from './schedule-file.ts'
+
+/** Other programs may change the schedules, so they are looked at this often at least. */
+const LOOK_EVERY_MS = 20_000
+const RUNS_KEPT = 100
+const FIELDS = [
+  'agent_id',
+  'conversation_id',
+  'name',
+  'description',
+  'cron',
+  'timezone',
+  'recurring',
+  'prompt',
+  'scheduled_for',
+] as const
+
+export class Scheduler {
+  private readonly runtime: Runtime
+  private readonly file: ScheduleFile
+  private readonly scope: string
+  private timer: NodeJS.Timeout | undefined
+  private stopped = false
+  /** When a recurring task is due, by its id and expression. */
+  private readonly due = new Map<string, number | null>()
+
+  constructor(runtime: Runtime, scope: string) {
+    this.runtime = runtime
+    this.file = new ScheduleFile(runtime.stateFolder)
+    this.scope = scope
+  }
+
+  async stop(): Promise<void> {
+    this.stopped = true
+    clearTimeout(this.timer)
+    await this.file.release(this.scope).catch(() => {})
+  }
+
+  /** Fires what is due and sets the timer for the next. Without any schedule nothing is written. */
+  look = async (): Promise<void> => {
+    clearTimeout(this.timer)
+    let next = Date.now() + LOOK_EVERY_MS
+    try {
+      const tasks = this.file
+        .read()
+        .tasks.filter(task => task.status === 'active' && task.scheduler_scope === this.scope)
+      if (tasks.length > 0 && (await this.file.own(this.scope))) {
+        const now = Date.now()
+        for (const task of tasks) {
+          const at = this.timeOf(task, now)
+          if (at === null) continue
+          if (at > now) next = Math.min(next, at)
+          else {
+            this.due.delete(keyOf(task))
+            await this.fire(task)
+          }
+        }
+      }
+    } catch (error) {
+      this.runtime.log(`The schedules could not be looked at: ${error instanceof Error ? error.message : error}`)
+    }
+    if (this.stopped) return
+    clearTimeout(this.timer)
+    this.timer = setTimeout(this.look, Math.max(next - Date.now(), 50))
+  }
+
+  private timeOf(task: Task, now: number): number | null {
+    if (!task.recurring) return task.scheduled_for ? Date.parse(task.scheduled_for) : this.recurrence(task, now)
+    return this.recurrence(task, now)
+  }
+
+  private recurrence(task: Task, now: number): number | null {
+    const key = keyOf(task)
+    if (!this.due.has(key)) this.due.set(key, nextTime(parseCron(task.cron), now))
+    return this.due.get(key)!
+  }
+
+  private async fire(task: Task): Promise<void> {
+    const ts = Date.now()
+    await this.change(task.id, kept => {
+      kept.last_run_at = new Date(ts).toISOString()
+      kept.fire_count++
+      if (!kept.recurring && kept.status === 'active') kept.status = 'fired'
+    })
+    const { agent_id, conversation_id } = task
+    const loop = this.runtime.loop({ agent_id, conversation_id: conversation_id || 'default' })
+    const message = {
+      id: this.runtime.store.newMessageId(),
+      role: 'user',
+      content: task.prompt,
+      timestamp: ts,
+      otid: `schedule-${randomUUID()}`,
+    } as const
+    const done = (outcome: Outcome) => void this.note(task, ts, outcome)
+    // A message that is never taken ends with an outcome too.
+    loop.take({ message, from: null, done }).catch(() => {})
+  }
+
+  private async note(task: Task, ts: number, outcome: Outcome): Promise<void> {
+    const success = outcome.stopReason === 'end_turn'
+    const error = success ? null : (outcome.error ?? 'The reply was stopped.')
+    try {
+      const summary = success ? await this.lastWords(task) : null
+      await this.file.change(({ tasks, runs }) => {
+        const kept = tasks.find(({ id }) => id === task.id)
+        if (!kept) return
+        kept.last_run_outcome = success ? 'success' : 'error'
+        kept.last_run_error = error
+        const entry: Run = { ts, status: success ? 'success' : 'error', error, summary }
+        runs[task.id] = [entry, ...(runs[task.id] ?? [])].slice(0, RUNS_KEPT)
+      })
+    } catch (failure) {
+      this.runtime.log(`A schedule's run could not be noted: ${failure instanceof Error ? failure.message : failure}`)
+    }
+  }
+
+  private async lastWords({ agent_id, conversation_id }: Task): Promise<string | null> {
+    const messages = await this.runtime.store.activeMessages({
+      agent_id,
+      conversation_id: conversation_id || 'default',
+    })
+    const last = messages.findLast(message => message.role === 'assistant' && plainText(message).trim() !== '')
+    return last ? plainText(last).trim().slice(0, 500) : null
+  }
+
+  private async change(id: string, change: (task: Task) => void): Promise<Task> {
+    const task = await this.file.change(({ tasks }) => {
+      const found = tasks.find(task => task.id === id)
+      if (!found) throw new Error(`There is no schedule "${id}".`)
+      change(found)
+      return found
+    })
+    return task
+  }
+
+  requests: Handlers = {
+    cron_list: ({ frame }) => ({
+      tasks: this.file.read().tasks.filter(task => !frame.agent_id || task.agent_id === frame.agent_id),
+    }),
+    cron_add: async ({ frame }) => {
+      await this.runtime.store.retrieveAgent(text(frame, 'agent_id'))
+      const task: Task = {
+        conversation_id: 'default',
+        name: '',
+        description: '',
+        timezone: '',
+        cron: '',
+        recurring: false,
+        prompt: '',
+        ...(given(frame) as Pick<Task, 'agent_id'>),
+        id: `cron-${randomUUID()}`,
+        status: 'active',
+        last_run_at: null,
+        last_run_outcome: null,
+        last_run_error: null,
+        fire_count: 0,
+        created_at: new Date().toISOString(),
+        scheduler_scope: this.scope,
+      }
+      check(task)
+      await this.file.change(({ tasks }) => tasks.push(task))
+      void this.look()
+      return { task }
+    },
+    cron_update: async ({ frame }) => {
+      const changes = given(frame)
+      const task = await this.change(text(frame, 'task_id'), kept => {
+        check({ ...kept, ...changes })
+        Object.assign(kept, changes)
+      })
+      void this.look()
+      return { task }
+    },
+    cron_pause: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'paused'),
+    cron_resume: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'active'),
+    cron_trigger: async ({ frame }) => {
+      const id = text(frame, 'task_id')
+      const task = this.file.read().tasks.find(task => task.id === id)
+      if (!task) throw new Error(`There is no schedule "${id}".`)
+      await this.fire(task)
+      return {}
+    },
+    cron_delete: async ({ frame }) => {
+      const id = text(frame, 'task_id')
+      await this.file.change(schedules => {
+        if (!schedules.tasks.some(task => task.id === id)) throw new Error(`There is no schedule "${id}".`)
+        schedules.tasks = schedules.tasks.filter(task => task.id !== id)
+        delete schedules.runs[id]
+      })
+      return {}
+    },
+    cron_runs: ({ frame }) => ({
+      page: { entries: (this.file.read().runs[text(frame, 'task_id')] ?? []).slice(0, Number(frame.limit) || 20) },
+    }),
+  }
+
+  private async setStatus(id: string, status: Task['status']) {
+    const task = await this.change(id, kept => {
+      kept.status = status
+    })
+    void this.look()
+    return { task }
+  }
+}
+
+const keyOf = (task: Task) => `${task.id} ${task.cron}`
+
+const given = (frame: Record<string, unknown>): Partial<Task> =>
+  Object.fromEntries(FIELDS.filter(field => frame[field] !== undefined).map(field => [field, frame[field]]))
+
+function check({ recurring, cron, scheduled_for, prompt }: Task): void {
+  if (typeof prompt !== 'string' || prompt.trim() === '') throw new Error('The schedule needs a prompt.')
+  if (scheduled_for && Number.isNaN(Date.parse(scheduled_for))) throw new Error(`"${scheduled_for}" is no time.`)
+  // Only the time counts for one that fires once.
+  if (recurring || !scheduled_for) {
+    if (nextTime(parseCron(cron), Date.now()) === null) throw new Error(`"${cron}" never comes.`)
+  }
+}

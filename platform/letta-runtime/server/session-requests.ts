@@ -1,0 +1,169 @@
+// Requests about what happens in a chat now: sessions, input, approvals, stop.
+import { commandsFor, SUPPORTED_COMMANDS } from '../commands/commands.ts'
+import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent, Scope } from '../protocol.ts'
+import type { Runtime } from '../runtime.ts'
+import type { ConversationFields, UserMessage } from '../store/store.ts'
+import { TOOLSETS } from '../tools/toolset.ts'
+import { isMode } from '../turns/permissions.ts'
+import { type Call, type Handlers, record, scopeOf, text } from './requests.ts'
+import { VERSION } from './version.ts'
+
+export const sessionRequests: Handlers = {
+  server_info: ({ runtime, faults }) => ({
+    protocol_version: Number(faults.take('server_info', 'protocol') ?? 1),
+    letta_code_version: VERSION,
+    backend: runtime.store.backend,
+  }),
+
+  async sync(call) {
+    const { runtime, connection, frame, faults } = call
+    const scope = scopeOf(call)
+    const loop = runtime.loop(scope)
+    if (frame.force_device_status === true) {
+      connection.send({
+        type: 'update_device_status',
+        runtime: scope,
+        device_status: await deviceStatus(runtime, scope),
+      })
+    }
+    loop.tellState(connection, faults.take('sync', 'no-queue') === undefined)
+    if (frame.recover_approvals === true) loop.approvals.repeat(connection)
+    return {}
+  },
+
+  async runtime_start(call) {
+    const { runtime, connection, frame } = call
+    const scope = await startedScope(call)
+    const observes = frame.preserve_skill_sources === true
+    connection.listen(scope, observes)
+    const loop = runtime.loop(scope)
+    if (!observes) {
+      loop.clientTools.offer(connection, [])
+      if (isMode(frame.mode)) loop.mode = frame.mode
+      if (typeof frame.cwd === 'string') loop.cwd = frame.cwd || null
+      const { model, reasoning_effort, allowed_tools } = record(frame.execution_settings)
+      loop.allowedTools = Array.isArray(allowed_tools) ? new Set(allowed_tools as string[]) : null
+      await choose(runtime, scope, model, reasoning_effort)
+    }
+    if (frame.force_device_status === true) {
+      connection.send({
+        type: 'update_device_status',
+        runtime: scope,
+        device_status: await deviceStatus(runtime, scope),
+      })
+    }
+    loop.tellState(connection)
+    if (frame.recover_approvals === true) loop.approvals.repeat(connection)
+    return { runtime: scope }
+  },
+
+  runtime_external_tools_update(call) {
+    const tools = Array.isArray(call.frame.tools) ? (call.frame.tools as ExternalTool[]) : []
+    call.runtime.loop(scopeOf(call)).clientTools.offer(call.connection, tools)
+    return {}
+  },
+
+  external_tool_result(call) {
+    call.runtime.loop(scopeOf(call)).clientTools.settle(call.frame as unknown as ExternalToolResult)
+    return null
+  },
+
+  change_device_state(call) {
+    const { mode } = call.frame
+    if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
+    call.runtime.loop(scopeOf(call)).mode = mode
+    return {}
+  },
+
+  async input(call) {
+    const loop = call.runtime.loop(scopeOf(call))
+    const payload = record(call.frame.payload)
+    if (payload.kind === 'approval_response') {
+      loop.answer(text(payload, 'request_id'), payload.decision as ApprovalDecision)
+      return {}
+    }
+    if (payload.kind !== 'message') throw new Error(`There is no input of the kind "${payload.kind}".`)
+    const message: UserMessage = {
+      id: call.runtime.store.newMessageId(),
+      role: 'user',
+      content: stored(payload.content as InputContent),
+      timestamp: Date.now(),
+      ...(typeof payload.otid === 'string' && { otid: payload.otid }),
+    }
+    await loop.take({ message, from: call.connection })
+    return {}
+  },
+
+  async abort(call) {
+    await call.runtime.loop(scopeOf(call)).abort()
+    return {}
+  },
+
+  recover_approvals(call) {
+    return { recovered: call.runtime.loop(scopeOf(call)).approvals.repeat(call.connection) }
+  },
+
+  update_toolset(call) {
+    const scope = scopeOf(call)
+    const id = text(call.frame, 'toolset_preference')
+    if (!TOOLSETS.some(set => set.id === id)) throw new Error(`There is no toolset "${id}".`)
+    call.runtime.setToolset(scope, id)
+    return { toolset_preference: id }
+  },
+
+  set_faults({ frame, faults }) {
+    if (process.env.BUILT_IN_SCRIPTS !== '1') throw new Error('This runtime makes no faults on demand.')
+    faults.set(text(frame, 'rules'))
+    return {}
+  },
+}
+
+async function startedScope({ runtime, frame }: Call): Promise<Scope> {
+  const conversation_id = text(frame, 'conversation_id')
+  const agent_id = typeof frame.agent_id === 'string' ? frame.agent_id : ''
+  if (conversation_id === 'default')
+    return { agent_id: (await runtime.store.retrieveAgent(agent_id)).id, conversation_id }
+  return { agent_id: (await runtime.store.retrieveConversation({ conversation_id })).agent_id, conversation_id }
+}
+
+/** A session's model and effort stay on the conversation; what isn't given stays as it was. */
+async function choose(runtime: Runtime, scope: Scope, model: unknown, effort: unknown): Promise<void> {
+  const update: ConversationFields = {}
+  if (typeof model === 'string' && model !== '') {
+    const found = runtime.models.find(model)
+    if (!found) throw new Error(`unknown model: ${model}`)
+    update.model = found.handle
+  }
+  const level =
+    typeof effort === 'string' ? effort : typeof model === 'string' ? runtime.models.effortOf(model) : undefined
+  if (level) update.model_settings = { reasoning: { reasoning_effort: level } }
+  if (Object.keys(update).length > 0) await runtime.store.updateConversation(scope, update)
+}
+
+const stored = (content: InputContent): UserMessage['content'] =>
+  typeof content === 'string'
+    ? content
+    : content.map(part =>
+        part.type === 'text'
+          ? { type: 'text', text: part.text }
+          : { type: 'image', data: part.source.data, mimeType: part.source.media_type },
+      )
+
+async function deviceStatus(runtime: Runtime, scope: Scope) {
+  const memory = runtime.store.memory(scope.agent_id).folder
+  const cwd = runtime.loop(scope).cwd ?? runtime.defaultCwd
+  const commands = await commandsFor(runtime, scope.agent_id)
+  const toolset = runtime.toolsetOf(scope)
+  return {
+    memory_directory: memory,
+    current_working_directory: cwd,
+    current_permission_mode: runtime.loop(scope).mode,
+    supported_commands: SUPPORTED_COMMANDS,
+    mod_commands: commands.map(({ id, description, args }) => ({ id, description, args })),
+    current_connection_id: runtime.connectionId,
+    available_toolsets: TOOLSETS.map(({ id, display_name, description }) => ({ id, display_name, description })),
+    current_toolset: toolset === 'auto' ? 'default' : toolset,
+    current_toolset_preference: toolset,
+    current_available_skills: runtime.skills.list(memory, cwd),
+  }
+}

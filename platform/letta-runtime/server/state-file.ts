@@ -1,0 +1,48 @@
+// The runtime's own settings: small JSON files in its state folder, readable by their owner alone.
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** Read at every use, since another process of the runtime may change it; a missing or broken file gives `otherwise`. */
+export class StateFile<T> {
+  readonly path: string
+  private readonly otherwise: T
+
+  constructor(path: string, otherwise: T) {
+    this.path = path
+    this.otherwise = otherwise
+  }
+
+  read(): T {
+    try {
+      return JSON.parse(readFileSync(this.path, 'utf8')) ?? structuredClone(this.otherwise)
+    } catch {
+      return structuredClone(this.otherwise)
+    }
+  }
+
+  write(value: T): void {
+    writeWhole(this.path, JSON.stringify(value, null, 2))
+  }
+
+  /** Reads, changes and writes without a pause. */
+  change<R>(change: (value: T) => R): R {
+    const value = this.read()
+    const result = change(value)
+    this.write(value)
+    return result
+  }
+}
+
+/** A reader sees the old text or the new one, never a piece. */
+export function writeWhole(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true })
+  const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`
+  try {
+    writeFileSync(temporary, text, { mode: 0o600, flush: true })
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,96 @@
+// A shell command in the chat's working folder. Its whole process tree ends with the turn.
+import { spawn } from 'node:child_process'
+import { record, string, type Tool, text } from './tool.ts'
+
+const MAX_OUTPUT = 30_000
+
+export const running = new Set<() => void>()
+
+export const shellTool: Tool = {
+  name: 'Bash',
+  description:
+    'Runs a shell command in the working folder and gives its output. $MEMORY_DIR is your memory folder. It ends after 2 minutes unless timeout says otherwise.',
+  parameters: record(
+    {
+      command: string('The command'),
+      description: string('What it does, in five to ten words'),
+      timeout: { type: 'number', description: 'In milliseconds, at most 600000' },
+    },
+    ['command'],
+  ),
+  kind: 'run',
+  permissionKey(input) {
+    const command = String(input.command ?? '')
+    return { key: command, text: `Always allow “${command.length > 80 ? `${command.slice(0, 80)}…` : command}”` }
+  },
+  async run(input, context) {
+    const command = text(input, 'command')
+    const limit = Math.min(Math.max(Number(input.timeout) || 120_000, 1_000), 600_000)
+    const secrets = await context.store.secretValues(context.agentId)
+    context.signal.throwIfAborted()
+    const windows = process.platform === 'win32'
+    const child = spawn(command, {
+      cwd: context.cwd,
+      shell: windows ? true : '/bin/sh',
+      detached: !windows,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...withoutOwnSecrets(process.env),
+        ...secrets,
+        MEMORY_DIR: context.memory.folder,
+        AGENT_ID: context.agentId,
+      },
+    })
+    const end = () => killTree(child.pid)
+    running.add(end)
+    context.signal.addEventListener('abort', end)
+    let timedOut = false
+    const timer = setTimeout(() => {
+      timedOut = true
+      end()
+    }, limit)
+    try {
+      let output = ''
+      const take = (piece: string) => {
+        output += piece
+        if (output.length > 2 * MAX_OUTPUT) output = output.slice(0, MAX_OUTPUT / 2) + output.slice(-MAX_OUTPUT)
+      }
+      child.stdout.setEncoding('utf8').on('data', take)
+      child.stderr.setEncoding('utf8').on('data', take)
+      const code = await new Promise<number | null>((resolve, reject) => {
+        child.on('error', reject)
+        child.on('close', resolve)
+      })
+      context.signal.throwIfAborted()
+      const shown =
+        output.length > MAX_OUTPUT
+          ? `${output.slice(0, MAX_OUTPUT / 2)}\n(… the middle is left out …)\n${output.slice(-MAX_OUTPUT / 2)}`
+          : output
+      const ending = timedOut ? `Stopped after ${limit / 1_000} s.` : code === 0 ? '' : `Exit code ${code}.`
+      const all = [shown.trimEnd(), ending].filter(part => part !== '').join('\n')
+      return { content: [{ type: 'text', text: all || '(no output)' }], isError: ending !== '' }
+    } finally {
+      clearTimeout(timer)
+      context.signal.removeEventListener('abort', end)
+      running.delete(end)
+    }
+  },
+}
+
+/** The runtime's own keys are none of a command's business. */
+function withoutOwnSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...rest } = env
+  return rest
+}
+
+function killTree(pid: number | undefined): void {
+  if (!pid) return
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on('error', () => {})
+    return
+  }
+  try {
+    process.kill(-pid, 'SIGKILL')
+  } catch {} // It has already ended.
+}

@@ -1,0 +1,108 @@
+// Skills: folders with a SKILL.md that tells how to do something. Read when they are needed, not before.
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { StateFile, writeWhole } from '../server/state-file.ts'
+import { frontMatter } from '../store/memory/memory-files.ts'
+import { optional, record, string, type Tool, text } from './tool.ts'
+
+export interface Skill {
+  id: string
+  name: string
+  description: string
+  path: string
+  source: 'bundled' | 'global' | 'agent' | 'project'
+}
+
+const BUNDLED = {
+  'acquiring-skills': `---
+name: acquiring-skills
+description: How to find, check and add a skill
+---
+
+# Acquiring skills
+
+1. Look at the skills that you have; one of them may do.
+2. A skill is a folder with a SKILL.md: front matter with a name and a description, then the steps. Read a foreign one
+   whole before you use it, scripts included, and tell the person what it does.
+3. Put a skill that belongs to you into \`skills/<name>/\` of your memory and commit it there.
+4. Write your own after you have done something by hand that will come again.
+`,
+}
+
+export class Skills {
+  private readonly folder: string
+  private readonly enabled: StateFile<string[]>
+
+  constructor(stateFolder: string) {
+    this.folder = join(stateFolder, 'bundled-skills')
+    this.enabled = new StateFile(join(stateFolder, 'enabled-skills.json'), [])
+  }
+
+  enable(path: string): void {
+    if (!existsSync(join(path, 'SKILL.md'))) throw new Error(`There is no SKILL.md in ${path}.`)
+    this.enabled.change(paths => {
+      if (!paths.includes(path)) paths.push(path)
+    })
+  }
+
+  disable(name: string): void {
+    const left = this.enabled.read().filter(path => basename(path) !== name)
+    this.enabled.write(left)
+  }
+
+  /** Of two skills with one name the closer one counts: project, agent, global, bundled. */
+  list(memoryFolder: string, cwd: string): Skill[] {
+    const skills = [
+      ...inFolder(join(cwd, '.skills'), 'project'),
+      ...inFolder(join(memoryFolder, 'skills'), 'agent'),
+      ...this.enabled.read().flatMap(path => skillAt(path, 'global')),
+      ...this.bundled(),
+    ]
+    return skills.filter((skill, index) => skills.findIndex(({ id }) => id === skill.id) === index)
+  }
+
+  private bundled(): Skill[] {
+    for (const [name, content] of Object.entries(BUNDLED)) {
+      const path = join(this.folder, name, 'SKILL.md')
+      if (!existsSync(path) || readFileSync(path, 'utf8') !== content) writeWhole(path, content)
+    }
+    return inFolder(this.folder, 'bundled')
+  }
+}
+
+function inFolder(folder: string, source: Skill['source']): Skill[] {
+  try {
+    return readdirSync(folder)
+      .sort()
+      .flatMap(name => skillAt(join(folder, name), source))
+  } catch {
+    return []
+  }
+}
+
+function skillAt(folder: string, source: Skill['source']): Skill[] {
+  const path = join(folder, 'SKILL.md')
+  try {
+    const { name, description = '' } = frontMatter(readFileSync(path, 'utf8'))?.fields ?? {}
+    const id = basename(dirname(path))
+    return [{ id, name: name || id, description, path, source }]
+  } catch {
+    return []
+  }
+}
+
+export const skillTool = (skills: Skills): Tool => ({
+  name: 'Skill',
+  description: 'Reads a skill: the steps for something that has been done before. Without a name it lists them all.',
+  parameters: record({ skill: string('The name of the skill') }),
+  kind: 'look',
+  async run(input, { memory, cwd }) {
+    const all = skills.list(memory.folder, cwd)
+    if (optional(input, 'skill') === undefined)
+      return all.map(({ id, description }) => `- ${id}: ${description}`).join('\n')
+    const wanted = text(input, 'skill')
+    const skill = all.find(({ id, name }) => id === wanted || name === wanted)
+    if (!skill) throw new Error(`There is no skill "${wanted}".`)
+    return `Folder of the skill: ${dirname(skill.path)}\n\n${readFileSync(skill.path, 'utf8')}`
+  },
+})

@@ -1,0 +1,55 @@
+// What every tool of the runtime has: a description for the model, the kind of thing it does, and the doing.
+import type { ImagePart, Memory, Store, TextPart } from '../store/store.ts'
+
+export interface ToolResult {
+  content: (TextPart | ImagePart)[]
+  isError?: boolean
+}
+
+/** What a call may touch; the permission mode goes by it. */
+export type ToolKind = 'look' | 'memory' | 'edit' | 'run' | 'client'
+
+export interface ToolContext {
+  agentId: string
+  conversationId: string
+  store: Store
+  memory: Memory
+  /** The chat's working folder. */
+  cwd: string
+  /** The runtime's own state, with the keys of providers in it. */
+  stateFolder: string
+  callId: string
+  signal: AbortSignal
+  /** Begins the messages of memory commits; mostly empty. */
+  commitPrefix: string
+}
+
+export type Input = Record<string, unknown>
+
+export interface Tool {
+  name: string
+  description: string
+  parameters: Record<string, unknown>
+  kind: ToolKind
+  /** True for calls that need a permission in every mode. */
+  alwaysAsks?(input: Input, context: Pick<ToolContext, 'cwd' | 'stateFolder'>): boolean
+  /** What may be allowed for good when it asks: calls of this tool with the same key. */
+  permissionKey?(input: Input): { key: string; text: string }
+  run(input: Input, context: ToolContext): Promise<ToolResult | string>
+}
+
+export const record = (properties: Record<string, unknown>, required: string[] = []) => ({
+  type: 'object',
+  properties,
+  required,
+})
+
+export const string = (description: string) => ({ type: 'string', description })
+
+/** A text argument; a missing one fails with a sentence that the model can act on. */
+export function text(input: Input, ...keys: string[]): string {
+  for (const key of keys) if (typeof input[key] === 'string') return input[key]
+  throw new Error(`The argument "${keys[0]}" is missing or no text.`)
+}
+
+export const optional = (input: Input, key: string) => (typeof input[key] === 'string' ? input[key] : undefined)

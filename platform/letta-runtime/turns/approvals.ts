@@ -1,0 +1,70 @@
+// The tool calls of a chat that wait for a permission. They wait for hours if need be, whatever becomes of the socket
+// and the session that saw them first.
+import { randomUUID } from 'node:crypto'
+import type { ApprovalDecision, ControlRequestFrame, Scope } from '../protocol.ts'
+import type { Audience, Connection } from '../server/audience.ts'
+
+interface Pending {
+  frame: ControlRequestFrame
+  settle(decision: ApprovalDecision): void
+}
+
+export class Approvals {
+  private readonly pending = new Map<string, Pending>()
+  private readonly scope: Scope
+  private readonly audience: Audience
+  private readonly changed: () => void
+
+  constructor(scope: Scope, audience: Audience, changed: () => void) {
+    this.scope = scope
+    this.audience = audience
+    this.changed = changed
+  }
+
+  get size(): number {
+    return this.pending.size
+  }
+
+  /** Waits for the answer; fails when the turn is stopped before. */
+  async ask(
+    request: Omit<ControlRequestFrame['request'], 'subtype'>,
+    asked: Connection | null,
+    signal: AbortSignal,
+  ): Promise<ApprovalDecision> {
+    signal.throwIfAborted()
+    const id = `approval-${randomUUID()}`
+    const frame: ControlRequestFrame = {
+      type: 'control_request',
+      request_id: id,
+      runtime: this.scope,
+      request: { subtype: 'can_use_tool', ...request },
+    }
+    const { promise, resolve, reject } = Promise.withResolvers<ApprovalDecision>()
+    const stopped = () => reject(signal.reason)
+    signal.addEventListener('abort', stopped)
+    this.pending.set(id, { frame, settle: resolve })
+    this.changed()
+    this.audience.ask(frame, asked)
+    try {
+      return await promise
+    } finally {
+      signal.removeEventListener('abort', stopped)
+      this.pending.delete(id)
+      this.audience.publish({ type: 'control_cancel', request_id: id, runtime: this.scope })
+      this.changed()
+    }
+  }
+
+  answer(id: string, decision: ApprovalDecision): void {
+    const pending = this.pending.get(id)
+    if (!pending) throw new Error('That approval is no longer open.')
+    this.pending.delete(id)
+    pending.settle(decision)
+  }
+
+  /** The same requests again, under their old ids; gives how many. */
+  repeat(connection: Connection): number {
+    for (const { frame } of this.pending.values()) connection.send(frame)
+    return this.pending.size
+  }
+}

@@ -1,0 +1,296 @@
+// The life of one chat in this process: what runs, what waits in the queue, who may be asked.
+// Its state is pushed at every change, and "busy" is true to the moment: a turn counts from the input on.
+import { randomUUID } from 'node:crypto'
+import type {
+  ApprovalDecision,
+  Delta,
+  LoopState,
+  LoopStatusFrame,
+  PermissionMode,
+  QueueFrame,
+  Scope,
+  Subagent,
+  SubagentFrame,
+  TurnFinishedFrame,
+} from '../protocol.ts'
+import type { Audience, Connection } from '../server/audience.ts'
+import type { UserMessage } from '../store/store.ts'
+import { Approvals } from './approvals.ts'
+import { ClientTools } from './client-tools.ts'
+import type { OpenTurn, OpenTurns } from './open-turns.ts'
+
+export interface Input {
+  message: UserMessage
+  /** The socket that sent it and is asked for permissions; null for schedules. */
+  from: Connection | null
+  /** Told once, however its turn ends. */
+  done?(outcome: Outcome): void
+}
+
+export interface Turn {
+  runId: string
+  input: Input
+  stop: AbortController
+  note: OpenTurn
+}
+
+export interface Outcome {
+  stopReason: TurnFinishedFrame['stop_reason']
+  error?: string
+  detail?: string
+}
+
+/** Runs a turn to its end; calls `taken` once the message is stored. Never fails. */
+export type RunTurn = (loop: ChatLoop, turn: Turn, taken: () => void) => Promise<Outcome>
+
+interface Waiting {
+  input: Input
+  taken: { resolve(): void; reject(reason: unknown): void }
+}
+
+export class ChatLoop {
+  readonly scope: Scope
+  mode: PermissionMode = 'standard'
+  cwd: string | null = null
+  /** The only tools that the session allows; null = no limit. */
+  allowedTools: Set<string> | null = null
+  readonly approvals: Approvals
+  readonly clientTools: ClientTools
+  readonly subagents = new Map<string, Subagent & { stop: AbortController }>()
+  /** What tools reported after their turn and the running turn has yet to read. */
+  notices: UserMessage[] = []
+  /** Ends work beside the turns, such as a compaction. */
+  closing = new AbortController()
+  /** Since the last reflection. */
+  replies = 0
+  wasSummarised = false
+
+  private readonly audience: Audience
+  private readonly openTurns: OpenTurns
+  private readonly runTurn: RunTurn
+  private readonly storeNotice: (loop: ChatLoop, notice: UserMessage) => Promise<void>
+  private readonly newMessageId: () => string
+  private readonly queue: Waiting[] = []
+  private readonly executing = new Map<string, string>()
+  private turn: Turn | null = null
+  private ended: Promise<unknown> = Promise.resolve()
+  private held = false
+  private phase: LoopState = 'WAITING_ON_INPUT'
+  private lastStatus = ''
+
+  constructor(
+    scope: Scope,
+    parts: {
+      audience: Audience
+      openTurns: OpenTurns
+      runTurn: RunTurn
+      storeNotice(loop: ChatLoop, notice: UserMessage): Promise<void>
+      newMessageId(): string
+    },
+  ) {
+    this.scope = scope
+    this.audience = parts.audience
+    this.openTurns = parts.openTurns
+    this.runTurn = parts.runTurn
+    this.storeNotice = parts.storeNotice
+    this.approvals = new Approvals(scope, parts.audience, () => this.statusChanged())
+    this.newMessageId = parts.newMessageId
+    this.clientTools = new ClientTools(scope, text => this.notify(text))
+  }
+
+  get busy(): boolean {
+    return this.turn !== null || this.held || this.queue.length > 0 || this.approvals.size > 0
+  }
+
+  /** Completes when the message is stored, or safely waits for the turn before it. */
+  take(input: Input): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    this.queue.push({ input, taken: { resolve, reject } })
+    if (this.turn || this.held) {
+      this.queueChanged()
+      // Without a running turn there is no note on disk, and the input is taken once its own turn begins.
+      if (this.turn) resolve()
+    } else this.next()
+    return promise
+  }
+
+  private next(): void {
+    const waiting = this.queue.shift()
+    if (!waiting) return
+    const { input, taken } = waiting
+    const turn = {
+      runId: `run-${randomUUID()}`,
+      input,
+      stop: new AbortController(),
+      note: this.openTurns.open(this.scope),
+    }
+    turn.note.queue([input.message, ...this.queue.map(({ input }) => input.message)])
+    this.turn = turn
+    this.enter('SENDING_API_REQUEST')
+    this.sendQueue()
+    this.ended = this.run(turn, taken)
+  }
+
+  private async run(turn: Turn, taken: Waiting['taken']): Promise<void> {
+    let isTaken = false
+    const outcome = await this.runTurn(this, turn, () => {
+      isTaken = true
+      this.saveQueue()
+      taken.resolve()
+    })
+    if (!isTaken) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
+    this.executing.clear()
+    while (this.notices.length > 0) await this.storeNotice(this, this.notices.shift()!).catch(() => {})
+    this.turn = null
+    const next = this.queue.length > 0
+    if (next) this.next()
+    else this.enter('WAITING_ON_INPUT')
+    // The note of the next turn holds the queue already: no message is without a place on disk.
+    turn.note.close()
+    this.finished([turn], outcome)
+  }
+
+  private finished(turns: { runId?: string; input: Input }[], outcome: Outcome): void {
+    const { stopReason, error, detail } = outcome
+    for (const { input } of turns) input.done?.(outcome)
+    this.audience.publish({
+      type: 'turn_finished',
+      runtime: this.scope,
+      success: stopReason === 'end_turn',
+      stop_reason: stopReason,
+      error: error ?? null,
+      error_detail: detail ?? error ?? null,
+      run_ids: turns.flatMap(({ runId }) => (runId ? [runId] : [])),
+      otids: turns.flatMap(({ input }) => (input.message.otid ? [input.message.otid] : [])),
+    })
+  }
+
+  /** Stops the turn. What waited in the queue is stored without an answer. */
+  async abort(): Promise<void> {
+    const waiting = this.queue.splice(0)
+    for (const { input } of waiting) await this.storeNotice(this, input.message)
+    if (waiting.length > 0) {
+      this.queueChanged()
+      this.finished(
+        waiting.map(({ input }) => ({ input })),
+        { stopReason: 'cancelled' },
+      )
+    }
+    this.closing.abort()
+    this.closing = new AbortController()
+    for (const subagent of this.subagents.values()) subagent.stop.abort()
+    this.turn?.stop.abort()
+    await this.ended
+  }
+
+  /** Work on the transcript during which no turn may begin; nobody sees it as busy. */
+  async exclusively<T>(work: () => Promise<T>): Promise<T> {
+    if (this.busy) throw new Error('The chat is busy. Try again when the reply has finished.')
+    this.held = true
+    try {
+      return await work()
+    } finally {
+      this.held = false
+      this.next()
+    }
+  }
+
+  answer(id: string, decision: ApprovalDecision): void {
+    this.approvals.answer(id, decision)
+  }
+
+  /** A message from the runtime: read by the running turn at its next step, else only kept. */
+  notify(text: string): void {
+    const message: UserMessage = { id: this.newMessageId(), role: 'user', content: text, timestamp: Date.now() }
+    if (this.turn) this.notices.push(message)
+    else void this.storeNotice(this, message).catch(() => {})
+  }
+
+  // What clients see
+
+  say = (delta: Delta, subagentId?: string) =>
+    this.audience.publish({
+      type: 'stream_delta',
+      runtime: this.scope,
+      delta,
+      ...(subagentId && { subagent_id: subagentId }),
+    })
+
+  enter(phase: LoopState): void {
+    this.phase = phase
+    this.statusChanged()
+  }
+
+  runs(callId: string, tool: string, running: boolean): void {
+    if (running) this.executing.set(callId, tool)
+    else this.executing.delete(callId)
+    this.statusChanged()
+  }
+
+  subagentsChanged(): void {
+    this.audience.publish(this.subagentFrame())
+  }
+
+  private statusChanged(): void {
+    const frame = this.statusFrame()
+    const text = JSON.stringify(frame)
+    if (text === this.lastStatus) return
+    this.lastStatus = text
+    this.audience.publish(frame)
+  }
+
+  private queueChanged(): void {
+    this.saveQueue()
+    this.sendQueue()
+  }
+
+  private saveQueue(): void {
+    this.turn?.note.queue(this.queue.map(({ input }) => input.message))
+  }
+
+  private lastQueue = '[]'
+
+  private sendQueue(): void {
+    const frame = this.queueFrame()
+    const text = JSON.stringify(frame.queue)
+    if (text === this.lastQueue) return
+    this.lastQueue = text
+    this.audience.publish(frame)
+  }
+
+  /** The whole state, for a socket that asks. */
+  tellState(connection: Connection, withQueue = true): void {
+    connection.send(this.statusFrame())
+    if (withQueue) connection.send(this.queueFrame())
+    if (this.subagents.size > 0) connection.send(this.subagentFrame())
+  }
+
+  private statusFrame(): LoopStatusFrame {
+    const shell = [...this.executing.values()].every(tool => tool === 'Bash')
+    const tools = shell ? 'EXECUTING_COMMAND' : 'EXECUTING_CLIENT_SIDE_TOOL'
+    const status = this.approvals.size > 0 ? 'WAITING_ON_APPROVAL' : this.executing.size > 0 ? tools : this.phase
+    return {
+      type: 'update_loop_status',
+      runtime: this.scope,
+      loop_status: {
+        status,
+        active_run_ids: this.turn ? [this.turn.runId] : [],
+        executing_tool_call_ids: [...this.executing.keys()],
+      },
+    }
+  }
+
+  private queueFrame(): QueueFrame {
+    const queue = this.queue.map(({ input: { message } }) => ({
+      id: message.id,
+      otid: message.otid ?? null,
+      kind: 'message',
+    }))
+    return { type: 'update_queue', runtime: this.scope, queue }
+  }
+
+  private subagentFrame(): SubagentFrame {
+    const subagents = [...this.subagents.values()].map(({ stop: _stop, ...subagent }) => subagent)
+    return { type: 'update_subagent_state', runtime: this.scope, subagents }
+  }
+}

@@ -1,0 +1,131 @@
+// Tools that run on the client's side. A call may go on after its turn; its result is then told as a message.
+import { randomUUID } from 'node:crypto'
+import type { ExternalTool, ExternalToolResult, Scope } from '../protocol.ts'
+import type { Connection } from '../server/audience.ts'
+import { record, type Tool, type ToolResult } from '../tools/tool.ts'
+
+interface Call {
+  name: string
+  connection: Connection
+  /** Absent once the turn has gone on without the result. */
+  settle?: (result: ToolResult) => void
+}
+
+const IN_BACKGROUND = 'run_in_background'
+
+export class ClientTools {
+  private offered: { connection: Connection; tools: ExternalTool[] } | null = null
+  private readonly calls = new Map<string, Call>()
+  private readonly scope: Scope
+  private readonly late: (notification: string) => void
+
+  constructor(scope: Scope, late: (notification: string) => void) {
+    this.scope = scope
+    this.late = late
+  }
+
+  offer(connection: Connection, tools: ExternalTool[]): void {
+    this.offered = tools.length > 0 ? { connection, tools } : null
+  }
+
+  /** The socket is gone: its tools are no longer offered, and those that run can't report any more. */
+  forget(connection: Connection): void {
+    if (this.offered?.connection === connection) this.offered = null
+    for (const [id, call] of this.calls) {
+      if (call.connection !== connection) continue
+      this.calls.delete(id)
+      call.settle?.(failure('The application that runs this tool has disconnected.'))
+    }
+  }
+
+  tools(): Tool[] {
+    const { connection, tools } = this.offered ?? { tools: [] }
+    return tools.map(({ name, description, parameters }) => {
+      const { properties = {}, required = [] } = parameters as {
+        properties?: Record<string, unknown>
+        required?: string[]
+      }
+      const ownSwitch = Object.hasOwn(properties, IN_BACKGROUND)
+      return {
+        name,
+        description,
+        kind: 'client',
+        parameters: ownSwitch
+          ? parameters
+          : {
+              ...parameters,
+              ...record(
+                {
+                  ...properties,
+                  [IN_BACKGROUND]: {
+                    type: 'boolean',
+                    description: 'True: go on at once; the result comes later as a message',
+                  },
+                },
+                required,
+              ),
+            },
+        run: (input, { callId, signal }) => {
+          const { [IN_BACKGROUND]: background, ...rest } = input
+          const inBackground = background === true && !ownSwitch
+          return this.run(connection!, name, callId, ownSwitch ? input : rest, inBackground, signal)
+        },
+      }
+    })
+  }
+
+  private async run(
+    connection: Connection,
+    name: string,
+    toolCallId: string,
+    input: Record<string, unknown>,
+    inBackground: boolean,
+    signal: AbortSignal,
+  ): Promise<ToolResult> {
+    if (!connection.open) return failure('The application that runs this tool has disconnected.')
+    const id = `tool-${randomUUID()}`
+    const call: Call = { name, connection }
+    this.calls.set(id, call)
+    const about = { request_id: id, runtime: this.scope, tool_call_id: toolCallId }
+    if (inBackground) {
+      connection.send({ type: 'external_tool_call', ...about, tool_name: name, input })
+      return { content: [{ type: 'text', text: `${name} runs in the background. Its result will come as a message.` }] }
+    }
+    const { promise, resolve, reject } = Promise.withResolvers<ToolResult>()
+    call.settle = resolve
+    const stop = () => {
+      delete call.settle
+      connection.send({ type: 'external_tool_cancel', ...about })
+      reject(signal.reason)
+    }
+    signal.addEventListener('abort', stop)
+    connection.send({ type: 'external_tool_call', ...about, tool_name: name, input })
+    return await promise.finally(() => signal.removeEventListener('abort', stop))
+  }
+
+  settle({ request_id, content, is_error }: ExternalToolResult): void {
+    const call = this.calls.get(request_id)
+    if (!call) return
+    this.calls.delete(request_id)
+    if (call.settle) call.settle({ content, isError: is_error })
+    else this.late(taskNotification(call.name, content, is_error))
+  }
+}
+
+const failure = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })
+
+const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+
+function taskNotification(name: string, content: ToolResult['content'], failed: boolean): string {
+  const text = content.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n')
+  return notification(`External tool ${name} ${failed ? 'failed' : 'finished'}`, text, failed)
+}
+
+export const notification = (summary: string, result: string, failed: boolean) =>
+  [
+    '<task-notification>',
+    `<status>${failed ? 'failed' : 'completed'}</status>`,
+    `<summary>${escaped(summary)}</summary>`,
+    `<result>${escaped(result)}</result>`,
+    '</task-notification>',
+  ].join('\n')

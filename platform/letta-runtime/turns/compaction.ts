@@ -1,0 +1,85 @@
+// When the context of a chat grows too long, its older part gives way to a summary.
+import { plainSummary } from '../models/built-in.ts'
+import { estimateMessages, type Model, plainText } from '../models/model.ts'
+import type { Chat, Store, StoredMessage } from '../store/store.ts'
+
+const SUMMARISE =
+  'You summarise the earlier part of a conversation for the one who goes on with it. Write in the language of the ' +
+  'conversation. Keep names, dates, decisions, promises, open questions and what was being worked on, with exact file ' +
+  'names and values. Leave out greetings and what no longer matters. Write at most 600 words.'
+
+export interface Wish {
+  trigger: 'command' | 'context_window'
+  contextWindow: number
+  signal: AbortSignal
+}
+
+/** Gives the summary message, or null when there is nothing worth summarising. */
+export async function compact(
+  store: Store,
+  chat: Chat,
+  model: Model,
+  messages: StoredMessage[],
+  { trigger, contextWindow, signal }: Wish,
+): Promise<StoredMessage | null> {
+  const kept = firstKept(messages, trigger === 'command' ? 2_000 : contextWindow / 4)
+  const old = messages.slice(0, kept)
+  if (old.length < 2) return null
+  const summary = model.api === 'built-in' ? plainSummary(old) : await summarise(model, old, signal)
+  signal.throwIfAborted()
+  const left = messages.slice(kept)
+  return await store.compact(chat, {
+    summary,
+    firstKeptId: left[0]?.id ?? null,
+    stats: {
+      trigger,
+      context_window: contextWindow,
+      messages_count_before: messages.length,
+      messages_count_after: left.length + 1,
+      context_tokens_before: estimateMessages(messages),
+      context_tokens_after: estimateMessages(left) + Math.ceil(summary.length / 4),
+    },
+  })
+}
+
+/** The last turns stay whole as far as there is room: a summary ends before a message of the person. */
+export function firstKept(messages: StoredMessage[], room: number): number {
+  let kept = messages.length
+  let tokens = 0
+  for (let index = messages.length - 1; index > 0; index--) {
+    const message = messages[index]!
+    tokens += estimateMessages([message])
+    if (tokens > room) break
+    if (message.role === 'user') kept = index
+  }
+  return kept
+}
+
+async function summarise(model: Model, messages: StoredMessage[], signal: AbortSignal): Promise<string> {
+  const told = messages
+    .map(message => {
+      const summary = message.metadata?.compaction?.summary
+      if (summary) return `Earlier summary: ${summary}`
+      if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
+      const calls = message.role === 'assistant' ? message.content.filter(part => part.type === 'toolCall') : []
+      const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')
+      return `${message.role === 'user' ? 'Person' : 'You'}: ${plainText(message)}${called}`
+    })
+    .join('\n\n')
+  const room = model.contextWindow * 3
+  const text = told.length > room ? `(the beginning is left out)\n${told.slice(-room)}` : told
+  const question: StoredMessage = { id: 'summary', role: 'user', content: text, timestamp: Date.now() }
+  let summary = ''
+  for await (const event of model.answer({
+    system: SUMMARISE,
+    messages: [question],
+    tools: [],
+    effort: null,
+    attempt: 0,
+    signal,
+  })) {
+    if (event.type === 'text') summary += event.text
+  }
+  if (summary.trim() === '') throw new Error('The model gave no summary.')
+  return summary.trim()
+}

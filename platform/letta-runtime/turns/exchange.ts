@@ -1,0 +1,271 @@
+// The heart of a turn: the model answers, its tools run, it reads their results, until it has nothing more to call.
+// A chat's turn and a subagent's work both go through here.
+import { setTimeout as wait } from 'node:timers/promises'
+import { estimateMessages, type Model, type ModelEvent, ModelFailure } from '../models/model.ts'
+import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
+import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
+import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
+
+export const MAX_TRIES = 4
+const MAX_STEPS = 300
+const RETRY_DELAYS = [1_000, 4_000, 10_000]
+
+export interface Exchange {
+  chat: Chat
+  store: Store
+  model: Model
+  effort: string | null
+  system(): Promise<string>
+  tools: Tool[]
+  /** The active messages; grows with the exchange. */
+  messages: StoredMessage[]
+  /** Where this exchange begins in `messages`. */
+  start: number
+  signal: AbortSignal
+  contextFor(call: ToolCallPart): ToolContext
+  /** Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. */
+  permit(tool: Tool, call: ToolCallPart, asksAnyway: boolean): Promise<ApprovalDecision | null>
+  say(delta: Delta): void
+  phase(state: LoopState): void
+  executing(callId: string, name: string, running: boolean): void
+  /** Before each question to the model: the place to compact, and to slip in what came meanwhile. */
+  beforeStep(): Promise<void>
+  /** What is being streamed now, so that a crash doesn't lose it; null when it is stored. */
+  draft(message: AssistantMessage | null): void
+  /** The person refused a call and wants the turn to end with it. */
+  interrupt(): void
+}
+
+type GivenResults = Map<string, Extract<ModelEvent, { type: 'toolCall' }>>
+
+export async function converse(exchange: Exchange): Promise<void> {
+  try {
+    for (let step = 0; ; step++) {
+      exchange.signal.throwIfAborted()
+      await exchange.beforeStep()
+      const { message, given } = await answerWithRetries(exchange)
+      const calls = message.content.filter(part => part.type === 'toolCall')
+      if (calls.length === 0) return
+      if (step >= MAX_STEPS)
+        throw new ModelFailure(`The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
+      exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
+      const outcomes = await Promise.allSettled(calls.map(call => runCall(exchange, call, given.get(call.id))))
+      const failed = outcomes.find(outcome => outcome.status === 'rejected')
+      if (failed) throw failed.reason
+    }
+  } finally {
+    const reason = exchange.signal.aborted
+      ? 'The turn was stopped before this tool had finished.'
+      : 'The turn ended first.'
+    await append(exchange, closeOpenCalls(exchange.messages, exchange.store, reason))
+  }
+}
+
+/** Results for calls that never got one: without them no model takes the conversation any more. */
+export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: string): StoredMessage[] {
+  const answered = new Set(messages.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
+  const calls = messages.flatMap(message =>
+    message.role === 'assistant' ? message.content.filter(part => part.type === 'toolCall') : [],
+  )
+  return calls
+    .filter(call => !answered.has(call.id))
+    .map(call => toolResult(store, call, { content: [{ type: 'text', text: reason }], isError: true }))
+}
+
+const toolResult = (store: Store, call: ToolCallPart, { content, isError = false }: ToolResult): StoredMessage => ({
+  id: store.newMessageId(),
+  role: 'toolResult',
+  toolCallId: call.id,
+  toolName: call.name,
+  content,
+  isError,
+  timestamp: Date.now(),
+})
+
+/** Stores messages and tells them. */
+export async function append(exchange: Exchange, messages: StoredMessage[], alreadyTold = false): Promise<void> {
+  if (messages.length === 0) return
+  await exchange.store.appendMessages(exchange.chat, messages)
+  exchange.messages.push(...messages)
+  if (!alreadyTold) for (const message of messages) tell(exchange, message)
+}
+
+const tell = (exchange: Exchange, message: StoredMessage) => {
+  for (const record of exchange.store.messageRecords(message)) exchange.say(record)
+}
+
+async function answerWithRetries(exchange: Exchange) {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await answerOnce(exchange, attempt)
+    } catch (error) {
+      exchange.signal.throwIfAborted()
+      if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
+      exchange.phase('RETRYING_API_REQUEST')
+      exchange.say({ message_type: 'retry', attempt: attempt + 1, max_attempts: MAX_TRIES - 1, message: error.message })
+      for (const message of exchange.messages.slice(exchange.start)) tell(exchange, message)
+      await wait(Math.min(error.retryAfter ?? RETRY_DELAYS[attempt]!, 60_000), undefined, { signal: exchange.signal })
+    }
+  }
+}
+
+async function answerOnce(
+  exchange: Exchange,
+  attempt: number,
+): Promise<{ message: AssistantMessage; given: GivenResults }> {
+  const { store, model, signal, messages, tools } = exchange
+  const message: AssistantMessage = {
+    id: store.newMessageId(),
+    role: 'assistant',
+    content: [],
+    api: model.api,
+    provider: model.provider,
+    model: model.name,
+    usage: {},
+    stopReason: 'stop',
+    timestamp: Date.now(),
+  }
+  const date = new Date(message.timestamp).toISOString()
+  const given: GivenResults = new Map()
+  let usage = { input: 0, output: 0 }
+  exchange.phase('SENDING_API_REQUEST')
+  const system = await exchange.system()
+  exchange.phase('WAITING_FOR_API_RESPONSE')
+  try {
+    const events = model.answer({ system, messages, tools, effort: exchange.effort, attempt, signal })
+    for await (const event of events) {
+      signal.throwIfAborted()
+      exchange.phase('PROCESSING_API_RESPONSE')
+      if (event.type === 'usage') usage = event
+      else if (event.type === 'toolCall') {
+        message.content.push({ type: 'toolCall', id: event.id, name: event.name, arguments: event.arguments })
+        if (event.result || event.asks) given.set(event.id, event)
+      } else addText(exchange, message, date, event)
+    }
+  } catch (error) {
+    await keepPiece(exchange, message, error, attempt)
+    throw error
+  }
+  message.usage = { ...usage, totalTokens: usage.input + usage.output }
+  if (message.content.some(part => part.type === 'toolCall')) message.stopReason = 'toolUse'
+  if (message.content.length > 0) {
+    await append(exchange, [message], true)
+    tellCalls(exchange, message)
+  }
+  exchange.draft(null)
+  const total = usage.input + usage.output || estimateMessages(messages)
+  exchange.say({
+    message_type: 'usage_statistics',
+    id: `${message.id}-usage`,
+    context_tokens: total,
+    prompt_tokens: usage.input,
+    completion_tokens: usage.output,
+  })
+  return { message, given }
+}
+
+function addText(
+  exchange: Exchange,
+  message: AssistantMessage,
+  date: string,
+  { type, text }: Extract<ModelEvent, { text: string }>,
+): void {
+  const last = message.content.at(-1)
+  if (type === 'text') {
+    if (last?.type === 'text') last.text += text
+    else message.content.push({ type, text })
+  } else if (last?.type === 'thinking') last.thinking += text
+  else message.content.push({ type, thinking: text })
+  const id = exchange.store.recordId(message.id, message.content.length - 1)
+  exchange.say(
+    type === 'text'
+      ? { id, message_type: 'assistant_message', date, content: text }
+      : { id, message_type: 'reasoning_message', date, reasoning: text },
+  )
+  exchange.draft(message)
+}
+
+/** Calls are told once their arguments are whole. */
+function tellCalls(exchange: Exchange, message: AssistantMessage): void {
+  for (const record of exchange.store.messageRecords(message)) {
+    if (record.message_type === 'tool_call_message') exchange.say(record)
+  }
+}
+
+/** What the person has already read of an answer that broke off stays, unless it is asked for again. */
+async function keepPiece(
+  exchange: Exchange,
+  message: AssistantMessage,
+  error: unknown,
+  attempt: number,
+): Promise<void> {
+  exchange.draft(null)
+  const stopped = exchange.signal.aborted
+  const comesAgain = !stopped && error instanceof ModelFailure && error.retryable && attempt + 1 < MAX_TRIES
+  if (comesAgain) return
+  // A call that was never told is none.
+  message.content = message.content.filter(part => part.type !== 'toolCall')
+  if (message.content.length === 0) return
+  message.stopReason = stopped ? 'aborted' : 'error'
+  if (!stopped) message.errorMessage = error instanceof Error ? error.message : String(error)
+  await append(exchange, [message], true)
+}
+
+async function runCall(
+  exchange: Exchange,
+  call: ToolCallPart,
+  given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
+): Promise<void> {
+  const found = exchange.tools.find(({ name }) => name === call.name)
+  const tool: Tool | undefined = given?.result
+    ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }
+    : found
+  let result: ToolResult
+  if (!tool) result = failed(`There is no tool named "${call.name}".`)
+  else {
+    const decision = given?.result && !given.asks ? null : await exchange.permit(tool, call, given?.asks === true)
+    if (decision?.behavior === 'deny') {
+      await append(exchange, [toolResult(exchange.store, call, failed(decision.message || 'Denied by the user.'))])
+      if (decision.interrupt) exchange.interrupt()
+      return
+    }
+    exchange.executing(call.id, call.name, true)
+    try {
+      const work = tool.run(decision?.updated_input ?? call.arguments, exchange.contextFor(call))
+      const output = await untilAborted(work, exchange.signal)
+      result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
+    } catch (error) {
+      exchange.signal.throwIfAborted()
+      result = failed(error instanceof Error ? error.message : String(error))
+    } finally {
+      exchange.executing(call.id, call.name, false)
+    }
+  }
+  exchange.signal.throwIfAborted()
+  await append(exchange, [toolResult(exchange.store, call, result)])
+}
+
+/** A tool that doesn't listen to the signal must not hold up the end of its turn. */
+async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  signal.throwIfAborted()
+  const { promise, reject } = Promise.withResolvers<never>()
+  const stop = () => reject(signal.reason)
+  signal.addEventListener('abort', stop)
+  try {
+    return await Promise.race([work, promise])
+  } finally {
+    signal.removeEventListener('abort', stop)
+    work.catch(() => {})
+  }
+}
+
+const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })
+
+/** A tool that the model's own side has already run. */
+const standIn = (name: string, { text, isError }: { text: string; isError: boolean }): Tool => ({
+  name,
+  description: '',
+  parameters: {},
+  kind: 'look',
+  run: async () => ({ content: [{ type: 'text', text }], isError }),
+})

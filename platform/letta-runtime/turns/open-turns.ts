@@ -1,0 +1,126 @@
+// A note on disk of every turn that runs, so that the next start can close off what a killed process left open:
+// calls without a result, a reply that was half streamed, messages that still waited in the queue.
+import { randomUUID } from 'node:crypto'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Scope } from '../protocol.ts'
+import { writeWhole } from '../server/state-file.ts'
+import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
+import { closeOpenCalls } from './exchange.ts'
+
+interface Note {
+  pid: number
+  /** Tells the stores of several runtimes apart. */
+  place: string
+  scope: Scope
+  queued: UserMessage[]
+  draft: AssistantMessage | null
+}
+
+const SAVE_EVERY_MS = 1_000
+
+export class OpenTurns {
+  private readonly folder: string
+  private readonly place: string
+
+  constructor(folder: string, place: string) {
+    this.folder = folder
+    this.place = place
+  }
+
+  open(scope: Scope): OpenTurn {
+    return new OpenTurn(join(this.folder, `${randomUUID()}.json`), {
+      pid: process.pid,
+      place: this.place,
+      scope,
+      queued: [],
+      draft: null,
+    })
+  }
+
+  /** Stores what the runtime that died had taken, and removes its notes. */
+  async closeOff(store: Store, report: (line: string) => void): Promise<void> {
+    for (const { path, note } of this.left()) {
+      try {
+        const chat = note.scope
+        const messages = await store.activeMessages(chat)
+        const stored = new Set(messages.map(({ id }) => id))
+        const otids = new Set(
+          messages.flatMap(message => (message.role === 'user' && message.otid ? [message.otid] : [])),
+        )
+        const results = closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.')
+        const draft = note.draft && !stored.has(note.draft.id) ? [{ ...note.draft, stopReason: 'aborted' }] : []
+        const queued = note.queued.filter(({ id, otid }) => !stored.has(id) && !(otid && otids.has(otid)))
+        const missing: StoredMessage[] = [...results, ...draft, ...queued]
+        if (missing.length > 0) await store.appendMessages(chat, missing)
+      } catch (error) {
+        if (!(error instanceof NotFound)) {
+          report(`An interrupted turn could not be closed off yet: ${error instanceof Error ? error.message : error}`)
+          continue
+        }
+      }
+      rmSync(path, { force: true })
+    }
+  }
+
+  private left(): { path: string; note: Note }[] {
+    let names: string[] = []
+    try {
+      names = readdirSync(this.folder)
+    } catch {} // No turn was ever interrupted.
+    return names.flatMap(name => {
+      const path = join(this.folder, name)
+      try {
+        const note = JSON.parse(readFileSync(path, 'utf8')) as Note
+        return note.place === this.place && !isAlive(note.pid) ? [{ path, note }] : []
+      } catch {
+        return []
+      }
+    })
+  }
+}
+
+function isAlive(pid: number): boolean {
+  if (pid === process.pid) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+export class OpenTurn {
+  private readonly path: string
+  private readonly note: Note
+  private timer: NodeJS.Timeout | null = null
+  private closed = false
+
+  constructor(path: string, note: Note) {
+    this.path = path
+    this.note = note
+    this.save()
+  }
+
+  queue(messages: UserMessage[]): void {
+    this.note.queued = messages
+    this.save()
+  }
+
+  draft(message: AssistantMessage | null): void {
+    this.note.draft = message && { ...message, content: message.content.filter(part => part.type !== 'toolCall') }
+    if (message) this.timer ??= setTimeout(() => this.save(), SAVE_EVERY_MS).unref()
+  }
+
+  close(): void {
+    this.closed = true
+    clearTimeout(this.timer ?? undefined)
+    rmSync(this.path, { force: true })
+  }
+
+  private save(): void {
+    clearTimeout(this.timer ?? undefined)
+    this.timer = null
+    if (!this.closed) writeWhole(this.path, JSON.stringify(this.note))
+  }
+}

@@ -1,0 +1,51 @@
+// Which tool calls a permission mode allows by itself, and what a person has allowed for good.
+import type { PermissionMode } from '../protocol.ts'
+import type { StateFile } from '../server/state-file.ts'
+import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
+
+const ALLOWED: Record<PermissionMode, ToolKind[]> = {
+  strict: [],
+  standard: ['look', 'memory'],
+  acceptEdits: ['look', 'memory', 'edit'],
+  unrestricted: ['look', 'memory', 'edit', 'run', 'client'],
+}
+
+export const isMode = (mode: unknown): mode is PermissionMode =>
+  typeof mode === 'string' && Object.hasOwn(ALLOWED, mode)
+
+/** What was allowed for good: agent id to the keys of tool calls. */
+export type Granted = Record<string, string[]>
+
+export interface Suggestion {
+  id: string
+  text: string
+}
+
+export class Permissions {
+  private readonly file: StateFile<Granted>
+
+  constructor(file: StateFile<Granted>) {
+    this.file = file
+  }
+
+  /** Null: the call may run. Otherwise the permission has to be asked for, with these things to allow for good. */
+  suggestionsFor(tool: Tool, input: Input, mode: PermissionMode, context: ToolContext): Suggestion[] | null {
+    if (tool.alwaysAsks?.(input, context)) return []
+    if (ALLOWED[mode].includes(tool.kind)) return null
+    const { key, text } = grantOf(tool, input)
+    if (mode !== 'strict' && this.file.read()[context.agentId]?.includes(key)) return null
+    return mode === 'strict' ? [] : [{ id: key, text }]
+  }
+
+  grant(agentId: string, keys: string[]): void {
+    if (keys.length === 0) return
+    this.file.change(granted => {
+      granted[agentId] = [...new Set([...(granted[agentId] ?? []), ...keys])]
+    })
+  }
+}
+
+function grantOf(tool: Tool, input: Input): { key: string; text: string } {
+  const own = tool.permissionKey?.(input)
+  return own ? { ...own, key: `${tool.name}:${own.key}` } : { key: tool.name, text: `Always allow ${tool.name}` }
+}

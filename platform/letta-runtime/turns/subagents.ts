@@ -1,0 +1,151 @@
+// Subagents: the companion hands a task to a helper with a context of its own, which works beside the chat and reports.
+// A helper's conversation is kept, hidden, with the agent that sent it.
+import { randomUUID } from 'node:crypto'
+import { plainText } from '../models/model.ts'
+import type { Subagent } from '../protocol.ts'
+import type { Runtime } from '../runtime.ts'
+import { optional, record, string, type Tool, text } from '../tools/tool.ts'
+import type { ChatLoop } from './chat-loop.ts'
+import { notification } from './client-tools.ts'
+import { append, converse } from './exchange.ts'
+import { newExchange, type Place } from './turn.ts'
+
+/** Ended helpers that the chat's state still lists. */
+const MAX_LISTED = 40
+
+export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): Tool => ({
+  name: 'Task',
+  description:
+    'Hands a task to a helper agent with an empty context of its own. It has your memory and tools, sees nothing of this conversation, and gives back its last words.',
+  parameters: record(
+    {
+      description: string('The task in three to five words'),
+      prompt: string('Everything the helper has to know'),
+      subagent_type: string('What kind of helper it is, such as "general" or "research"'),
+      run_in_background: { type: 'boolean', description: 'True: go on at once; the report comes later as a message' },
+    },
+    ['description', 'prompt'],
+  ),
+  kind: 'look',
+  async run(input, { signal }) {
+    const background = input.run_in_background === true
+    const task = {
+      type: optional(input, 'subagent_type') ?? 'general',
+      description: text(input, 'description'),
+      prompt: text(input, 'prompt'),
+      background,
+    }
+    const work = sendHelper(
+      runtime,
+      loop,
+      background ? { ...place, signal: new AbortController().signal } : { ...place, signal },
+      task,
+    )
+    if (!background) return await work
+    void work.then(
+      report => loop.notify(notification(`Helper “${task.description}” finished`, report, false)),
+      error => loop.notify(notification(`Helper “${task.description}” failed`, error.message, true)),
+    )
+    return 'The helper works in the background. Its report will come as a message.'
+  },
+})
+
+export interface Task {
+  type: string
+  description: string
+  prompt: string
+  background: boolean
+}
+
+/** Gives the last words of the helper. */
+export async function sendHelper(
+  runtime: Runtime,
+  loop: ChatLoop,
+  place: Omit<Place, 'chat' | 'messages' | 'stop' | 'note'>,
+  task: Task,
+): Promise<string> {
+  const stop = new AbortController()
+  const subagent: Subagent & { stop: AbortController } = {
+    subagent_id: `subagent-${randomUUID()}`,
+    subagent_type: task.type,
+    description: task.description,
+    prompt: task.prompt,
+    status: 'running',
+    model: place.conversation.model ?? place.agent.model ?? '',
+    is_background: task.background,
+    start_time: Date.now(),
+    duration_ms: 0,
+    tool_calls: 0,
+    total_tokens: 0,
+    error: null,
+    conversation_id: null,
+    stop,
+  }
+  makeRoom(loop.subagents)
+  loop.subagents.set(subagent.subagent_id, subagent)
+  loop.subagentsChanged()
+  return await work(runtime, loop, place, subagent, AbortSignal.any([place.signal, stop.signal]))
+}
+
+function makeRoom(subagents: ChatLoop['subagents']): void {
+  for (const [id, { status }] of subagents) {
+    if (subagents.size < MAX_LISTED) return
+    if (status !== 'running') subagents.delete(id)
+  }
+}
+
+async function work(
+  runtime: Runtime,
+  loop: ChatLoop,
+  place: Omit<Place, 'chat' | 'messages' | 'stop' | 'note'>,
+  subagent: Subagent & { stop: AbortController },
+  signal: AbortSignal,
+): Promise<string> {
+  const { store } = runtime
+  const change = (fields: Partial<Subagent>) => {
+    Object.assign(subagent, fields, { duration_ms: Date.now() - subagent.start_time })
+    loop.subagentsChanged()
+  }
+  try {
+    const { agent } = place
+    const conversation = await store.createConversation(agent.id, {
+      summary: subagent.description,
+      hidden: true,
+      is_subagent: true,
+      ...(place.conversation.model && { model: place.conversation.model }),
+    })
+    const chat = { agent_id: agent.id, conversation_id: conversation.id }
+    change({ conversation_id: conversation.id })
+    const exchange = await newExchange(runtime, loop, {
+      agent,
+      from: place.from,
+      chat,
+      conversation,
+      messages: [],
+      signal,
+      stop: subagent.stop,
+      subagentId: subagent.subagent_id,
+      ...(place.commitPrefix && { commitPrefix: place.commitPrefix }),
+    })
+    const say = exchange.say
+    exchange.say = delta => {
+      if (delta.message_type === 'usage_statistics') {
+        const { prompt_tokens, completion_tokens } = delta as unknown as Record<string, number>
+        change({ total_tokens: subagent.total_tokens + prompt_tokens! + completion_tokens! })
+      } else if (delta.message_type === 'tool_call_message') change({ tool_calls: subagent.tool_calls + 1 })
+      say(delta)
+    }
+    await append(exchange, [
+      { id: store.newMessageId(), role: 'user', content: subagent.prompt, timestamp: Date.now() },
+    ])
+    await converse(exchange)
+    change({ status: 'completed' })
+    const last = exchange.messages.findLast(message => message.role === 'assistant')
+    return (last && plainText(last)) || 'The helper ended without a word.'
+  } catch (error) {
+    const stopped = signal.aborted
+    const message = error instanceof Error ? error.message : String(error)
+    change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : message })
+    throw stopped ? new Error('The helper was stopped.') : error
+  }
+}
