@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type ConversationFile, changedConversation, EPOCH } from './conversation-file.ts'
+import { copyTranscript } from './copy-transcript.ts'
 import { messageRecords } from './message-records.ts'
 import { Serial } from './serial.ts'
 import type {
@@ -14,6 +15,17 @@ import type {
 } from './store.ts'
 import { type Line, type NewEntry, Transcript } from './transcript.ts'
 import { isMissing, type WholeFiles } from './whole-files.ts'
+
+/** Others don't read a larger file. */
+const LARGEST_TRANSCRIPT = 128 * 1024 * 1024
+
+export interface LocalChatOptions {
+  files: WholeFiles
+  now: () => number
+  largestTranscript?: number | undefined
+  /** Keeps the older part of a transcript, up to the line at `until`, somewhere else. */
+  moveOlder: (chat: LocalChat, until: number) => Promise<void>
+}
 
 /** Each record of a message has an id of its own; the first has the message's. */
 export function localRecordId(messageId: string, part: number): string {
@@ -34,19 +46,21 @@ export class LocalChat {
   created: string
   archived: boolean
   hidden: boolean
+  readonly #options: LocalChatOptions
   readonly #files: WholeFiles
   readonly #now: () => number
   #record: ConversationFile | null = null
   #saves = 0
   #active: { of: ConversationFile; ids: ReadonlySet<string> } | null = null
 
-  constructor(folder: string, record: ConversationFile, files: WholeFiles, now: () => number) {
+  constructor(folder: string, record: ConversationFile, options: LocalChatOptions) {
     this.id = record.id
     this.agentId = record.agent_id
     this.folder = folder
     this.transcript = new Transcript(join(folder, 'messages.jsonl'), record.id)
-    this.#files = files
-    this.#now = now
+    this.#options = options
+    this.#files = options.files
+    this.#now = options.now
     this.created = record.created_at ?? EPOCH
     this.archived = record.archived === true
     this.hidden = record.hidden === true
@@ -94,6 +108,7 @@ export class LocalChat {
   append(messages: StoredMessage[]): Promise<void> {
     if (messages.length === 0) return Promise.resolve()
     return this.writes.run(async () => {
+      await this.#makeRoom(messages)
       const before = await this.record()
       const active = await this.#activeIds(before)
       const added = new Set(messages.map(message => message.id).filter(id => !active.has(id)))
@@ -171,6 +186,27 @@ export class LocalChat {
   savePrompt({ content, coreMemory, rawSystemHash, compiledAt }: CompiledPrompt): Promise<void> {
     const text = JSON.stringify({ content, coreMemory, rawSystemHash, compiledAt })
     return this.writes.run(() => this.#files.replace(join(this.folder, 'system-prompt.json'), text))
+  }
+
+  /** Before a transcript becomes too large, its summarised part moves out. What is active always stays. */
+  async #makeRoom(messages: StoredMessage[]): Promise<void> {
+    const { largestTranscript = LARGEST_TRANSCRIPT, moveOlder } = this.#options
+    const length = Buffer.byteLength(JSON.stringify(messages)) + 1000 * messages.length
+    if ((await this.transcript.size()) + length <= largestTranscript) return
+    let from = 0
+    for await (const { at } of this.#lines('desc')) from = at
+    let isFirst = true
+    for await (const { at } of this.transcript.forward()) {
+      isFirst = at === from
+      break
+    }
+    if (isFirst) return
+    await moveOlder(this, from)
+    const path = join(this.folder, 'messages.jsonl')
+    await this.#files.put(path, async temporary => {
+      await copyTranscript(this.transcript, temporary, { conversationId: this.id, from })
+    })
+    this.transcript.begin()
   }
 
   /** The records of the active messages in one direction, without the one that `from` names and all before it. */

@@ -163,6 +163,25 @@ test('after a compaction what was kept, the summary and what followed are active
   await expect(store.compact(main, { summary: '', firstKeptId: 'm1', stats })).rejects.toThrow('not active')
 })
 
+test('a transcript that would become too large moves its summarised part to an archived chat', async () => {
+  const home = temporaryFolder()
+  const store = openStore(home, { largestTranscript: 20_000 })
+  const agent = await store.createAgent({ name: 'Ana' })
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  await store.appendMessages(main, [said('m1', `otter ${'x'.repeat(9000)}`), said('m2'), said('m3', 'y'.repeat(7000))])
+  const summary = await store.compact(main, { summary: 'Otters', firstKeptId: 'm3', stats })
+  await store.appendMessages(main, [said('m4', 'z'.repeat(3000))])
+  await store.appendMessages(main, [said('m5', 'z'.repeat(12_000))])
+
+  const reopened = openStore(home)
+  expect(await ids(reopened, main)).toEqual(['m3', summary.id, 'm4', 'm5'])
+  const [older, ...others] = await reopened.listConversations(agent.id, { archive_status: 'archived' })
+  expect(others).toEqual([])
+  expect(older).toMatchObject({ summary: 'Main chat (earlier messages)', in_context_message_ids: [] })
+  expect(await ids(reopened, { conversation_id: older!.id })).toEqual(['m1', 'm2'])
+  expect(await reopened.searchMessages(agent.id, 'otter', 9)).toMatchObject([{ id: 'm1', conversation_id: older!.id }])
+})
+
 test('a fork has the same history under new ids and goes its own way', async () => {
   const store = openStore(temporaryFolder())
   const agent = await store.createAgent({ name: 'Ana' })

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type AgentFile, agentOf, changedAgent, newAgentFile } from './agent-file.ts'
 import { AgentSecrets } from './agent-secrets.ts'
 import { type ConversationFile, changedConversation, conversationOf, EPOCH, MANIFEST } from './conversation-file.ts'
-import { forkTranscript } from './fork-transcript.ts'
+import { copyTranscript } from './copy-transcript.ts'
 import { LocalChat, localRecordId, readRecord } from './local-chat.ts'
 import { GitMemory } from './memory/git-memory.ts'
 import { MemoryWatch } from './memory/memory-watch.ts'
@@ -43,6 +43,8 @@ export interface LocalStoreOptions {
    */
   owner: boolean
   now?: () => number
+  /** In bytes. */
+  largestTranscript?: number
   warn?: (message: string) => void
 }
 
@@ -60,6 +62,7 @@ class LocalStore implements Store {
   readonly #home: string
   readonly #managedPrompts: readonly string[]
   readonly #now: () => number
+  readonly #largestTranscript: number | undefined
   readonly #files: WholeFiles
   readonly #secrets: AgentSecrets
   readonly #agentWrites = new Serial()
@@ -69,11 +72,13 @@ class LocalStore implements Store {
   readonly #memories = new Map<string, GitMemory>()
   readonly #watches = new Set<MemoryWatch>()
 
-  constructor({ folder, home, managedPrompts, owner, now = Date.now, warn = console.warn }: LocalStoreOptions) {
+  constructor(options: LocalStoreOptions) {
+    const { folder, home, managedPrompts, owner, now = Date.now, warn = console.warn } = options
     this.#folder = folder
     this.#home = home
     this.#managedPrompts = managedPrompts
     this.#now = now
+    this.#largestTranscript = options.largestTranscript
     this.#files = new WholeFiles(folder)
     this.#secrets = new AgentSecrets(home)
     this.#chats = this.#loadChats(owner, warn)
@@ -173,7 +178,9 @@ class LocalStore implements Store {
       const { archived: _, archived_at, tags, hidden, ...kept } = record
       const now = this.#isoNow()
       const copy = await this.#addChat({ ...kept, id, created_at: now, updated_at: now }, async folder => {
-        const newIds = await forkTranscript(source.transcript, join(folder, 'messages.jsonl'), id, this.newMessageId)
+        const { newMessageId } = this
+        const path = join(folder, 'messages.jsonl')
+        const newIds = await copyTranscript(source.transcript, path, { conversationId: id, newMessageId })
         return { in_context_message_ids: record.in_context_message_ids.flatMap(old => newIds.get(old) ?? []) }
       })
       return conversationOf(await copy.record())
@@ -290,7 +297,25 @@ class LocalStore implements Store {
   }
 
   #openChat(record: ConversationFile, name: string): LocalChat {
-    return new LocalChat(join(this.#folder, 'conversations', name), record, this.#files, this.#now)
+    return new LocalChat(join(this.#folder, 'conversations', name), record, {
+      files: this.#files,
+      now: this.#now,
+      largestTranscript: this.#largestTranscript,
+      moveOlder: (chat, until) => this.#archiveOlder(chat, until),
+    })
+  }
+
+  /** The older part of a chat's transcript becomes an archived chat, where the search still finds it. */
+  async #archiveOlder(chat: LocalChat, until: number): Promise<void> {
+    const { summary, created_at } = await chat.record()
+    const id = newConversationId()
+    const title = `${summary || (chat.id === 'default' ? 'Main chat' : 'Chat')} (earlier messages)`
+    const plain = { id, agent_id: chat.agentId, in_context_message_ids: [], ...(created_at && { created_at }) }
+    const record = changedConversation(plain, { summary: title, archived: true }, this.#isoNow())
+    await this.#addChat(record, async folder => {
+      await copyTranscript(chat.transcript, join(folder, 'messages.jsonl'), { conversationId: id, until })
+      return {}
+    })
   }
 
   async #addChat(
@@ -300,7 +325,8 @@ class LocalStore implements Store {
     const now = this.#isoNow()
     const name = chatFolder({ agent_id: plain.agent_id, conversation_id: plain.id })
     let record: ConversationFile = { ...plain, created_at: plain.created_at ?? now, updated_at: now }
-    await this.#files.addFolder(join(this.#folder, 'conversations', name), async folder => {
+    await this.#files.put(join(this.#folder, 'conversations', name), async folder => {
+      await mkdir(folder, { mode: 0o700 })
       record = { ...record, ...(await fill?.(folder)) }
       await writeDurably(join(folder, 'conversation.json'), JSON.stringify(record))
       await writeDurably(join(folder, 'manifest.json'), JSON.stringify(MANIFEST))

@@ -90,6 +90,13 @@ export class Transcript {
     this.#places = null
   }
 
+  /** The file was replaced by another. */
+  begin(): void {
+    this.#size = null
+    this.#places = null
+    this.#lastEntryId = null
+  }
+
   /** From the line that begins at `from` to the end of the file. */
   async *forward(from = 0): AsyncGenerator<Line> {
     for await (const block of this.#blocksForward(from)) yield* entriesOf(block)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 const LEFTOVER = /^\.(writing|removing)-[0-9a-f-]{36}$/
@@ -15,24 +15,15 @@ export class WholeFiles {
     this.#scratch = scratch
   }
 
-  async replace(path: string, content: string): Promise<void> {
-    const temporary = await this.#temporary('writing')
-    try {
-      await writeDurably(temporary, content)
-      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-      await rename(temporary, path)
-    } catch (error) {
-      await rm(temporary, { force: true })
-      throw error
-    }
+  replace(path: string, content: string): Promise<void> {
+    return this.put(path, temporary => writeDurably(temporary, content))
   }
 
-  /** `fill` writes the new folder's files; it appears under its name when they are all there. */
-  async addFolder(path: string, fill: (folder: string) => Promise<void>): Promise<void> {
+  /** `make` creates a file or folder under the path that it is given; it appears under its own name when it is done. */
+  async put(path: string, make: (temporary: string) => Promise<void>): Promise<void> {
     const temporary = await this.#temporary('writing')
     try {
-      await mkdir(temporary, { mode: 0o700 })
-      await fill(temporary)
+      await make(temporary)
       await mkdir(dirname(path), { recursive: true, mode: 0o700 })
       await rename(temporary, path)
     } catch (error) {
@@ -52,11 +43,13 @@ export class WholeFiles {
     await rm(temporary, { recursive: true, force: true, maxRetries: 3 })
   }
 
-  /** Removes what a killed process left. */
+  /** Removes what a killed process left, and nothing that this one works on. */
   async sweep(): Promise<void> {
     const names = await readdir(this.#scratch).catch(() => [])
-    for (const name of names) {
-      if (LEFTOVER.test(name)) await rm(join(this.#scratch, name), { recursive: true, force: true })
+    for (const name of names.filter(name => LEFTOVER.test(name))) {
+      const path = join(this.#scratch, name)
+      const found = await stat(path).catch(() => null)
+      if (found && found.ctimeMs < performance.timeOrigin) await rm(path, { recursive: true, force: true })
     }
   }
 

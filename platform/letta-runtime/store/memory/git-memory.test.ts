@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { NewAgent } from '../store.ts'
@@ -66,6 +66,18 @@ test.each([
   expect(refusal).toContain(problem)
   expect(await memory.read(path)).toBe(content)
   await memory.delete(path)
+  expect(git('status', '--porcelain')).toBe('')
+})
+
+test('what git could not commit is put back as it was', async () => {
+  const { memory, git } = await newMemory()
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  const lock = join(memory.folder, '.git/index.lock')
+  writeFileSync(lock, '')
+  await expect(memory.write('tea.md', note('tea', 'Green'), 'Edit')).rejects.toThrow('index.lock')
+  await expect(memory.delete('tea.md', 'Delete')).rejects.toThrow('index.lock')
+  rmSync(lock)
+  expect(await memory.read('tea.md')).toBe(note('tea'))
   expect(git('status', '--porcelain')).toBe('')
 })
 

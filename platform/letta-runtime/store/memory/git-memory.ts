@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { access, mkdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { Serial } from '../serial.ts'
 import type {
@@ -46,7 +47,7 @@ export class GitMemory implements Memory {
   }
 
   async list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }> {
-    return { entries: await memoryEntries(this.folder), sync_paused: await exists(this.#pauseMark) }
+    return { entries: await memoryEntries(this.folder), sync_paused: this.syncPaused }
   }
 
   async read(path: string): Promise<string> {
@@ -61,19 +62,13 @@ export class GitMemory implements Memory {
   write(path: string, content: string, commitMessage?: string): Promise<void> {
     return this.#work.run(async () => {
       const target = await this.#inside(path)
-      const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
-      try {
-        await mkdir(dirname(target), { recursive: true })
-        await writeDurably(temporary, content)
-        await rename(temporary, target)
-      } finally {
-        await rm(temporary, { force: true })
-      }
+      const before = await readFile(target).catch(nullWhenMissing)
+      await this.#put(target, content)
       try {
         if (commitMessage === undefined) return
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
         refuse(problemsOfWrite(path, content, await this.#keptPaths(), memoryLimits(config)))
-        await this.#commit(path, ['add', '-f', '--', path], commitMessage)
+        await this.#commit(path, ['add', '-f', '--', path], commitMessage, () => this.#put(target, before))
       } finally {
         await this.#options.changed?.([path])
       }
@@ -83,13 +78,15 @@ export class GitMemory implements Memory {
   delete(path: string, commitMessage?: string): Promise<void> {
     return this.#work.run(async () => {
       const target = await this.#inside(path)
+      const before = await readFile(target).catch(nullWhenMissing)
       const kept = await this.#keptPaths()
-      if (!kept.has(path) && !(await exists(target))) throw new Error(`pathspec '${path}' did not match any files`)
+      if (!kept.has(path) && before === null) throw new Error(`pathspec '${path}' did not match any files`)
       if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
-      await rm(target, { force: true })
+      await this.#put(target, null)
       try {
         if (commitMessage === undefined || !kept.has(path)) return
-        await this.#commit(path, ['rm', '-q', '--cached', '--', path], commitMessage)
+        const stage = ['rm', '-q', '--cached', '--', path]
+        await this.#commit(path, stage, commitMessage, () => this.#put(target, before))
       } finally {
         await this.#options.changed?.([path])
       }
@@ -146,6 +143,10 @@ export class GitMemory implements Memory {
     return this.#work.run(() => this.#review.outcome(token))
   }
 
+  get syncPaused(): boolean {
+    return existsSync(this.#pauseMark)
+  }
+
   /** While sync is paused the application treats the memory as read-only. */
   async pauseSync(paused: boolean): Promise<void> {
     if (paused) await writeFile(this.#pauseMark, '')
@@ -186,10 +187,23 @@ export class GitMemory implements Memory {
     return join(this.folder, '.git', 'sync-paused')
   }
 
-  /** Commits this one file, whatever else is staged or changed. */
-  async #commit(path: string, stage: string[], message: string): Promise<void> {
-    await git(this.folder, stage)
+  /** Replaces a file as a whole, or removes it. */
+  async #put(target: string, content: string | Uint8Array | null): Promise<void> {
+    if (content === null) return rm(target, { force: true })
+    const temporary = join(this.folder, '.git', `writing-${randomUUID()}`)
     try {
+      await mkdir(dirname(target), { recursive: true })
+      await writeDurably(temporary, content)
+      await rename(temporary, target)
+    } finally {
+      await rm(temporary, { force: true })
+    }
+  }
+
+  /** Commits this one file, whatever else is staged or changed. When git fails, the file is put back. */
+  async #commit(path: string, stage: string[], message: string, putBack: () => Promise<void>): Promise<void> {
+    try {
+      await git(this.folder, stage)
       if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
       const commit = [
         'commit',
@@ -204,6 +218,8 @@ export class GitMemory implements Memory {
       ]
       await git(this.folder, commit, { env: await this.#identity() })
     } catch (error) {
+      await putBack()
+      // Where even this fails, git itself is in trouble, and its first failure tells of it.
       await git(this.folder, ['reset', '-q', '--', path]).catch(() => {})
       throw error
     }
@@ -248,11 +264,9 @@ function refuse(problems: string[]): void {
   )
 }
 
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
+function nullWhenMissing(error: unknown): null {
+  if (isMissing(error)) return null
+  throw error
 }
 
 function oneLine(text: string): string {

@@ -4,12 +4,21 @@ import type { Transcript } from './transcript.ts'
 
 const GATHER = 1024 * 1024
 
-/** Copies a transcript for another conversation with new ids throughout; gives the new id of each message. */
-export async function forkTranscript(
+interface CopyOptions {
+  /** The conversation that the copy belongs to. */
+  conversationId: string
+  /** The id that a message has in the copy; the same unless given. */
+  newMessageId?: () => string
+  /** The places of the first line that is copied and of the first that isn't any more. */
+  from?: number
+  until?: number
+}
+
+/** Copies (a part of) a transcript to a new file; gives the new id of each message. */
+export async function copyTranscript(
   source: Transcript,
   path: string,
-  conversationId: string,
-  newMessageId: () => string,
+  { conversationId, newMessageId, from = 0, until = Number.POSITIVE_INFINITY }: CopyOptions,
 ): Promise<Map<string, string>> {
   const messageIds = new Map<string, string>()
   if ((await source.size()) === 0) return messageIds
@@ -30,14 +39,15 @@ export async function forkTranscript(
       if (length > GATHER) await write()
     }
     let parentId: string | null = null
-    for await (const { entry } of source.forward()) {
+    for await (const { at, entry } of source.forward(from)) {
+      if (at >= until) break
       if (parentId === null) {
         const { timestamp } = entry
         await add({ type: 'session', version: 3, id: conversationId, timestamp, cwd: process.cwd() })
       }
       const id = randomBytes(8).toString('hex')
       entryIds.set(entry.id, id)
-      const messageId = messageIds.get(entry.message.id) ?? newMessageId()
+      const messageId = messageIds.get(entry.message.id) ?? newMessageId?.() ?? entry.message.id
       messageIds.set(entry.message.id, messageId)
       const message = { ...entry.message, id: messageId }
       if (message.metadata?.conversation_id !== undefined) {
