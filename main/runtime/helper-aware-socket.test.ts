@@ -16,7 +16,7 @@ async function listening() {
     applySnapshot: (chat, entries) => recorded.push([chat, entries]),
     applyStep: (chat, helper, delta) => recorded.push([chat, helper, delta]),
   })
-  const socket = new Socket(server.url) as WebSocket
+  const socket = new Socket(server.url)
   await new Promise(resolve => socket.addEventListener('open', resolve))
   return { server, socket, recorded }
 }
@@ -28,7 +28,7 @@ test('helper frames are recorded once however many listen, and a helper’s stre
   const { server, socket, recorded } = await listening()
   const first: { type: string }[] = []
   const second: { type: string }[] = []
-  const listen = (event: WebSocket.MessageEvent) => {
+  const listen = (event: MessageEvent) => {
     expect(event.target).toBe(socket)
     first.push(JSON.parse(event.data as string))
   }
