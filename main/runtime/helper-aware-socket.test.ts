@@ -28,7 +28,7 @@ test('helper frames are recorded once however many listen, and a helper’s stre
   const { server, socket, recorded } = await listening()
   const first: { type: string }[] = []
   const second: { type: string }[] = []
-  const listen = (event: MessageEvent) => {
+  const listen = (event: WebSocket.MessageEvent) => {
     expect(event.target).toBe(socket)
     first.push(JSON.parse(event.data as string))
   }
