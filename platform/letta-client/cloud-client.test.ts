@@ -155,5 +155,8 @@ test('agents, chats and repositories are kept by the service', async () => {
   expect(await repositories.listOfAgent(id)).toContainEqual({ ...repository, isPrimary: false, permissions: 'read' })
   expect((await repositories.list({ limit: 100, offset: 0 })).hasNextPage).toBe(false)
   await client.agents.delete(id)
-  expect(await failureOf(client.agents.retrieve(id))).toMatchObject({ status: 404, message: expect.stringMatching(/not found/i) })
+  expect(await failureOf(client.agents.retrieve(id))).toMatchObject({
+    status: 404,
+    message: expect.stringMatching(/not found/i),
+  })
 })

@@ -13,6 +13,11 @@ import type {
   RemoteClientOptions,
   RestClient,
   RestClientOptions,
+  ToolServer,
+  ToolServerConfig,
+  ToolServerOptions,
+  ToolServerSignIn,
+  ToolServerTokens,
   TranscriptAccumulator,
 } from './contract.ts'
 import { HttpInterface } from './rest-client.ts'
@@ -37,3 +42,17 @@ export const createTranscript: () => TranscriptAccumulator = () => new Transcrip
 
 /** The service's REST interface. */
 export const createRestClient: (options: RestClientOptions) => RestClient = options => new HttpInterface(options)
+
+// The protocol of the tool servers is large, so it is loaded when the first one is wanted.
+
+/** Connects to a tool server and lists its tools. The failure's message carries the cause. */
+export async function connectToolServer(config: ToolServerConfig, options: ToolServerOptions): Promise<ToolServer> {
+  const { connectToolServer } = await import('./tool-server.ts')
+  return connectToolServer(config, options)
+}
+
+/** Has the person sign in to a tool server in the browser. */
+export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): Promise<ToolServerTokens> {
+  const { authorizeMcpServerWithStorage } = await import('./mcp-oauth.ts')
+  return authorizeMcpServerWithStorage(request)
+}

@@ -1,0 +1,89 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { authorizeMcpServerWithStorage } from '#letta-client'
+
+let server: Server
+let origin: string
+let resource: string
+let tokenRequest: URLSearchParams
+
+/** A tool server and its sign-in server in one; where it is described stands only in the refusal. */
+beforeEach(async () => {
+  server = createServer(async (request, response) => {
+    const { pathname } = new URL(request.url!, origin)
+    const body = await text(request)
+    const answer = (value: object) => response.setHeader('content-type', 'application/json').end(JSON.stringify(value))
+    if (pathname === '/mcp') {
+      response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${origin}/about", scope="read"` }).end()
+    } else if (pathname === '/about') answer({ resource, authorization_servers: [origin] })
+    else if (pathname === '/.well-known/oauth-authorization-server') {
+      answer({
+        issuer: origin,
+        authorization_endpoint: `${origin}/authorize`,
+        token_endpoint: `${origin}/token`,
+        registration_endpoint: `${origin}/register`,
+        response_types_supported: ['code'],
+        code_challenge_methods_supported: ['S256'],
+      })
+    } else if (pathname === '/register') answer({ ...JSON.parse(body), client_id: 'client-1' })
+    else if (pathname === '/token') {
+      tokenRequest = new URLSearchParams(body)
+      answer({ access_token: 'access', refresh_token: 'refresh', token_type: 'Bearer', expires_in: 60 })
+    } else response.writeHead(404).end()
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  resource = `${origin}/mcp`
+})
+
+afterEach(() => void server.close().closeAllConnections())
+
+function signIn(openBrowser: (address: string) => Promise<void>, signal?: AbortSignal) {
+  const kept = new Map<string, string>()
+  const storage = {
+    get: async (key: string) => kept.get(key) ?? null,
+    set: async (key: string, value: string) => void kept.set(key, value),
+    delete: async (key: string) => void kept.delete(key),
+  }
+  const about = { agentId: 'tallowmere', storageNamespace: 'settings', serverName: 'Notes', serverUrl: `${origin}/mcp` }
+  return authorizeMcpServerWithStorage({ ...about, storage, openBrowser, signal })
+}
+
+/** The browser comes back to the address that the sign-in named. */
+async function comeBack(address: string, answer: Record<string, string>): Promise<number> {
+  const asked = new URL(address).searchParams
+  const back = new URL(asked.get('redirect_uri')!)
+  back.search = new URLSearchParams({ state: asked.get('state')!, ...answer }).toString()
+  return (await fetch(back)).status
+}
+
+test('the person signs in through the browser', async () => {
+  const asked: string[] = []
+  const tokens = await signIn(async address => {
+    asked.push(address)
+    expect(await comeBack(address, { code: 'forged', state: 'other' })).toBe(400)
+    expect(await comeBack(address, { code: 'code-1' })).toBe(200)
+  })
+  expect(tokens).toEqual({ access_token: 'access', refresh_token: 'refresh', client_id: 'client-1', expires_in: 60 })
+  expect(Object.fromEntries(new URL(asked[0]!).searchParams)).toMatchObject({
+    scope: 'read',
+    resource,
+    code_challenge_method: 'S256',
+  })
+  expect(Object.fromEntries(tokenRequest)).toMatchObject({ code: 'code-1', resource, client_id: 'client-1' })
+})
+
+test('a sign-in that is refused, given up or meant for another server fails', async () => {
+  const refused = signIn(async address => void (await comeBack(address, { error: 'access_denied' })))
+  await expect(refused).rejects.toThrow('access_denied')
+
+  const cancel = new AbortController()
+  const givenUp = signIn(async () => cancel.abort(new Error('Too late')), cancel.signal)
+  await expect(givenUp).rejects.toThrow('Too late')
+
+  resource = 'https://eu.example.com/mcp'
+  const elsewhere = signIn(() => expect.unreachable('No browser'))
+  await expect(elsewhere).rejects.toThrow('Protected resource https://eu.example.com/mcp does not match')
+})

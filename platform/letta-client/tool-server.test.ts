@@ -1,0 +1,133 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
+import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { connectToolServer, type ToolServer, type ToolServerConfig } from '#letta-client'
+
+const options = { client: { name: 'Tallowmere', version: '0.1.0' } }
+const echo = { name: 'echo', description: 'Says it again', inputSchema: { type: 'object' as const, properties: {} } }
+const sum = { name: 'sum', title: 'Sum', inputSchema: { type: 'object' as const } }
+
+/** Lists its tools on two pages, and answers "sum" with a structured result alone. */
+function toolServer(): Server {
+  const server = new Server({ name: 'tools', version: '1' }, { capabilities: { tools: {} } })
+  server.setRequestHandler(ListToolsRequestSchema, ({ params }) =>
+    params?.cursor ? { tools: [sum] } : { tools: [echo], nextCursor: '2' },
+  )
+  server.setRequestHandler(CallToolRequestSchema, ({ params }) =>
+    params.name === 'sum'
+      ? { content: [], structuredContent: { total: 3 } }
+      : { content: [{ type: 'text', text: String(params.arguments?.text) }], isError: params.arguments?.fail === true },
+  )
+  return server
+}
+
+async function serve(listener: (request: IncomingMessage, response: ServerResponse) => void): Promise<string> {
+  const http = createServer(listener)
+  await new Promise<void>(done => http.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void http.close().closeAllConnections())
+  return `http://127.0.0.1:${(http.address() as AddressInfo).port}`
+}
+
+function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tool-server-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+async function useTools(server: ToolServer): Promise<void> {
+  onTestFinished(() => server.close())
+  expect(server.tools).toMatchObject([echo, sum])
+  const said = { content: [{ type: 'text', text: 'Hello' }] }
+  expect(await server.callTool('echo', { text: 'Hello' })).toMatchObject(said)
+  expect(await server.callTool('echo', { text: 'Hello', fail: true })).toMatchObject({ ...said, isError: true })
+  expect(await server.callTool('sum', {})).toEqual({ content: [{ type: 'text', text: '{"total":3}' }] })
+}
+
+test('tools of a server on the web', async () => {
+  const authorizations = new Set<string | undefined>()
+  const url = await serve(async (request, response) => {
+    authorizations.add(request.headers.authorization)
+    const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined })
+    await toolServer().connect(transport)
+    await transport.handleRequest(request, response)
+  })
+  const headers = { Authorization: 'Bearer t' }
+  await useTools(await connectToolServer({ name: 'Web', transport: 'http', url, headers }, options))
+  expect([...authorizations]).toEqual(['Bearer t'])
+})
+
+test('tools of a server that sends events', async () => {
+  let transport: SSEServerTransport
+  const url = await serve(async (request, response) => {
+    expect(request.headers.authorization).toBe('Bearer t')
+    if (request.method === 'POST') return void transport.handlePostMessage(request, response)
+    transport = new SSEServerTransport('/messages', response)
+    await toolServer().connect(transport)
+  })
+  const config = {
+    name: 'Events',
+    transport: 'sse',
+    url: `${url}/sse`,
+    headers: { Authorization: 'Bearer t' },
+  } as const
+  await useTools(await connectToolServer(config, options))
+})
+
+test('a program is started, and ended when its connect is cancelled', async () => {
+  const folder = temporaryFolder()
+  const script = join(folder, 'server.mjs')
+  const sdk = resolve('node_modules/@modelcontextprotocol/sdk/dist/esm')
+  writeFileSync(
+    script,
+    `import { writeFileSync } from 'node:fs'
+    writeFileSync(process.env.PID_FILE, String(process.pid))
+    if (process.env.SILENT) {
+      process.stdin.resume()
+    } else {
+      const { McpServer } = await import('${sdk}/server/mcp.js')
+      const { StdioServerTransport } = await import('${sdk}/server/stdio.js')
+      const server = new McpServer({ name: 'tools', version: '1' })
+      server.tool('pid', async () => ({ content: [{ type: 'text', text: String(process.pid) }] }))
+      console.error('noise')
+      await server.connect(new StdioServerTransport())
+    }`,
+  )
+  const config = (env: Record<string, string>): ToolServerConfig => ({
+    name: 'Program',
+    transport: 'stdio',
+    command: process.execPath,
+    args: [script],
+    env: { PID_FILE: join(folder, 'pid'), ...env },
+  })
+  const pid = () => Number(readFileSync(join(folder, 'pid'), 'utf8'))
+  const server = await connectToolServer(config({}), options)
+  expect(await server.callTool('pid', {})).toEqual({ content: [{ type: 'text', text: String(pid()) }] })
+  await server.close()
+  expect(() => process.kill(pid(), 0)).toThrow('ESRCH')
+
+  rmSync(join(folder, 'pid'))
+  const cancel = new AbortController()
+  const connecting = connectToolServer(config({ SILENT: '1' }), { ...options, signal: cancel.signal })
+  const refused = expect(connecting).rejects.toThrow('Tallowmere is closing.')
+  await vi.waitFor(() => expect(existsSync(join(folder, 'pid')) && pid()).toBeGreaterThan(0), 5_000)
+  cancel.abort(new Error('Tallowmere is closing.'))
+  await refused
+  expect(() => process.kill(pid(), 0)).toThrow('ESRCH')
+})
+
+test('a failed connect says why', async () => {
+  const url = await serve((_request, response) => response.writeHead(401).end('Who are you?'))
+  const failures: [ToolServerConfig, RegExp][] = [
+    [{ name: 'A', transport: 'http', url }, /401.*Who are you/],
+    [{ name: 'B', transport: 'sse', url }, /401/],
+    [{ name: 'C', transport: 'stdio', command: 'no-such-program', args: [] }, /spawn no-such-program ENOENT/],
+  ]
+  for (const [config, words] of failures) await expect(connectToolServer(config, options)).rejects.toThrow(words)
+})

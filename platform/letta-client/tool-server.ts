@@ -1,0 +1,96 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js'
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import {
+  CallToolResultSchema,
+  ErrorCode,
+  ListToolsResultSchema,
+  McpError,
+  type Tool,
+} from '@modelcontextprotocol/sdk/types.js'
+import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
+import { LettaError } from './errors.ts'
+import { untilAborted } from './until-aborted.ts'
+
+/** How long a server may take is for the caller's signal to say; this is as long as a timer can run. */
+const NO_LIMIT = { timeout: 2 ** 31 - 1 }
+
+export async function connectToolServer(
+  config: ToolServerConfig,
+  { client: info, signal }: ToolServerOptions,
+): Promise<ToolServer> {
+  signal?.throwIfAborted()
+  const client = new Client(info)
+  const transport = transportOf(config)
+  try {
+    // Told of the signal, the client would begin to close by itself, and nobody could wait for the end of that.
+    await untilAborted(client.connect(transport, NO_LIMIT), signal)
+    const tools = await untilAborted(listTools(client), signal)
+    return {
+      name: config.name,
+      tools,
+      async callTool(name, args, options = {}) {
+        const call = { method: 'tools/call', params: { name, arguments: args } } as const
+        const { content, isError, structuredContent } = await client.request(call, CallToolResultSchema, {
+          ...NO_LIMIT,
+          signal: options.signal,
+        })
+        // Some servers leave out the text that should stand beside a structured answer.
+        const isBare = content.length === 0 && structuredContent !== undefined
+        const items = isBare ? [{ type: 'text' as const, text: JSON.stringify(structuredContent) }] : content
+        return { content: items, ...(isError !== undefined && { isError }) }
+      },
+      close: () => hangUp(client, transport),
+    }
+  } catch (error) {
+    await hangUp(client, transport).catch(() => {})
+    signal?.throwIfAborted()
+    throw withStatus(error as Error)
+  }
+}
+
+function transportOf(config: ToolServerConfig): Transport {
+  if (config.transport === 'stdio') {
+    const { command, args, env } = config
+    return new StdioClientTransport({ command, args, env, stderr: 'ignore' })
+  }
+  const options = { requestInit: { headers: config.headers } }
+  const url = new URL(config.url)
+  return config.transport === 'sse'
+    ? new SSEClientTransport(url, options)
+    : new StreamableHTTPClientTransport(url, options)
+}
+
+async function listTools(client: Client): Promise<Tool[]> {
+  const tools: Tool[] = []
+  const seen = new Set<string>()
+  for (let cursor: string | undefined; ; ) {
+    const page = await client
+      .request({ method: 'tools/list', params: { cursor } }, ListToolsResultSchema, NO_LIMIT)
+      .catch(error => {
+        // A server may offer other things than tools.
+        if (error instanceof McpError && error.code === ErrorCode.MethodNotFound)
+          return { tools: [], nextCursor: undefined }
+        throw error
+      })
+    tools.push(...page.tools)
+    cursor = page.nextCursor
+    if (!cursor || seen.has(cursor)) return tools
+    seen.add(cursor)
+  }
+}
+
+async function hangUp(client: Client, transport: Transport): Promise<void> {
+  // The session on the server ends with a request of its own, which not every server knows.
+  if (transport instanceof StreamableHTTPClientTransport) await transport.terminateSession().catch(() => {})
+  await client.close()
+}
+
+/** The status of a refused connection stands beside its words; whoever reads the words needs it there. */
+function withStatus(error: Error): Error {
+  const { code } = error as Error & { code?: unknown }
+  const isStatus = typeof code === 'number' && code >= 400 && code < 600
+  return isStatus ? new LettaError(`HTTP status ${code}: ${error.message}`, { cause: error, status: code }) : error
+}
