@@ -1,0 +1,199 @@
+// What can be done with the store, a group for each file that does it.
+import type { Bridge } from '../../bridge/bridge.ts'
+import type { AppEvent } from '../../bridge/events.ts'
+import type { AgentSummary } from '../../bridge/records/agents.ts'
+import type { Attachment } from '../../bridge/records/chat.ts'
+import type { ExecutionTarget } from '../../bridge/records/execution.ts'
+import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
+import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
+import type { ChatPreferencePatch } from '../../bridge/requests/chat-preferences.ts'
+import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
+import type { MemoryFile } from '../../bridge/requests/memory.ts'
+import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
+import type { ComposerSnapshot } from './composer.ts'
+import type { AppState, QueuedMessage, QueuePauseReason } from './state.ts'
+
+export interface EventActions {
+  /** Applies one event, pushed or made from a reply of the same kind. */
+  handleEvent(event: AppEvent): void
+}
+
+export interface StartActions {
+  /** The first reads; rejects when one that is needed fails. */
+  bootstrap(): Promise<void>
+  refreshAgents(): Promise<void>
+}
+
+export interface SelectionActions {
+  selectAgent(agentId: string): Promise<void>
+  /** Null opens a new chat. */
+  openChat(conversationId: string | null, focusMessageId?: string): void
+  /** Opens the chat that the finished toast names, under its own companion. */
+  openFinished(conversationId: string): Promise<void>
+  refreshConversations(): Promise<void>
+}
+
+export interface OrganisationActions {
+  refreshChatPreferences(): Promise<void>
+  updateChatPreference(conversationId: string, patch: ChatPreferencePatch): Promise<void>
+}
+
+export interface CompanionActions {
+  createAgent(input: NewAgent): Promise<void>
+  /** Changes the selected companion. */
+  updateAgent(update: AgentUpdate): Promise<AgentSummary>
+  deleteAgent(): Promise<void>
+}
+
+export interface ConnectionActions {
+  saveSettings(update: SettingsUpdate): Promise<void>
+  reconnect(): void
+  loadProviders(): Promise<void>
+  connectProvider(input: Parameters<Bridge['connectProvider']>[0]): Promise<void>
+  disconnectProvider(input: Parameters<Bridge['disconnectProvider']>[0]): Promise<void>
+  reloadModels(): Promise<void>
+}
+
+export interface ViewActions {
+  openPresence(): void
+  openMemory(): void
+  openSkills(): void
+  openSchedules(): void
+  openChannels(): void
+  openConnectors(): void
+  openCalendar(): void
+  openFiles(): void
+  openSettings(tab: string): void
+  setSettingsOpen(open: boolean): void
+  setAgentSettingsOpen(open: boolean): void
+  setNewAgentOpen(open: boolean, start?: AppState['newAgentStart']): void
+  setNotice(text: string | null): void
+  markChatRead(conversationId: string): void
+  dismissFinished(): void
+}
+
+export interface ComposerActions {
+  setDraft(text: string): void
+  setModel(value: string): void
+  setCwd(path: string): void
+  pickCwd(): Promise<void>
+  /** Taken before a slow step that ends in a send; `composerMatches` tells whether it still holds. */
+  captureComposer(): ComposerSnapshot
+}
+
+export interface QueueActions {
+  /** `snapshot` is the composer as it was when a slow step before this began. */
+  send(text: string, extra?: Attachment[], snapshot?: ComposerSnapshot): Promise<void>
+  /** One attempt. Null makes a new chat. */
+  dispatch(
+    conversationId: string | null,
+    message: QueuedMessage,
+    onFailure: (heldReason?: QueuePauseReason) => void,
+  ): Promise<void>
+  /** Sends the next waiting message of a chat when nothing holds it. */
+  flushQueue(key: string): void
+  removeQueued(messageId: string): void
+  sendQueueNow(): void
+  dropStaleEmptyHold(key: string): boolean
+  /** Looks again, a few times, at a queue that waits only on where its chat runs. */
+  recheckExecutionGate(conversationId: string): void
+  /** Goes on with a queue that waited for a destination; `epoch` and `identity` are those of the choice. */
+  resumeAfterDestination(conversationId: string, epoch: number, identity: string | null): void
+}
+
+export interface TurnActions {
+  stop(): Promise<void>
+  respondApproval(requestId: string, decision: ApprovalDecision): Promise<void>
+}
+
+export interface AttachmentActions {
+  addAttachments(files: File[]): Promise<void>
+  removeAttachment(index: number): void
+}
+
+export interface QuestionActions {
+  /** Sends what answers a question set, or that it was skipped. */
+  answerQuestion(notification: string): void
+}
+
+export interface CommandActions {
+  loadChatCommands(conversationId: string): Promise<void>
+  runCommand(
+    command: Parameters<Bridge['runCommand']>[1],
+    args: string,
+    typed: string,
+    fromComposer?: boolean,
+  ): Promise<void>
+  runModCommand(commandId: string, args: string, typed: string): Promise<void>
+  compactConversation(conversationId: string): Promise<void>
+}
+
+export interface HistoryLoad {
+  limit?: number
+  /** Shows neither that it loads nor that it failed. */
+  quiet?: boolean
+  cursor?: { before: string } | { around: string }
+}
+
+export interface HistoryActions {
+  /** Tells whether the page was applied. */
+  loadHistory(conversationId: string, load?: HistoryLoad): Promise<boolean>
+  loadEarlier(conversationId: string): Promise<void>
+  loadHistoryVolumes(): Promise<void>
+  /** Opens a new chat that takes up an old one; `date` is ISO text. */
+  continueFromHistory(quote: string | null, date: string | null): void
+}
+
+export interface ConversationActions {
+  renameConversation(conversationId: string, title: string): Promise<void>
+  archiveConversation(conversationId: string): Promise<void>
+  archiveConversations(conversationIds: string[]): Promise<void>
+  forkConversation(conversationId: string): Promise<void>
+  exportConversation(conversationId: string): Promise<void>
+  /** Null follows the companion. */
+  setChatContextWindow(conversationId: string, limit: number | null): Promise<void>
+}
+
+export interface ExecutionActions {
+  refreshExecution(conversationId: string, options?: { background?: boolean }): Promise<void>
+  setExecution(conversationId: string, target: ExecutionTarget): Promise<void>
+  refreshExecutionPlaces(conversationId: string): Promise<ExecutionPlace[]>
+  moveConversation(conversationId: string, placeId: string): Promise<void>
+}
+
+/** The file that an editor saves, as it was when it was opened. */
+export interface MemorySaveTarget {
+  agentId: string
+  epoch: number
+  file: Pick<MemoryFile, 'path'>
+  original?: string
+}
+
+export interface MemoryActions {
+  loadMemory(): Promise<void>
+  recheckMemory(): Promise<void>
+  /** Without a target the file must be new. */
+  saveMemoryFile(path: string, content: string, target?: MemorySaveTarget): Promise<void>
+  deleteMemoryFile(path: string): Promise<void>
+  /** How many reads have begun: an outcome from before a newer one is void. */
+  memoryRequestRevision(): number
+}
+
+export type AppStore = AppState &
+  EventActions &
+  StartActions &
+  SelectionActions &
+  OrganisationActions &
+  CompanionActions &
+  ConnectionActions &
+  ViewActions &
+  ComposerActions &
+  QueueActions &
+  TurnActions &
+  AttachmentActions &
+  QuestionActions &
+  CommandActions &
+  HistoryActions &
+  ConversationActions &
+  ExecutionActions &
+  MemoryActions

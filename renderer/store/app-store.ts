@@ -1,0 +1,78 @@
+// The window's one store: what it knows, and what can be done with it.
+//
+// To add a group of actions: its interface goes into actions.ts and into AppStore there, its code into a file
+// of its own as a factory that gets the store's tools, and a line into the list below. Groups call one another
+// through the store (`get().flushQueue(id)`), never by import. New fields go into state.ts.
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { Bridge } from '../../bridge/bridge.ts'
+import type { Clock } from '../../bridge/clock.ts'
+import type { AppStore } from './actions.ts'
+import { attachmentActions } from './attachment-actions.ts'
+import { changedChat } from './chat-records.ts'
+import { commandActions } from './command-actions.ts'
+import { companionActions } from './companion-actions.ts'
+import { composerActions } from './composer-actions.ts'
+import { connectionActions } from './connection-actions.ts'
+import { conversationActions } from './conversation-actions.ts'
+import { eventActions } from './event-actions.ts'
+import { executionActions } from './execution-actions.ts'
+import { historyActions } from './history-actions.ts'
+import { memoryActions } from './memory-actions.ts'
+import { organisationActions } from './organisation-actions.ts'
+import { questionActions } from './question-actions.ts'
+import { queueActions } from './queue-actions.ts'
+import { selectionActions } from './selection-actions.ts'
+import { startActions } from './start-actions.ts'
+import { DEFAULTS, EMPTY_CHAT } from './state.ts'
+import type { StoreTools } from './store-tools.ts'
+import { turnActions } from './turn-actions.ts'
+import { TurnCounts } from './turn-counts.ts'
+import { UnsentWords } from './unsent-words.ts'
+import { viewActions } from './view-actions.ts'
+
+export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore> {
+  return createStore<AppStore>()((set, get) => {
+    const changeChat: StoreTools['changeChat'] = (key, patch) => set(state => changedChat(state, key, patch))
+    const tools: StoreTools = {
+      bridge,
+      clock,
+      get,
+      set,
+      changeChat,
+      chat: key => get().chats[key] ?? EMPTY_CHAT,
+      sameEpoch() {
+        const epoch = get().backendEpoch
+        return () => get().backendEpoch === epoch
+      },
+      sameCompanion() {
+        const { backendEpoch, agentId } = get()
+        return () => get().backendEpoch === backendEpoch && get().agentId === agentId
+      },
+      turns: new TurnCounts(),
+      unsent: new UnsentWords((key, messageId) => {
+        if (!get().chats[key]) return
+        changeChat(key, ({ queue }) => ({ queue: queue.filter(message => message.id !== messageId) }))
+      }),
+    }
+    return {
+      ...DEFAULTS,
+      ...eventActions(tools),
+      ...startActions(tools),
+      ...selectionActions(tools),
+      ...organisationActions(tools),
+      ...companionActions(tools),
+      ...connectionActions(tools),
+      ...viewActions(tools),
+      ...composerActions(tools),
+      ...queueActions(tools),
+      ...turnActions(tools),
+      ...attachmentActions(tools),
+      ...questionActions(tools),
+      ...commandActions(tools),
+      ...historyActions(tools),
+      ...conversationActions(tools),
+      ...executionActions(tools),
+      ...memoryActions(tools),
+    }
+  })
+}

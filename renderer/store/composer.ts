@@ -1,0 +1,64 @@
+// What belongs to the composer of a chat, or of a companion's new chat, is kept under its composer key.
+import type { Attachment } from '../../bridge/records/chat.ts'
+import type { ExecutionView } from '../../bridge/records/execution.ts'
+import type { SettingsView } from '../../bridge/records/settings.ts'
+import { type AppState, EMPTY_CHAT } from './state.ts'
+
+export const NEW_CHAT = 'new'
+
+export const newChatKey = (agentId: string | null) => `${NEW_CHAT}:${agentId ?? ''}`
+
+export const composerKey = ({ activeId, agentId }: Pick<AppState, 'activeId' | 'agentId'>) =>
+  activeId ?? newChatKey(agentId)
+
+export const isNewChatKey = (key: string) => key === NEW_CHAT || key.startsWith(`${NEW_CHAT}:`)
+
+/** The computer that a Ruror Oviva connection runs its turns on, when one is chosen. */
+export const executionDeviceId = (settings: SettingsView | null) =>
+  settings?.backend === 'cloud' ? (settings.executionComputer?.deviceId ?? null) : null
+
+/** Two equal texts mean that a message would run in the same place. */
+export const executionIdentity = (execution: ExecutionView | undefined) =>
+  JSON.stringify([
+    execution?.selected ?? null,
+    execution?.observed?.kind ?? null,
+    execution?.observed?.deviceId ?? null,
+    execution?.status === 'blocked',
+    execution?.followsOwner === true,
+    execution?.requiresDestination === true,
+  ])
+
+export interface ComposerSnapshot {
+  epoch: number
+  agentId: string | null
+  activeId: string | null
+  deviceId: string | null
+  execution: string
+  draft: string | undefined
+  attachments: Attachment[] | undefined
+  cwd: string | undefined
+  model: string | undefined
+}
+
+export function composerSnapshot(state: AppState): ComposerSnapshot {
+  const key = composerKey(state)
+  return {
+    epoch: state.backendEpoch,
+    agentId: state.agentId,
+    activeId: state.activeId,
+    deviceId: executionDeviceId(state.settings),
+    execution: executionIdentity(state.chats[key]?.execution),
+    draft: state.drafts[key],
+    attachments: state.attachments[key],
+    cwd: state.cwdOverrides[key],
+    model: state.modelOverrides[key],
+  }
+}
+
+/** Whether a message would still be the one, and go where it would have gone, when the snapshot was taken. */
+export function composerMatches(state: AppState, snapshot: ComposerSnapshot): boolean {
+  const chat = state.chats[composerKey(state)] ?? EMPTY_CHAT
+  if (state.connection?.status !== 'ready' || chat.executionSaving) return false
+  const now = composerSnapshot(state)
+  return (Object.keys(now) as (keyof ComposerSnapshot)[]).every(part => now[part] === snapshot[part])
+}

@@ -1,0 +1,242 @@
+// Every field of the window's store with its default. Maps and records are replaced, never edited, so that
+// screens notice a change by identity.
+import type { AgentSummary, Looks, ModelSummary, ReasoningEffort } from '../../bridge/records/agents.ts'
+import type {
+  ActivityPhase,
+  ApprovalRequest,
+  Attachment,
+  ConversationSummary,
+  TurnUsage,
+} from '../../bridge/records/chat.ts'
+import type { ChannelServiceStatus, ConnectionState, UpdateReady } from '../../bridge/records/connection.ts'
+import type { ExecutionView, MoveState } from '../../bridge/records/execution.ts'
+import type { SettingsView } from '../../bridge/records/settings.ts'
+import type { ChatPreference } from '../../bridge/requests/chat-preferences.ts'
+import type { ChatCommandList } from '../../bridge/requests/commands.ts'
+import type { MemoryOverview } from '../../bridge/requests/memory.ts'
+import type { ProviderSummary } from '../../bridge/requests/providers.ts'
+import type { ShownRow, ShownUserRow } from './rows.ts'
+
+/** Rows of a history page when no size is asked for. */
+export const HISTORY_PAGE = 100
+/** The most rows that one history request asks for; the rows on screen have no limit. */
+export const HISTORY_MAX = 500
+
+export type View =
+  'presence' | 'chat' | 'memory' | 'skills' | 'schedules' | 'channels' | 'connectors' | 'calendar' | 'files'
+
+export type QueuePauseReason =
+  'stopped' | 'offline' | 'detached' | 'device-change' | 'error' | 'failed-send' | 'destination-required' | 'delivery'
+
+/** A message that waits in a chat's queue or is being sent. */
+export interface QueuedMessage {
+  /** Also the `otid` under which it is sent. */
+  id: string
+  /** Absent only for a question's answer that was written while no companion was selected. */
+  agentId?: string
+  text: string
+  attachments: Attachment[]
+  cwd: string
+  model?: string
+  reasoningEffort?: ReasoningEffort
+  /** It may have arrived: it is never sent again, and holds its queue until the person dismisses it. */
+  deliveryUnconfirmed?: boolean
+  heldReason?: 'destination-required'
+}
+
+/** What the window knows of one chat. Optional fields are absent until they are first written. */
+export interface ChatState {
+  /** Oldest first. */
+  rows: ShownRow[]
+  loaded: boolean
+  loading: boolean
+  hasMore: boolean
+  /** The page size that the last shown history read asked for. */
+  limit: number
+  nextBefore?: string | null
+  /** The cursors that older pages were already read with. */
+  historyCursors?: string[]
+  historyError?: string | null
+  /** Message id to the keys of the rows that show it. */
+  messageKeys?: Record<string, string[]>
+
+  running: boolean
+  activity: string | null
+  activityPhase?: ActivityPhase | null
+  activityDetail?: string | null
+  /** What ended the last turn. */
+  error: string | null
+  /** Oldest first. */
+  approvals: ApprovalRequest[]
+  approvalSending?: string | null
+  approvalError?: string | null
+  usage: TurnUsage | null
+  /** Channel sends of the running turn that still wait for their result. */
+  liveChannelCallIds?: string[]
+  /** Tools that still run after the reply ended. */
+  backgroundTools?: number
+  backgroundEndedAt?: number
+
+  /** The first goes first. */
+  queue: QueuedMessage[]
+  queuePaused: boolean
+  /** May linger after the pause is lifted; it counts only while `queuePaused`. */
+  queuePauseReason?: QueuePauseReason
+  /** Stop was pressed, and the turn hasn't ended yet. */
+  stopRequested?: boolean
+
+  execution?: ExecutionView
+  executionLoading?: boolean
+  executionSaving?: boolean
+  executionError?: string | null
+  move?: MoveState
+  moveSending?: boolean
+  moveError?: string | null
+}
+
+/** What a chat without a record reads as. */
+export const EMPTY_CHAT: ChatState = {
+  rows: [],
+  loaded: false,
+  loading: false,
+  hasMore: false,
+  limit: HISTORY_PAGE,
+  running: false,
+  activity: null,
+  error: null,
+  approvals: [],
+  queue: [],
+  queuePaused: false,
+  usage: null,
+}
+
+export type UnreadKind = 'replied' | 'waiting'
+
+/** The selected companion's memory, with whose it is and in which epoch it was read. */
+export interface ShownMemory extends MemoryOverview {
+  agentId: string
+  epoch: number
+  loading: boolean
+  error: string | null
+  /** The local copy is being checked. */
+  checking?: boolean
+  /** Explains a local copy whose sync is paused. */
+  localStatus?: string | null
+}
+
+/** What belongs to one account or connection, and goes with it. */
+interface IdentityState {
+  chatPreferences: Record<string, ChatPreference>
+  chatPreferencesLoaded: boolean
+  chatPreferencesScope: string | null
+  chatPreferencesRevision: number
+  chatPreferencesError: string | null
+
+  agents: AgentSummary[]
+  /** The list was read, or reading it was given up. */
+  agentsLoaded: boolean
+  /** The selected companion. */
+  agentId: string | null
+  models: ModelSummary[]
+  providers: ProviderSummary[] | null
+  view: View
+  memory: ShownMemory | null
+
+  /** The selected companion's chats: the main chat, then the newest first. */
+  conversations: ConversationSummary[]
+  conversationsLoaded: boolean
+  /** Read-only volumes of older history. */
+  historyVolumes: ConversationSummary[]
+  historyVolumesError: string | null
+  /** A message that the chat view scrolls to once. */
+  focus: { conversationId: string; messageId: string } | null
+  /** The open chat; null for a new one that isn't saved yet. */
+  activeId: string | null
+  /** By conversation id; a new chat's failed first message waits under its composer key. */
+  chats: Record<string, ChatState>
+  chatCommands: Record<string, ChatCommandList>
+  /** The first message of a chat that is being created. */
+  pendingFirstMessage: ShownUserRow | null
+  unread: Record<string, UnreadKind>
+  finished: { conversationId: string; kind: UnreadKind } | null
+
+  // By composer key.
+  drafts: Record<string, string>
+  attachments: Record<string, Attachment[]>
+  cwdOverrides: Record<string, string>
+  modelOverrides: Record<string, string>
+}
+
+export interface AppState extends IdentityState {
+  settings: SettingsView | null
+  connection: ConnectionState | null
+  /** Rises whenever the results of requests made before must be dropped. */
+  backendEpoch: number
+  /** `backendKey` of the settings under which the companions were read. */
+  backendIdentity: string | null
+  /** Attachments being read; while there are any, nothing is sent. */
+  attachmentReads: number
+  notice: string | null
+  updateReady: UpdateReady | null
+  channelService: ChannelServiceStatus | null
+  looks: Looks | null
+  settingsOpen: boolean
+  settingsTab: string
+  newAgentOpen: boolean
+  newAgentStart: 'choose' | 'companion'
+  agentSettingsOpen: boolean
+}
+
+/** The chat organisation before it is read. */
+export const NO_CHAT_PREFERENCES = {
+  chatPreferences: {},
+  chatPreferencesLoaded: false,
+  chatPreferencesScope: null,
+  chatPreferencesRevision: 0,
+  chatPreferencesError: null,
+} satisfies Partial<IdentityState>
+
+/** Where a change of account or connection begins anew. */
+export const CLEARED: IdentityState = {
+  ...NO_CHAT_PREFERENCES,
+  agents: [],
+  agentsLoaded: false,
+  agentId: null,
+  models: [],
+  providers: null,
+  view: 'presence',
+  memory: null,
+  conversations: [],
+  conversationsLoaded: false,
+  historyVolumes: [],
+  historyVolumesError: null,
+  focus: null,
+  activeId: null,
+  chats: {},
+  chatCommands: {},
+  pendingFirstMessage: null,
+  unread: {},
+  finished: null,
+  drafts: {},
+  attachments: {},
+  cwdOverrides: {},
+  modelOverrides: {},
+}
+
+export const DEFAULTS: AppState = {
+  ...CLEARED,
+  settings: null,
+  connection: null,
+  backendEpoch: 0,
+  backendIdentity: null,
+  attachmentReads: 0,
+  notice: null,
+  updateReady: null,
+  channelService: null,
+  looks: null,
+  settingsOpen: false,
+  settingsTab: 'connection',
+  newAgentOpen: false,
+  newAgentStart: 'choose',
+  agentSettingsOpen: false,
+}

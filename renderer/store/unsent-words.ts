@@ -1,0 +1,79 @@
+import type { AgentSummary } from '../../bridge/records/agents.ts'
+import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from './state.ts'
+
+type Kept = Pick<AppState, 'drafts' | 'attachments'> & {
+  /** Companions that were listed: seeing one again tells that the account is back. */
+  agentIds: string[]
+  queues: Record<string, QueuedMessage[]>
+}
+
+/**
+ * What the person wrote and nobody has got yet, kept while the Letta sign-in is gone. A message whose attempt
+ * was under way comes back as one that may have arrived.
+ */
+export class UnsentWords {
+  #underway = new Map<string, { key: string; message: QueuedMessage }>()
+  #kept: Kept[] = []
+  #dismiss: (key: string, messageId: string) => void
+
+  /** `dismiss` takes a message out of its chat's queue. */
+  constructor(dismiss: (key: string, messageId: string) => void) {
+    this.#dismiss = dismiss
+  }
+
+  /** To be called when an attempt begins; `key` is the chat's id or the new chat's composer key. */
+  began(key: string, message: QueuedMessage): void {
+    this.#underway.set(message.id, { key, message })
+  }
+
+  /** To be called when an attempt has ended, however it did. */
+  ended(messageId: string, delivered: boolean): void {
+    const attempt = this.#underway.get(messageId)
+    this.#underway.delete(messageId)
+    if (!delivered || !attempt) return
+    this.#dismiss(attempt.key, messageId)
+    for (const { queues } of this.#kept) {
+      for (const [key, queue] of Object.entries(queues)) {
+        queues[key] = queue.filter(message => message.id !== messageId)
+      }
+    }
+  }
+
+  putAside(state: AppState): void {
+    const queues: Record<string, QueuedMessage[]> = {}
+    for (const [key, { queue }] of Object.entries(state.chats)) {
+      if (queue.length > 0) queues[key] = queue
+    }
+    for (const { key, message } of this.#underway.values()) {
+      queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...(queues[key] ?? [])]
+    }
+    const { drafts, attachments } = state
+    const agentIds = state.agents.map(({ id }) => id)
+    this.#kept.push({ agentIds, drafts, attachments, queues })
+  }
+
+  /** What comes back now that these companions are listed; the queues wait for the person. */
+  bringBack(state: AppState, agents: AgentSummary[]): Partial<AppState> {
+    const listed = new Set(agents.map(({ id }) => id))
+    const back = this.#kept.filter(({ agentIds }) => agentIds.some(id => listed.has(id)))
+    if (back.length === 0) return {}
+    this.#kept = this.#kept.filter(kept => !back.includes(kept))
+
+    let { chats, drafts, attachments } = state
+    for (const kept of back) {
+      drafts = { ...kept.drafts, ...drafts }
+      attachments = { ...kept.attachments, ...attachments }
+      for (const [key, queue] of Object.entries(kept.queues)) {
+        if (queue.length > 0) chats = { ...chats, [key]: withQueue(chats[key] ?? EMPTY_CHAT, queue) }
+      }
+    }
+    return { chats, drafts, attachments }
+  }
+}
+
+const withQueue = (chat: ChatState, earlier: QueuedMessage[]): ChatState => ({
+  ...chat,
+  queue: [...earlier, ...chat.queue],
+  queuePaused: true,
+  queuePauseReason: 'offline',
+})
