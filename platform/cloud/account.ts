@@ -1,26 +1,43 @@
 // Everything that one account has, in a folder of its own.
 import { join } from 'node:path'
 import { type Agent, type AgentFields, Agents } from './agents.ts'
+import { Computers } from './computers.ts'
+import { Deliveries } from './deliveries.ts'
 import { type MemoryBlock, memoryFiles } from './memory-files.ts'
 import { Providers } from './providers.ts'
 import { Repositories } from './repositories.ts'
+import { Runners } from './runners.ts'
 import { RuntimeStatus } from './runtime-status.ts'
+import { Sandboxes, type SandboxProgram } from './sandboxes.ts'
+import { StatusRelay } from './status-relay.ts'
+import { Teleports } from './teleports.ts'
 
 export class Account {
-  readonly folder: string
   readonly agents: Agents
   readonly repositories: Repositories
   readonly providers: Providers
   readonly runtimeStatus: RuntimeStatus
+  readonly computers: Computers
+  readonly sandboxes: Sandboxes
+  readonly runners: Runners
+  readonly deliveries: Deliveries
+  readonly teleports: Teleports
+  readonly statusRelay = new StatusRelay()
   #now: () => number
 
-  constructor(folder: string, now: () => number) {
-    this.folder = folder
+  constructor(folder: string, now: () => number, sandboxProgram: SandboxProgram | undefined) {
     this.#now = now
-    this.providers = new Providers(folder)
     this.agents = new Agents(folder)
     this.repositories = new Repositories(folder)
+    this.providers = new Providers(folder)
     this.runtimeStatus = new RuntimeStatus(folder, now)
+    this.computers = new Computers(folder, now)
+    this.computers.watch(left => left && this.runtimeStatus.forget(left))
+    this.sandboxes = new Sandboxes(folder, sandboxProgram)
+    this.runners = new Runners(this.computers, this.sandboxes, this.runtimeStatus)
+    this.deliveries = new Deliveries(folder, this.agents, this.runners, now)
+    const parts = { computers: this.computers, sandboxes: this.sandboxes, status: this.runtimeStatus }
+    this.teleports = new Teleports(folder, parts, now)
   }
 
   /** The time for records. */
@@ -40,8 +57,9 @@ export class Account {
     this.repositories.removeAgent(id)
   }
 
-  close(): void {
+  async close(): Promise<void> {
     this.runtimeStatus.close()
+    await this.sandboxes.close()
   }
 }
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Accounts, DEFAULT_ACCOUNT } from './accounts.ts'
 import { Api } from './api.ts'
+import { serveSockets } from './computer-sockets.ts'
 import { type Fault, Faults } from './faults.ts'
 import { listen } from './router.ts'
 import type { Activity } from './runtime-status.ts'
@@ -18,6 +19,8 @@ export type CloudOptions = {
   /** Seconds until an access token expires. */
   expiresIn?: number
   now?: () => number
+  /** Program and first arguments of the runtime that a sandbox runs; without one no sandbox comes online by itself. */
+  sandboxCommand?: string[]
 }
 
 export type Cloud = Awaited<ReturnType<typeof startCloud>>
@@ -28,16 +31,28 @@ export async function startCloud(options: CloudOptions = {}) {
   const faults = new Faults()
   const accounts = new Accounts(join(folder, 'accounts.json'), options.expiresIn ?? 3600, now)
   const signIn = new SignIn(accounts, now)
-  const service = new Api(accounts, folder, now)
+  const service = new Api({
+    accounts,
+    folder,
+    now,
+    sandboxProgram: account =>
+      options.sandboxCommand && {
+        command: options.sandboxCommand,
+        environment: () => ({ LETTA_BASE_URL: api.url, LETTA_API_KEY: accounts.createApiKey(account) }),
+        ended: environment => accounts.revoke(environment.LETTA_API_KEY!),
+      },
+  })
   const web = await listen(signIn.routes, faults, options.signInPort ?? 0)
   const api = await listen(service.routes, faults, options.port ?? 0)
+  const endSockets = serveSockets(api.server, incoming => service.accountOf(incoming))
 
   return {
     apiUrl: api.url,
     signInUrl: web.url,
     close: async () => {
+      endSockets()
+      await service.close()
       await Promise.all([api.close(), web.close()])
-      service.close()
       if (!options.folder) rmSync(folder, { recursive: true, force: true })
     },
     /** Lets the next calls fail: `fail('POST /api/oauth/token', { status: 503 })`. Returns the end of the trouble. */

@@ -42,6 +42,8 @@ const FREE: Omit<Activity, 'last_activity_at'> = {
   active_monitor_count: 0,
 }
 
+const isBusy = ({ state, active_run_ids }: Activity) => state !== 'IDLE' || active_run_ids.length > 0
+
 /** Last change of a conversation's status: its number and when it was. */
 type Mark = { revision: number; at: number }
 
@@ -49,7 +51,8 @@ export class RuntimeStatus {
   #path: string
   #now: () => number
   #marks: Record<string, Mark>
-  #active = new Map<string, { activity: Activity; timer: NodeJS.Timeout }>()
+  #active = new Map<string, { activity: Activity; timer: NodeJS.Timeout | undefined }>()
+  #watchers = new Set<() => void>()
 
   constructor(folder: string, now: () => number) {
     this.#path = join(folder, 'runtime-status.json')
@@ -73,22 +76,51 @@ export class RuntimeStatus {
     const key = `${agentId} ${conversationId}`
     const known = this.#active.get(key)?.activity
     const other = known?.active_harness && known.active_harness.connection_id !== harness.connection_id
-    if (other && (known.state !== 'IDLE' || known.active_run_ids.length > 0))
-      throw new HttpError(409, 'A conflicting listener runs this conversation.')
+    if (other && isBusy(known)) throw new HttpError(409, 'A conflicting listener runs this conversation.')
     // Who has nothing to do there and isn't named doesn't take the conversation from anybody.
     if (activity.state === 'IDLE' && (other || !known)) return
     this.set(agentId, conversationId, { ...activity, active_harness: harness })
   }
 
-  /** What is so from now on, until it lapses; null frees the conversation. */
-  set(agentId: string, conversationId: string, changes: Partial<Activity> | null): void {
-    const key = `${agentId} ${conversationId}`
+  /** The connection that has the conversation, busy or not. */
+  owner(agentId: string, conversationId: string): string | undefined {
+    return this.#active.get(`${agentId} ${conversationId}`)?.activity.active_harness?.connection_id
+  }
+
+  isBusy(agentId: string, conversationId: string): boolean {
+    const activity = this.#active.get(`${agentId} ${conversationId}`)?.activity
+    return activity !== undefined && isBusy(activity)
+  }
+
+  /** The conversation belongs to this connection until somebody else works on it or the connection goes. */
+  hold(agentId: string, conversationId: string, harness: Harness): void {
+    this.set(agentId, conversationId, { active_harness: harness }, null)
+  }
+
+  /** A connection that went away runs nothing any more. */
+  forget(connectionId: string): void {
+    for (const [key, { activity }] of this.#active)
+      if (activity.active_harness?.connection_id === connectionId) this.#set(key, null)
+  }
+
+  /** Calls after each change. */
+  watch(watcher: () => void): void {
+    this.#watchers.add(watcher)
+  }
+
+  /** What is so from now on, until it lapses (`lifeMs` null: never); null frees the conversation. */
+  set(agentId: string, conversationId: string, changes: Partial<Activity> | null, lifeMs?: number | null): void {
+    this.#set(`${agentId} ${conversationId}`, changes, lifeMs)
+  }
+
+  #set(key: string, changes: Partial<Activity> | null, lifeMs?: number | null): void {
     const known = this.#active.get(key)
     clearTimeout(known?.timer)
     const at = this.#now()
     if (changes === null) {
-      if (known) this.#mark(key, at)
-      this.#active.delete(key)
+      if (!this.#active.delete(key)) return
+      this.#mark(key, at)
+      this.#tell()
       return
     }
     const activity = { ...FREE, last_activity_at: at, ...changes }
@@ -97,13 +129,18 @@ export class RuntimeStatus {
       JSON.stringify({ ...known.activity, last_activity_at: 0 }) ===
         JSON.stringify({ ...activity, last_activity_at: 0 })
     if (!same) this.#mark(key, at)
-    const life = activity.state === 'IDLE' ? LINGER_MS : LEASE_MS
-    const timer = setTimeout(() => this.set(agentId, conversationId, null), life).unref()
+    const life = lifeMs === undefined ? (isBusy(activity) ? LEASE_MS : LINGER_MS) : lifeMs
+    const timer = life === null ? undefined : setTimeout(() => this.#set(key, null), life).unref()
     this.#active.set(key, { activity, timer })
+    if (!same) this.#tell()
   }
 
   close(): void {
     for (const { timer } of this.#active.values()) clearTimeout(timer)
+  }
+
+  #tell(): void {
+    for (const watcher of this.#watchers) watcher()
   }
 
   #mark(key: string, at: number): void {
