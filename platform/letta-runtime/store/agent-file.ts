@@ -55,7 +55,8 @@ export function newAgentFile(id: string, agent: NewAgent, managedPrompts: readon
 }
 
 export function changedAgent(file: AgentFile, update: AgentUpdate, managedPrompts: readonly string[]): AgentFile {
-  const { name, description, tags, hidden, compaction_settings } = update
+  const { name, description, hidden, compaction_settings } = update
+  const tags = update.tags?.filter(tag => tag !== '')
   const changed: AgentFile = { ...file, ...given({ name, description, tags, hidden, compaction_settings }) }
   if (changed.name.trim() === '') throw new Error('An agent needs a name.')
   if (update.model !== undefined) changed.model = update.model || NO_MODEL

@@ -2,22 +2,27 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type ConversationFile, changedConversation, EPOCH } from './conversation-file.ts'
 import { copyTranscript } from './copy-transcript.ts'
+import { storedForm } from './message-file.ts'
 import { messageRecords } from './message-records.ts'
 import { Serial } from './serial.ts'
-import type {
-  Compaction,
-  CompiledPrompt,
-  ConversationFields,
-  MessagePage,
-  MessageQuery,
-  MessageRecord,
-  StoredMessage,
+import {
+  type Compaction,
+  type CompiledPrompt,
+  type ConversationFields,
+  type MessagePage,
+  type MessageQuery,
+  type MessageRecord,
+  NotFound,
+  type StoredMessage,
 } from './store.ts'
 import { type Line, type NewEntry, Transcript } from './transcript.ts'
 import { isMissing, type WholeFiles } from './whole-files.ts'
 
 /** Others don't read a larger file. */
 const LARGEST_TRANSCRIPT = 128 * 1024 * 1024
+
+/** So many records are looked through before the places of all messages are learnt. */
+const NEAR = 1000
 
 export interface LocalChatOptions {
   files: WholeFiles
@@ -49,6 +54,7 @@ export class LocalChat {
   readonly #options: LocalChatOptions
   readonly #files: WholeFiles
   readonly #now: () => number
+  #removed = false
   #record: ConversationFile | null = null
   #saves = 0
   #active: { of: ConversationFile; ids: ReadonlySet<string> } | null = null
@@ -105,6 +111,13 @@ export class LocalChat {
     })
   }
 
+  remove(): Promise<void> {
+    return this.writes.run(async () => {
+      this.#removed = true
+      await this.#files.remove(this.folder)
+    })
+  }
+
   append(messages: StoredMessage[]): Promise<void> {
     if (messages.length === 0) return Promise.resolve()
     return this.writes.run(async () => {
@@ -116,7 +129,7 @@ export class LocalChat {
       await this.#write(record)
       try {
         await this.transcript.append(
-          messages.map(message => ({ type: 'message', message })),
+          messages.map(message => ({ type: 'message', message: storedForm(message) })),
           this.#now(),
         )
       } catch (error) {
@@ -144,6 +157,7 @@ export class LocalChat {
         metadata: { compaction: { summary, stats } },
       }
       const tokensBefore = Math.max(0, stats.context_tokens_before ?? 0)
+      if (this.#removed) throw new NotFound(`Conversation ${this.id} not found`)
       // The entry first: the context stays whole until there is a summary to stand for it.
       const entry: NewEntry = { type: 'compaction', summary, firstKeptEntryId, tokensBefore, message }
       await this.transcript.append([entry], this.#now())
@@ -185,7 +199,9 @@ export class LocalChat {
 
   savePrompt({ content, coreMemory, rawSystemHash, compiledAt }: CompiledPrompt): Promise<void> {
     const text = JSON.stringify({ content, coreMemory, rawSystemHash, compiledAt })
-    return this.writes.run(() => this.#files.replace(join(this.folder, 'system-prompt.json'), text))
+    return this.writes.run(async () => {
+      if (!this.#removed) await this.#files.replace(join(this.folder, 'system-prompt.json'), text)
+    })
   }
 
   /** Before a transcript becomes too large, its summarised part moves out. What is active always stays. */
@@ -211,9 +227,25 @@ export class LocalChat {
 
   /** The records of the active messages in one direction, without the one that `from` names and all before it. */
   async *#records(order: 'asc' | 'desc', from: string | undefined): AsyncGenerator<MessageRecord> {
-    const start = from === undefined ? undefined : await this.#findRecord(from)
+    if (from === undefined) return yield* this.#recordsFrom(order, null)
+    if (!this.transcript.knowsPlaces) {
+      // Most readers ask for what is near the end, which needs no look at the whole file.
+      const newer: MessageRecord[] = []
+      let found = false
+      for await (const record of this.#recordsFrom('desc', null)) {
+        if (found) yield record
+        else if (record.id !== from && newer.push(record) > NEAR) break
+        else if (record.id === from) found = true
+        if (found && order === 'asc') break
+      }
+      if (found) return yield* order === 'asc' ? newer.reverse() : []
+    }
+    const start = await this.#findRecord(from)
     // A message to read on from that is gone: the newer ones begin anew, older ones can't be told.
-    if (from !== undefined && !start && order === 'desc') return
+    if (start || order === 'asc') yield* this.#recordsFrom(order, start)
+  }
+
+  async *#recordsFrom(order: 'asc' | 'desc', start: { at: number; part: number } | null) {
     for await (const { at, entry } of this.#lines(order, start?.at)) {
       let records = messageRecords(entry.message, localRecordId)
       if (start && at === start.at) {
@@ -288,8 +320,10 @@ export class LocalChat {
     this.#publish(record)
   }
 
-  #write(record: ConversationFile): Promise<void> {
-    return this.#files.replace(join(this.folder, 'conversation.json'), JSON.stringify(record))
+  async #write(record: ConversationFile): Promise<void> {
+    // A turn may still hold a chat that was deleted, and must not bring its folder back.
+    if (this.#removed) throw new NotFound(`Conversation ${this.id} not found`)
+    await this.#files.replace(join(this.folder, 'conversation.json'), JSON.stringify(record))
   }
 
   #publish(record: ConversationFile): void {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
@@ -55,7 +55,8 @@ test('the files hold exactly what others expect of them, and reading or idling w
   const store = openStore(home)
   const agent = await store.createAgent({ name: 'Ana', description: 'Kind', context_window_limit: 9000 })
   const main = { agent_id: agent.id, conversation_id: 'default' }
-  await store.appendMessages(main, [said('m1'), said('m2')])
+  const extra = { ...said('m2'), streamed: true, metadata: { conversation_id: 'other' } }
+  await store.appendMessages(main, [said('m1'), extra])
   await store.compact(main, { summary: 'Greetings', firstKeptId: 'm2', stats })
 
   const root = join(home, 'lc-local-backend')
@@ -87,6 +88,7 @@ test('the files hold exactly what others expect of them, and reading or idling w
     timestamp: expect.any(String),
   })
   expect(Object.keys(one).sort()).toEqual(['id', 'message', 'parentId', 'timestamp', 'type'])
+  expect(two.message).toEqual({ ...said('m2'), metadata: {} })
   expect([one.parentId, two.parentId, compaction.parentId]).toEqual([null, one.id, two.id])
   expect(compaction).toMatchObject({ type: 'compaction', firstKeptEntryId: two.id, tokensBefore: 900 })
   expect(compaction.message.metadata.compaction.summary).toBe(compaction.summary)
@@ -134,10 +136,18 @@ test('pages hold so many records, begin after their cursor and say whether more 
   expect(await page({ after: 'gone' }, 'asc', 9)).toEqual(['a b b:1 b:2 c d', false, null])
   expect(await page({ after: 'b' }, 'desc', 9)).toEqual(['d c b:2 b:1', false, null])
 
+  // The same for cursors far from the end, which are found another way.
+  const many = Array.from({ length: 1100 }, (_, number) => said(`n${number}`))
+  await store.appendMessages(chat, many)
+  expect(await page({ before: 'b:2' })).toEqual(['b:1 b a', false, null])
+  expect(await page({ after: 'b:1' }, 'asc')).toEqual(['b:2 c d', true, 'b:2'])
+  expect(await page({ after: 'n1097' }, 'asc')).toEqual(['n1098 n1099', false, null])
+
   const { messages } = await store.listMessages(chat, { limit: 9, order: 'asc' })
   expect(messages[3]).toMatchObject({ tool_call: { name: 'Read', tool_call_id: 'call', arguments: '{"path":"x"}' } })
   expect(messages[4]).toMatchObject({ tool_call_id: 'call', status: 'error', tool_return: 'no' })
-  expect((await store.activeMessages(chat)).flatMap(message => store.messageRecords(message))).toEqual(messages)
+  const active = await store.activeMessages(chat)
+  expect(active.flatMap(message => store.messageRecords(message)).slice(0, 9)).toEqual(messages)
 })
 
 test('after a compaction what was kept, the summary and what followed are active; the search finds the rest', async () => {
@@ -200,7 +210,8 @@ test('a fork has the same history under new ids and goes its own way', async () 
 })
 
 test('conversations are listed by age and state, never the main chat or another agent’s', async () => {
-  const store = openStore(temporaryFolder())
+  const home = temporaryFolder()
+  const store = openStore(home)
   const ana = await store.createAgent({ name: 'Ana' })
   const bo = await store.createAgent({ name: 'Bo' })
   expect((await store.listAgents({ limit: 1 })).map(agent => agent.name)).toEqual(['Bo'])
@@ -221,7 +232,12 @@ test('conversations are listed by age and state, never the main chat or another 
   expect(await listed({ archive_status: 'all' }, bo.id)).toEqual([])
 
   await store.appendMessages({ conversation_id: made.get('one')! }, [said('m')])
-  await store.deleteAgent(ana.id)
+  const late = [0, 1, 2].map(async number => {
+    if (number === 1) await store.deleteAgent(ana.id)
+    else await store.appendMessages({ agent_id: ana.id, conversation_id: 'default' }, [said(`late-${number}`)])
+  })
+  await Promise.allSettled(late)
+  expect(allFiles(home).filter(path => readFileSync(path, 'latin1').includes(ana.id))).toEqual([])
   await expect(store.retrieveConversation({ conversation_id: made.get('one')! })).rejects.toThrow('not found')
   expect((await store.listAgents()).map(agent => agent.name)).toEqual(['Bo'])
 })
@@ -283,7 +299,9 @@ async function readEverything(store: Store, agentId: string): Promise<void> {
   await store.readSystemPrompt(main)
   await store.searchMessages(agentId, 'm', 5)
   await store.secretNames(agentId)
-  await store.memory(agentId).list()
+  const memory = store.memory(agentId)
+  await memory.list()
+  if (existsSync(memory.folder)) await Promise.all([memory.status(), memory.history({ limit: 5 })])
 }
 
 function allFiles(folder: string): string[] {

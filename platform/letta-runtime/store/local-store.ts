@@ -66,6 +66,8 @@ class LocalStore implements Store {
   readonly #files: WholeFiles
   readonly #secrets: AgentSecrets
   readonly #agentWrites = new Serial()
+  /** Agents that are being deleted; nothing of theirs may be made anew. */
+  readonly #leaving = new Set<string>()
   /** By the name of their folder. */
   readonly #chats: Promise<Map<string, LocalChat>>
   readonly #warm = new Set<LocalChat>()
@@ -134,10 +136,15 @@ class LocalStore implements Store {
   async deleteAgent(agentId: string): Promise<void> {
     await this.#agentWrites.run(async () => {
       await this.#agentFile(agentId)
-      await this.#removeBelongings(agentId)
-      await this.#secrets.forget(agentId)
-      // The record goes last: until then the agent can be deleted again.
-      await this.#files.remove(this.#agentPath(agentId))
+      this.#leaving.add(agentId)
+      try {
+        await this.#removeBelongings(agentId)
+        await this.#secrets.forget(agentId)
+        // The record goes last: until then the agent can be deleted again.
+        await this.#files.remove(this.#agentPath(agentId))
+      } finally {
+        this.#leaving.delete(agentId)
+      }
     })
   }
 
@@ -377,6 +384,7 @@ class LocalStore implements Store {
   }
 
   async #agentFile(agentId: string): Promise<AgentFile> {
+    if (this.#leaving.has(agentId)) throw new NotFound(`Agent ${agentId} not found`)
     try {
       return JSON.parse(await readFile(this.#agentPath(agentId), 'utf8'))
     } catch (error) {
@@ -399,7 +407,7 @@ class LocalStore implements Store {
       if (chat.agentId !== agentId) continue
       chats.delete(name)
       this.#warm.delete(chat)
-      await chat.writes.run(() => this.#files.remove(chat.folder))
+      await chat.remove()
     }
     for (const watch of this.#watches) watch.remove(agentId)
     await this.#memories.get(agentId)?.idle()

@@ -85,6 +85,10 @@ export class Transcript {
     return this.#places
   }
 
+  get knowsPlaces(): boolean {
+    return this.#places !== null
+  }
+
   /** Lets go of what can be read again. */
   forgetPlaces(): void {
     this.#places = null

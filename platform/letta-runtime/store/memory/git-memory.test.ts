@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { NewAgent } from '../store.ts'
@@ -98,6 +98,19 @@ test('accepts folders with an index, skills as they are, and the older layout by
     description: 'Who I am',
     content: 'Ana',
   })
+})
+
+test('an agent without a memory gets one with its first write, a missing agent none', async () => {
+  const { store, memory, git } = await newMemory()
+  rmSync(memory.folder, { recursive: true })
+  expect((await memory.list()).entries).toEqual([])
+  await expect(memory.read('tea.md')).rejects.toThrow('File not found: tea.md')
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  expect(git('log', '--format=%an: %s')).toBe('Ana: Add tea\nAna: Create memory')
+
+  const stranger = store.memory('agent-local-gone')
+  await expect(stranger.write('tea.md', note('tea'), 'Add')).rejects.toThrow('not found')
+  expect(existsSync(stranger.folder)).toBe(false)
 })
 
 test('no path leads out of the memory or into its repository', async () => {

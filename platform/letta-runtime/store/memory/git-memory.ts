@@ -15,7 +15,7 @@ import type {
 } from '../store.ts'
 import { isMissing, writeDurably } from '../whole-files.ts'
 import { git, gitBytes } from './git.ts'
-import { memoryEntries, textOf } from './memory-files.ts'
+import { memoryEntries, memoryPaths, textOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
@@ -61,6 +61,7 @@ export class GitMemory implements Memory {
 
   write(path: string, content: string, commitMessage?: string): Promise<void> {
     return this.#work.run(async () => {
+      if (!(await isRepository(this.folder))) await this.create([])
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
       await this.#put(target, content)
@@ -153,8 +154,11 @@ export class GitMemory implements Memory {
     else await rm(this.#pauseMark, { force: true })
   }
 
-  /** Makes the repository of a new agent, with its first blocks as files. */
+  /** Makes the repository of an agent, with its first blocks as files. Files that are there already are taken in. */
   async create(blocks: NonNullable<NewAgent['memory']>): Promise<void> {
+    // Fails for an agent that doesn't exist, before anything is made.
+    await this.#options.authorName()
+    const isNew = (await memoryPaths(this.folder)).length === 0
     await mkdir(this.folder, { recursive: true, mode: 0o700 })
     await git(this.folder, ['init', '-q', '-b', 'main'])
     await this.nameAuthor()
@@ -166,7 +170,7 @@ export class GitMemory implements Memory {
       lines.push(`${lines.length === 1 ? '\n' : ''}- [${oneLine(label)}](${path}): ${about}\n`)
       await writeFile(join(this.folder, path), `---\nname: ${oneLine(label)}\ndescription: ${about}\n---\n\n${value}\n`)
     }
-    await writeFile(join(this.folder, 'MEMORY.md'), lines.join(''))
+    if (isNew) await writeFile(join(this.folder, 'MEMORY.md'), lines.join(''))
     await git(this.folder, ['add', '-A'])
     await git(this.folder, ['commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
   }

@@ -14,7 +14,7 @@ export interface FrontMatter {
 
 /** "key: value" lines between two lines of "---" at the very start; null when the text has none. */
 export function frontMatter(text: string): FrontMatter | null {
-  const match = /^---[ \t]*\r?\n([\s\S]*?)(?:^|\n)---[ \t]*(?:\r?\n|$)/.exec(text)
+  const match = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
   if (!match) return null
   const fields: Record<string, string> = {}
   for (const line of match[1]!.split(/\r?\n/)) {
@@ -96,8 +96,9 @@ export function textOf(bytes: Uint8Array): string | null {
 /** The files that `[[path]]`, `[[path|words]]` and `[[path#heading]]` lead to, from the root or from beside the file. */
 function references(text: string, from: string, known: ReadonlySet<string>): string[] {
   const found = new Set<string>()
-  for (const [, link] of text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^\]\n]*)?\]\]/g)) {
-    const target = link!.trim().replaceAll('\\', '/').replace(/^\//, '')
+  const links = [...text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^\]\n]*)?\]\]/g)].map(match => match[1]!)
+  for (const link of new Set(links)) {
+    const target = link.trim().replaceAll('\\', '/').replace(/^\//, '')
     const beside = posix.join(posix.dirname(from), target)
     const choices = [target, `${target}.md`, posix.join(target, 'MEMORY.md'), beside, `${beside}.md`]
     const path = choices.map(choice => posix.normalize(choice)).find(choice => known.has(choice))
