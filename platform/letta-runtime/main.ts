@@ -1,5 +1,7 @@
 // The runtime program: a server that keeps agents and runs their turns, and a few commands beside it.
 import { parseCommandLine } from './command-line.ts'
+import { searchMessages } from './commands/search-messages.ts'
+import { signIn } from './commands/sign-in.ts'
 import { runServer } from './server/server.ts'
 
 const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect'
@@ -9,6 +11,11 @@ async function run(): Promise<void> {
   switch (line.words[0]) {
     case 'server':
       return await runServer(line, process.env)
+    case 'messages':
+      if (line.words[1] === 'search') return await searchMessages(line, process.env)
+      throw new Error(USAGE)
+    case 'connect':
+      return await signIn(line, process.env)
     default:
       throw new Error(USAGE)
   }

@@ -2,6 +2,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { dream, isDue } from './commands/dream.ts'
+import { AccountModels } from './models/account-models.ts'
 import { Connections } from './models/connections.ts'
 import { Models } from './models/models.ts'
 import { Plan } from './models/plan.ts'
@@ -9,6 +10,7 @@ import { Mods, modsDisabled, modsFolder } from './mods/mods.ts'
 import type { Scope } from './protocol.ts'
 import { Audience, scopeKey } from './server/audience.ts'
 import { StateFile } from './server/state-file.ts'
+import type { AccountAccess } from './store/account-service.ts'
 import { SealedFile } from './store/sealed-file.ts'
 import type { Store } from './store/store.ts'
 import { Skills } from './tools/skill.ts'
@@ -18,6 +20,9 @@ import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
 import { runTurn, storeNotice } from './turns/turn.ts'
 
+export const openConnections = (stateFolder: string) =>
+  new Connections(new SealedFile(join(stateFolder, 'providers'), stateFolder, []))
+
 export interface ReflectionSettings {
   trigger: 'off' | 'step-count' | 'compaction-event'
   step_count: number
@@ -25,15 +30,13 @@ export interface ReflectionSettings {
   merge_instructions: string
 }
 
-/** One for each start: chats that run here are known by it. */
-const connectionId = `app-server-${crypto.randomUUID()}`
-
 export class Runtime {
   readonly store: Store
   readonly stateFolder: string
   readonly log: (line: string) => void
   readonly defaultCwd = process.env.TALLOWMERE_USER_HOME || homedir()
-  connectionId = connectionId
+  /** Under which clients and the account's service know this runtime. */
+  readonly connectionId: string
 
   readonly audience = new Audience()
   readonly connections: Connections
@@ -50,15 +53,28 @@ export class Runtime {
   /** `place` tells the stores of one home apart. */
   constructor(
     store: Store,
-    options: { stateFolder: string; place: string; env: NodeJS.ProcessEnv; log(line: string): void },
+    options: {
+      stateFolder: string
+      place: string
+      connectionId: string
+      account: AccountAccess | null
+      env: NodeJS.ProcessEnv
+      log(line: string): void
+    },
   ) {
     const { stateFolder, place, env } = options
+    this.connectionId = options.connectionId
     this.store = store
     this.stateFolder = stateFolder
     this.log = options.log
     const file = <T>(name: string, otherwise: T) => new StateFile(join(stateFolder, name), otherwise)
-    this.connections = new Connections(new SealedFile(join(stateFolder, 'providers'), stateFolder, []))
-    this.models = new Models(this.connections, { dropSockets: () => this.audience.dropAll() })
+    this.connections = openConnections(stateFolder)
+    this.models = new Models({
+      connections: this.connections,
+      account: options.account && new AccountModels(options.account),
+      windows: file('model-windows.json', {}),
+      stage: { dropSockets: () => this.audience.dropAll() },
+    })
     this.plan = new Plan(file('practice-plan.json', null), this.connections)
     this.mods = new Mods(modsFolder(stateFolder, env), modsDisabled(env), agentId => store.memory(agentId).folder)
     this.skills = new Skills(stateFolder)
@@ -83,6 +99,7 @@ export class Runtime {
         },
         storeNotice: (loop, notice) => storeNotice(this, loop, notice),
         newMessageId: () => this.store.newMessageId(),
+        report: status => void this.store.reportActivity?.(scope, status),
       })
       this.loops.set(key, loop)
     }

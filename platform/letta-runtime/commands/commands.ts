@@ -54,7 +54,7 @@ async function compactNow({ runtime, loop }: Call): Promise<string> {
   return await loop.exclusively(async () => {
     const agent = await store.retrieveAgent(scope.agent_id)
     const conversation = await store.retrieveConversation(scope)
-    await runtime.connections.refresh()
+    await runtime.models.refresh()
     const model = chosenModel(runtime, agent, conversation)
     const messages = await store.activeMessages(scope)
     const wish = {

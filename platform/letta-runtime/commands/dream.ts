@@ -41,7 +41,7 @@ export async function dream({
     said,
     '</system-reminder>',
   ].join('\n')
-  await runtime.connections.refresh()
+  await runtime.models.refresh()
   const task = { type: 'reflection', description: 'Reflection', prompt, background: true }
   const place = { agent, conversation, from, signal: loop.closing.signal, commitPrefix: 'merge(reflection): ' }
   return await sendHelper(runtime, loop, place, task)

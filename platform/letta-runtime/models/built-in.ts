@@ -41,7 +41,8 @@ const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
 async function* converse(request: ModelRequest, from: number): AsyncGenerator<ModelEvent> {
-  const said = plainText(request.messages[from]!)
+  const asked = request.messages[from]
+  const said = asked ? plainText(asked) : ''
   const text = said.replace(/<(system-reminder|attached-file)\b[\s\S]*?<\/\1>/g, '').trim()
   const result = request.messages.slice(from + 1).findLast(message => message.role === 'toolResult')
   const has = (tool: string) => request.tools.some(({ name }) => name === tool)

@@ -1,4 +1,6 @@
-// The models that can be chosen: what the connected providers list, and last the built-in one.
+// The models that can be chosen: what the connected providers or the account list, and last the built-in one.
+import type { StateFile } from '../server/state-file.ts'
+import type { AccountModels } from './account-models.ts'
 import { builtInModel } from './built-in.ts'
 import { type Connections, find, type SavedConnection } from './connections.ts'
 import type { Model } from './model.ts'
@@ -27,18 +29,36 @@ interface Listed {
 
 export class Models {
   private readonly connections: Connections
+  private readonly account: AccountModels | null
   private readonly builtIn: Model
+  /** How much each model takes, by its handle; kept, so that a provider needn't be asked before each turn. */
+  private readonly windows: StateFile<Record<string, number>>
   private readonly lists = new Map<string, { at: number; models: Promise<Listed[]> }>()
 
-  constructor(connections: Connections, stage: Stage) {
-    this.connections = connections
-    this.builtIn = builtInModel(stage)
+  constructor(parts: {
+    connections: Connections
+    account: AccountModels | null
+    windows: StateFile<Record<string, number>>
+    stage: Stage
+  }) {
+    this.connections = parts.connections
+    this.account = parts.account
+    this.windows = parts.windows
+    this.builtIn = builtInModel(parts.stage)
+  }
+
+  /** Before `find`: connections may have changed elsewhere. */
+  async refresh(force = false): Promise<void> {
+    if (this.account) await this.account.refresh(force)
+    else await this.connections.refresh()
   }
 
   async list(force: boolean): Promise<{ entries: ModelEntry[]; available_handles?: string[] }> {
-    await this.connections.refresh()
+    await this.refresh(force)
     const lists = await Promise.all(
-      this.connections.all.map(async connection => entriesOf(connection.name, await this.modelsOf(connection, force))),
+      (this.account ? [] : this.connections.all).map(async connection =>
+        entriesOf(connection.name, await this.modelsOf(connection, force)),
+      ),
     )
     const { handle, contextWindow } = this.builtIn
     const builtIn = {
@@ -48,7 +68,7 @@ export class Models {
       isDefault: true,
       updateArgs: { context_window: contextWindow },
     }
-    const entries = [...lists.flat(), builtIn]
+    const entries = [...(this.account?.entries() ?? []), ...lists.flat(), builtIn]
     return this.connections.settling ? { entries, available_handles: [] } : { entries }
   }
 
@@ -56,17 +76,16 @@ export class Models {
   find(wanted: string): Model | undefined {
     const handle = wanted.split('#')[0]!
     if (handle === this.builtIn.handle) return this.builtIn
+    if (this.account) return this.account.find(handle, this.builtIn)
     const connection = this.connections.all.find(({ name }) => handle.startsWith(`${name}/`))
     if (!connection) return undefined
     const name = handle.slice(connection.name.length + 1)
     if (connection.authType === 'oauth') return planModel(this.builtIn, connection.name)
-    return openAiModel(endpointOf(connection), name, this.windows.get(handle) ?? DEFAULT_WINDOW)
+    return openAiModel(endpointOf(connection), name, this.windows.read()[handle] ?? DEFAULT_WINDOW)
   }
 
   /** The effort that an entry's id stands for. */
   effortOf = (wanted: string): string | undefined => wanted.split('#')[1]
-
-  private readonly windows = new Map<string, number>()
 
   private modelsOf(connection: SavedConnection, force: boolean): Promise<Listed[]> {
     if (connection.authType === 'oauth') {
@@ -78,7 +97,8 @@ export class Models {
     if (known && !force && Date.now() - known.at < LIST_KEPT_MS) return known.models
     const models = ask(endpointOf(connection)).then(
       listed => {
-        for (const { name, window } of listed) this.windows.set(`${connection.name}/${name}`, window)
+        const windows = listed.map(({ name, window }) => [`${connection.name}/${name}`, window] as const)
+        if (windows.length > 0) this.windows.change(known => Object.assign(known, Object.fromEntries(windows)))
         return listed
       },
       async () => {

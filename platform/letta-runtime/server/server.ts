@@ -1,5 +1,5 @@
 // The server: one WebSocket address for every client.
-import { timingSafeEqual } from 'node:crypto'
+import { randomUUID, timingSafeEqual } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommandLine } from '../command-line.ts'
 import { commandRequests } from '../commands/commands.ts'
-import { localFolder, openStore, stateFolder } from '../open-store.ts'
+import { accountAccess, localFolder, openStore, stateFolder } from '../open-store.ts'
 import { Runtime } from '../runtime.ts'
 import { Scheduler } from '../schedules/scheduler.ts'
 import { running as runningCommands } from '../tools/shell.ts'
@@ -31,9 +31,12 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   const exit = faults.take('start', 'exit')
   if (exit !== undefined) process.exit(Number(exit || 1))
 
-  const store = openStore(backend, env, true)
-  const place = backend === 'api' ? (env.LETTA_BASE_URL ?? 'api') : localFolder(env)
-  const runtime = new Runtime(store, { stateFolder: stateFolder(), place, env, log })
+  const account = accountAccess(backend, env)
+  /** One for each start: chats that run here are known by it. */
+  const connectionId = `app-server-${randomUUID()}`
+  const store = openStore({ account, env, owner: true, connectionId, log })
+  const place = account?.baseUrl ?? localFolder(env)
+  const runtime = new Runtime(store, { stateFolder: stateFolder(), place, connectionId, account, env, log })
   await runtime.openTurns.closeOff(store, log)
   await runtime.connections.refresh().catch(error => log(`The provider connections can't be read: ${error.message}`))
   await runtime.mods.load()

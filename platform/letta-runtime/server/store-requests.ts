@@ -122,7 +122,7 @@ async function withKnownModel<T extends { model?: string | null; model_settings?
   fields: T,
 ): Promise<T> {
   if (typeof fields.model !== 'string') return fields
-  await runtime.connections.refresh()
+  await runtime.models.refresh()
   const model = runtime.models.find(fields.model)
   if (!model) throw new Error(`unknown model: ${fields.model}`)
   const effort = runtime.models.effortOf(fields.model)

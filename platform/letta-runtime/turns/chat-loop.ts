@@ -70,6 +70,7 @@ export class ChatLoop {
   private readonly runTurn: RunTurn
   private readonly storeNotice: (loop: ChatLoop, notice: UserMessage) => Promise<void>
   private readonly newMessageId: () => string
+  private readonly report: (status: LoopStatusFrame['loop_status']) => void
   private readonly queue: Waiting[] = []
   private readonly executing = new Map<string, string>()
   private turn: Turn | null = null
@@ -86,6 +87,7 @@ export class ChatLoop {
       runTurn: RunTurn
       storeNotice(loop: ChatLoop, notice: UserMessage): Promise<void>
       newMessageId(): string
+      report(status: LoopStatusFrame['loop_status']): void
     },
   ) {
     this.scope = scope
@@ -95,6 +97,7 @@ export class ChatLoop {
     this.storeNotice = parts.storeNotice
     this.approvals = new Approvals(scope, parts.audience, () => this.statusChanged())
     this.newMessageId = parts.newMessageId
+    this.report = parts.report
     this.clientTools = new ClientTools(scope, text => this.notify(text))
   }
 
@@ -236,6 +239,7 @@ export class ChatLoop {
     const text = JSON.stringify(frame)
     if (text === this.lastStatus) return
     this.lastStatus = text
+    this.report(frame.loop_status)
     this.audience.publish(frame)
   }
 

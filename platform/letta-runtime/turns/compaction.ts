@@ -12,6 +12,8 @@ export interface Wish {
   trigger: 'command' | 'context_window'
   contextWindow: number
   signal: AbortSignal
+  /** Where the running turn begins in the messages; absent when none runs. */
+  running?: number
 }
 
 /** Gives the summary message, or null when there is nothing worth summarising. */
@@ -20,9 +22,9 @@ export async function compact(
   chat: Chat,
   model: Model,
   messages: StoredMessage[],
-  { trigger, contextWindow, signal }: Wish,
+  { trigger, contextWindow, signal, running = messages.length }: Wish,
 ): Promise<StoredMessage | null> {
-  const kept = firstKept(messages, trigger === 'command' ? 2_000 : contextWindow / 4)
+  const kept = firstKept(messages, trigger === 'command' ? 2_000 : contextWindow / 4, running)
   const old = messages.slice(0, kept)
   if (old.length < 2) return null
   const summary = model.api === 'built-in' ? plainSummary(old) : await summarise(model, old, signal)
@@ -42,17 +44,24 @@ export async function compact(
   })
 }
 
-/** The last turns stay whole as far as there is room: a summary ends before a message of the person. */
-export function firstKept(messages: StoredMessage[], room: number): number {
-  let kept = messages.length
+/**
+ * Where the kept part begins: the last turns that fit into the room, and always the running one. When that one alone has
+ * filled the context, its earlier steps go too; a call and its result stay together.
+ */
+export function firstKept(messages: StoredMessage[], room: number, running: number): number {
+  let turn = messages.length
+  let step = messages.length
   let tokens = 0
   for (let index = messages.length - 1; index > 0; index--) {
     const message = messages[index]!
     tokens += estimateMessages([message])
-    if (tokens > room) break
-    if (message.role === 'user') kept = index
+    const fits = tokens <= room
+    if (!fits && step < messages.length) break
+    if (message.role !== 'toolResult') step = index
+    if (fits && message.role === 'user') turn = index
   }
-  return kept
+  const whole = Math.min(turn, running)
+  return whole < 2 && running < messages.length - 1 ? step : whole
 }
 
 async function summarise(model: Model, messages: StoredMessage[], signal: AbortSignal): Promise<string> {

@@ -29,7 +29,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const agent = await store.retrieveAgent(chat.agent_id)
     const conversation = await store.retrieveConversation(chat)
     const messages = await store.activeMessages(chat)
-    await runtime.connections.refresh()
+    await runtime.models.refresh()
     const exchange = await newExchange(runtime, loop, {
       chat,
       agent,
@@ -168,7 +168,7 @@ export const contextWindow = (agent: Agent, conversation: Conversation, model: M
 async function keepWithinWindow(runtime: Runtime, exchange: Exchange, window: number): Promise<boolean> {
   const { store, chat, messages, signal } = exchange
   if (contextTokens(messages) < window * 0.8) return false
-  const wish = { trigger: 'context_window', contextWindow: window, signal } as const
+  const wish = { trigger: 'context_window', contextWindow: window, signal, running: exchange.start } as const
   const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
     signal.throwIfAborted()
     runtime.log(`The context of ${chat.conversation_id} could not be summarised: ${error.message}`)

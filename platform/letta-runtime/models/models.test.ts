@@ -1,0 +1,124 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Json } from '../protocol.ts'
+import { TestServer, textOf } from '../test-server.ts'
+
+type Answer = (body: Json, response: ServerResponse) => void
+
+/** A model server that answers the chats as told, in order; the last answer stays. */
+async function modelServer(answers: Answer[]) {
+  const asked: { body: Json; authorization: string | undefined }[] = []
+  const server = createServer(async (request: IncomingMessage, response) => {
+    if (request.url === '/v1/models')
+      return response.end(JSON.stringify({ data: [{ id: 'small', context_length: 9_000 }, { id: 'text-embedding' }] }))
+    let text = ''
+    for await (const piece of request) text += piece
+    const body = JSON.parse(text)
+    asked.push({ body, authorization: request.headers.authorization })
+    ;(answers.length > 1 ? answers.shift()! : answers[0]!)(body, response)
+  })
+  await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return { asked, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1` }
+}
+
+const stream =
+  (...chunks: Json[]): Answer =>
+  (_body, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/event-stream' })
+    for (const chunk of chunks) response.write(`data: ${JSON.stringify(chunk)}\n\n`)
+    response.end('data: [DONE]\n\n')
+  }
+const piece = (delta: Json, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
+
+test('a model server streams, calls tools, sees images and is tried again', async () => {
+  const call = (index: number, id: string | undefined, name: string | undefined, text: string) =>
+    piece({ tool_calls: [{ index, id, function: { name, arguments: text } }] })
+  const { asked, baseUrl } = await modelServer([
+    (_body, response) => response.writeHead(503, { 'retry-after': '1' }).end('{"error":{"message":"Busy"}}'),
+    stream(
+      piece({ reasoning_content: 'A list would help.' }),
+      call(0, 'call_1', 'LS', '{"pa'),
+      call(0, undefined, undefined, 'th":"."}'),
+      piece({}, 'tool_calls'),
+      { choices: [], usage: { prompt_tokens: 100, completion_tokens: 7 } },
+    ),
+    stream(piece({ content: 'Two ' }), piece({ content: 'files.' }), piece({}, 'stop')),
+  ])
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const fields = { baseUrl: `${baseUrl}/`, apiKey: 'secret-key' }
+  const { providers } = await client.request('connect_provider', {
+    target: 'local',
+    provider_id: 'openai-compatible',
+    fields,
+  })
+  expect(JSON.stringify(providers)).not.toContain('secret-key')
+
+  const settling = await client.request('list_models', { force: true })
+  expect(settling.available_handles).toEqual([])
+  const handles = settling.entries.map(({ handle }: Json) => handle)
+  expect(handles).toEqual(['openai-compatible/small', 'built-in/companion'])
+  await expect
+    .poll(async () => (await client.request('list_models', { force: false })).available_handles, { timeout: 4_000 })
+    .toBeUndefined()
+
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })
+  const image = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'iVBORw0K' } }
+  const frames = await client.say(chat, [{ type: 'text', text: 'What is here?' }, image])
+  expect(textOf(frames)).toBe('Two files.')
+  expect(frames.some(({ delta }) => (delta as Json)?.message_type === 'retry')).toBe(true)
+  const usage = frames.find(({ delta }) => (delta as Json)?.message_type === 'usage_statistics')!.delta
+  expect(usage).toMatchObject({ context_tokens: 107, prompt_tokens: 100, completion_tokens: 7 })
+
+  const { body, authorization } = asked.at(-1)!
+  expect(authorization).toBe('Bearer secret-key')
+  const messages = body.messages as Json[]
+  expect(messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool'])
+  expect(messages[1]!.content).toContainEqual({
+    type: 'image_url',
+    image_url: { url: 'data:image/png;base64,iVBORw0K' },
+  })
+  expect(messages[2]!.tool_calls).toEqual([
+    { id: 'call_1', type: 'function', function: { name: 'LS', arguments: '{"path":"."}' } },
+  ])
+
+  await client.request('disconnect_provider', { target: 'local', provider_id: 'openai-compatible' })
+  expect((await client.say(chat, 'And now?')).at(-1)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('isn’t connected'),
+  })
+})
+
+test('a refused key ends the turn in the provider’s words', async () => {
+  const { baseUrl, asked } = await modelServer([
+    (_body, response) => response.writeHead(401).end('{"error":{"message":"No such key"}}'),
+  ])
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })
+  expect((await client.say(chat, 'Hello')).at(-1)!.error).toBe('openai-compatible refused the key: No such key')
+  expect(asked).toHaveLength(1)
+})
+
+test('the built-in model says what it is, and keeps and finds a fact, in another chat too', async () => {
+  const client = await (await TestServer.start({ env: { BUILT_IN_SCRIPTS: '' } })).connect()
+  const chat = await client.newChat()
+  expect(textOf(await client.say(chat, 'Hello!'))).toMatch(/not a language model.*connect a model provider/)
+  expect(textOf(await client.say(chat, 'Please remember that my sister is called Ana.'))).toContain('I’ll remember')
+  await client.say(chat, 'Remember: the spare key is under the blue pot')
+
+  const { conversation } = await client.request('conversation_create', {
+    body: { agent_id: chat.agent_id, summary: 'Later' },
+  })
+  const other = await client.open({ agent_id: '', conversation_id: conversation.id })
+  const found = textOf(await client.say(other, 'What is my sister called?'))
+  expect(found).toContain('my sister is called Ana')
+  expect(found).not.toContain('blue pot')
+  expect(textOf(await client.say(other, 'What do you remember?'))).toMatch(/Ana[\s\S]*blue pot/)
+  expect(textOf(await client.say(other, 'When is the train?'))).toContain('nothing about that')
+})

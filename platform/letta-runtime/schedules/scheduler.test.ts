@@ -1,0 +1,54 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { TestServer, textOf } from '../test-server.ts'
+import { nextTime, parseCron } from './cron-expression.ts'
+
+const at = (text: string) => new Date(text).getTime()
+
+test.each([
+  { cron: '*/15 9-17 * * mon-fri', after: '2026-05-01T17:46:00', next: '2026-05-04T09:00:00' },
+  { cron: '0 8 1 * *', after: '2026-12-01T08:00:00', next: '2027-01-01T08:00:00' },
+  { cron: '30 6 13 * 5', after: '2026-02-10T00:00:00', next: '2026-02-13T06:30:00' },
+  { cron: '30 6 13 * 5', after: '2026-02-13T07:00:00', next: '2026-02-20T06:30:00' },
+  { cron: '0 0 29 feb *', after: '2026-01-01T00:00:00', next: '2028-02-29T00:00:00' },
+  { cron: '0 12 * * 7', after: '2026-05-01T00:00:00', next: '2026-05-03T12:00:00' },
+])('$cron comes next at $next', ({ cron, after, next }) => {
+  expect(nextTime(parseCron(cron), at(after))).toBe(at(next))
+})
+
+test.each(['', '* * * *', '60 * * * *', '* * 0 * *', '5-1 * * * *', '*/0 * * * *', '* * * smarch *'])(
+  '"%s" is refused',
+  cron => {
+    expect(() => parseCron(cron)).toThrow()
+  },
+)
+
+test('a schedule fires once at its time, tells its run, and the lock is free again', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const fields = {
+    ...chat,
+    name: 'Tea',
+    description: '',
+    cron: '0 0 1 1 *',
+    timezone: 'Europe/Vienna',
+    recurring: false,
+    prompt: '!say Tea is ready.',
+    scheduled_for: new Date(Date.now() + 700).toISOString(),
+  }
+  const { task } = await client.request('cron_add', fields)
+  expect(task).toMatchObject({ ...fields, status: 'active', fire_count: 0 })
+  await client.frame(({ type }) => type === 'turn_finished')
+  expect(textOf(client.frames)).toBe('Tea is ready.')
+  await expect
+    .poll(async () => (await client.request('cron_runs', { task_id: task.id, limit: 20 })).page.entries)
+    .toMatchObject([{ status: 'success', error: null, summary: 'Tea is ready.' }])
+  const { tasks } = await client.request('cron_list')
+  expect(tasks).toMatchObject([{ id: task.id, status: 'fired', fire_count: 1, last_run_outcome: 'success' }])
+  expect(await client.ask('cron_update', { task_id: task.id, recurring: true, cron: 'soon' })).toMatchObject({
+    success: false,
+  })
+  expect(existsSync(join(server.home, '.letta', 'crons.lock'))).toBe(false)
+})

@@ -1,0 +1,114 @@
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { start, TestServer, temporaryHome, textOf } from '../test-server.ts'
+
+test('a chat is answered, and everything is there again after a restart', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  expect(await client.request('server_info')).toMatchObject({
+    protocol_version: 1,
+    letta_code_version: '0.34.36',
+    backend: 'local',
+  })
+  const chat = await client.newChat()
+  const frames = await client.say(chat, 'Hello!\n!think Somebody greets me.\n!say Good morning, Ana.', 'first')
+  expect(textOf(frames)).toBe('Good morning, Ana.')
+  expect(textOf(frames, 'reasoning_message')).toBe('Somebody greets me.')
+  const statuses = frames
+    .filter(({ type }) => type === 'update_loop_status')
+    .map(frame => (frame.loop_status as { status: string }).status)
+  expect(statuses.at(0)).toBe('SENDING_API_REQUEST')
+  expect(statuses.at(-1)).toBe('WAITING_ON_INPUT')
+
+  const listed = await client.history(chat)
+  expect(listed.map(({ message_type }: { message_type: string }) => message_type)).toEqual([
+    'user_message',
+    'reasoning_message',
+    'assistant_message',
+  ])
+  expect(listed[0].otid).toBe('first')
+  const streamed = frames.flatMap(({ delta }) => (delta ? [(delta as { id: string }).id] : []))
+  for (const { id } of listed) expect(streamed).toContain(id)
+
+  const began = Date.now()
+  await server.end()
+  expect(Date.now() - began).toBeLessThan(2_000)
+  const again = await TestServer.start({ home: server.home })
+  expect(await (await again.connect()).history(chat)).toEqual(listed)
+})
+
+test('a socket without the token is refused; an unknown request is answered', async () => {
+  const server = await TestServer.start()
+  await expect(server.connect('wrong')).rejects.toThrow('401')
+  const client = await server.connect()
+  expect(await client.ask('make_coffee')).toMatchObject({
+    success: false,
+    error: expect.stringContaining('make_coffee'),
+  })
+})
+
+test('a chat that nobody has opened is idle, and asking writes nothing', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const runtime = { agent_id: 'agent-local-none', conversation_id: 'default' }
+  await client.request('sync', { runtime, recover_approvals: false, resume_interrupted_turn: false })
+  expect(client.frames.slice(0, 2)).toEqual([
+    {
+      type: 'update_loop_status',
+      runtime,
+      loop_status: { status: 'WAITING_ON_INPUT', active_run_ids: [], executing_tool_call_ids: [] },
+    },
+    { type: 'update_queue', runtime, queue: [] },
+  ])
+  expect(existsSync(join(server.home, '.letta', 'lc-local-backend', 'conversations'))).toBe(false)
+})
+
+test('the search finds what was said, from a process of its own', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  await client.say(chat, 'Where is the kayak?\n!say In the boathouse.')
+  const search = start(server.home, [
+    '--backend',
+    'local',
+    'messages',
+    'search',
+    '--query',
+    'boathouse',
+    '--agent',
+    chat.agent_id,
+    '--limit',
+    '30',
+  ])
+  let output = ''
+  search.stdout!.on('data', data => {
+    output += data
+  })
+  expect(await once(search, 'exit')).toEqual([0, null])
+  expect(JSON.parse(output)).toContainEqual(
+    expect.objectContaining({ message_type: 'assistant_message', content: 'In the boathouse.' }),
+  )
+})
+
+test('a sign-in shows a link and a code, and its connection is there for the running server', async () => {
+  const home = temporaryHome()
+  const server = await TestServer.start({ home })
+  const client = await server.connect()
+  const signIn = start(home, ['--backend', 'local', 'connect', 'codex', '--method', 'device-code'])
+  let output = ''
+  signIn.stdout!.on('data', async data => {
+    output += data
+    const link = /https?:\/\/\S+/.exec(output)?.[0]
+    const code = /enter code: (\S+)/.exec(output)?.[1]
+    if (link && code) await fetch(link, { method: 'POST', body: new URLSearchParams({ code }) }).catch(() => {})
+  })
+  expect(await once(signIn, 'exit')).toEqual([0, null])
+  const { providers } = await client.request('list_connect_providers', { target: 'local' })
+  expect(providers.find(({ id }: { id: string }) => id === 'openai-codex-oauth').connected_providers).toEqual([
+    { is_connected: true, provider_name: 'chatgpt-plus-pro', auth_type: 'oauth' },
+  ])
+  const { usage } = await client.request('chatgpt_usage_read', { target: 'local', force_refresh: true })
+  expect(usage).toMatchObject({ providerName: 'chatgpt-plus-pro', limitReached: false })
+})

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import type { StoredMessage } from '../store/store.ts'
+import { firstKept } from './compaction.ts'
+
+/** "u" a person's message, "a" an answer, "t" a tool's result; each of 100 tokens. */
+const transcript = (roles: string) =>
+  [...roles].map((letter, index): StoredMessage => {
+    const role = { u: 'user', a: 'assistant', t: 'toolResult' }[letter]
+    return { id: String(index), role, content: 'x'.repeat(400), timestamp: index } as unknown as StoredMessage
+  })
+
+test.each([
+  { what: 'the last turns that fit', roles: 'uauaua', room: 450, running: 6, kept: 2 },
+  { what: 'the running turn, however long', roles: 'uauatatat', room: 150, running: 2, kept: 2 },
+  { what: 'the last steps of a turn that fills everything', roles: 'uatatatat', room: 450, running: 0, kept: 5 },
+  { what: 'at least one step', roles: 'uatattt', room: 100, running: 0, kept: 3 },
+  { what: 'nothing when nothing runs and all is too long', roles: 'uaua', room: 50, running: 4, kept: 4 },
+])('a summary leaves $what', ({ roles, room, running, kept }) => {
+  expect(firstKept(transcript(roles), room, running)).toBe(kept)
+})

@@ -1,0 +1,282 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Json, Scope } from '../protocol.ts'
+import { type TestClient, TestServer, textOf } from '../test-server.ts'
+
+const asked = (client: TestClient, from = 0) => client.frame(({ type }) => type === 'control_request', from)
+
+const answer = (client: TestClient, runtime: Scope, request_id: unknown, decision: object) =>
+  client.request('input', { runtime, payload: { kind: 'approval_response', request_id, decision } })
+
+const allow = { behavior: 'allow', updated_input: null, selected_permission_suggestion_ids: [] }
+
+/** Sends without waiting for the end. */
+const begin = (client: TestClient, runtime: Scope, content: string, otid = 'begun') =>
+  client.request('input', { runtime, payload: { kind: 'message', content, otid } })
+
+const ended = (client: TestClient, otid = 'begun') =>
+  client.frame(({ type, otids }) => type === 'turn_finished' && (otids as string[]).includes(otid))
+
+async function isIdle(client: TestClient, runtime: Scope): Promise<boolean> {
+  const from = client.frames.length
+  await client.request('sync', { runtime, recover_approvals: false })
+  const status = client.frames.slice(from).findLast(({ type }) => type === 'update_loop_status')!.loop_status as Json
+  const queue = client.frames.slice(from).findLast(({ type }) => type === 'update_queue')!.queue as unknown[]
+  return status.status === 'WAITING_ON_INPUT' && queue.length === 0
+}
+
+test('tools work in the folder, and a mode decides which of them ask', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat({ cwd: server.home })
+  writeFileSync(join(server.home, 'a.txt'), 'one\ntwo')
+
+  const read = await client.say(chat, '!call Read {"file_path":"a.txt"}\n!say I read: $result')
+  expect(textOf(read)).toBe('I read: 1\tone\n2\ttwo')
+  expect(read.some(({ type }) => type === 'control_request')).toBe(false)
+
+  await begin(client, chat, '!call Write {"file_path":"b.txt","content":"new"}\n!say $result')
+  const { request_id, request } = await asked(client)
+  expect(request).toMatchObject({ subtype: 'can_use_tool', tool_name: 'Write', input: { file_path: 'b.txt' } })
+  expect(await isIdle(client, chat)).toBe(false)
+  await answer(client, chat, request_id, { ...allow, updated_input: { file_path: 'c.txt', content: 'changed' } })
+  await ended(client)
+  expect(readFileSync(join(server.home, 'c.txt'), 'utf8')).toBe('changed')
+
+  await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
+  const shell = await client.say(chat, '!call Bash {"command":"cat c.txt; exit 3"}\n!say $result')
+  expect(textOf(shell)).toBe('changed\nExit code 3.')
+  expect(await isIdle(client, chat)).toBe(true)
+})
+
+test('an approval outlives its socket, comes back under its id, and the next message waits behind it', async () => {
+  const server = await TestServer.start()
+  const first = await server.connect()
+  const chat = await first.newChat()
+  await begin(first, chat, '!call Bash {"command":"echo done"}\n!say $result', 'old')
+  const { request_id } = await asked(first)
+  first.socket.terminate()
+
+  const second = await server.connect()
+  await second.open(chat)
+  await begin(second, chat, '!say And now?', 'new')
+  expect(await isIdle(second, chat)).toBe(false)
+  expect(second.frames.some(({ type }) => type === 'control_request')).toBe(false)
+  expect((await second.request('recover_approvals', { runtime: chat })).recovered).toBe(1)
+  const again = await asked(second)
+  expect(again.request_id).toBe(request_id)
+  const [suggestion] = (again.request as { permission_suggestions: { id: string }[] }).permission_suggestions
+  await answer(second, chat, request_id, { ...allow, selected_permission_suggestion_ids: [suggestion!.id] })
+  await ended(second, 'new')
+  expect(second.frames.filter(({ type }) => type === 'turn_finished').map(({ otids }) => otids)).toEqual([
+    ['old'],
+    ['new'],
+  ])
+  // What was allowed for good isn't asked again.
+  const from = second.frames.length
+  await second.say(chat, '!call Bash {"command":"echo done"}\n!say $result')
+  expect(second.frames.slice(from).some(({ type }) => type === 'control_request')).toBe(false)
+})
+
+test('a refusal is read by the model; with an interruption the turn ends and the next one is whole', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const script = '!call Bash {"command":"echo a"}\n!call Bash {"command":"echo b"}\n!say $results'
+  await begin(client, chat, script, 'denied')
+  const one = await asked(client)
+  const other = await asked(client, client.frames.indexOf(one) + 1)
+  await answer(client, chat, other.request_id, { behavior: 'deny', message: 'Not this one.' })
+  await answer(client, chat, one.request_id, allow)
+  await ended(client, 'denied')
+  expect(textOf(client.frames)).toContain('Not this one.')
+
+  const from = client.frames.length
+  await begin(client, chat, script, 'interrupted')
+  await answer(client, chat, (await asked(client, from)).request_id, {
+    behavior: 'deny',
+    message: 'Stop.',
+    interrupt: true,
+  })
+  expect(await ended(client, 'interrupted')).toMatchObject({ success: false, stop_reason: 'cancelled' })
+  const messages = await client.history(chat)
+  const calls = messages.filter((message: Json) => message.message_type === 'tool_call_message')
+  const results = messages.filter((message: Json) => message.message_type === 'tool_return_message')
+  expect(results).toHaveLength(calls.length)
+  expect(textOf(await client.say(chat, '!say All is well.'))).toBe('All is well.')
+})
+
+test('a stop ends model and tools, keeps what was said, and stores what waited', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  await begin(client, chat, '!say Half a sent\n!silent', 'running')
+  await client.frame(({ delta }) => (delta as Json)?.content === ' sent')
+  await begin(client, chat, '!say never', 'waiting')
+  await client.request('abort', { runtime: chat })
+  expect(await ended(client, 'running')).toMatchObject({ stop_reason: 'cancelled' })
+  expect(await ended(client, 'waiting')).toMatchObject({ stop_reason: 'cancelled' })
+  expect(await isIdle(client, chat)).toBe(true)
+  const texts = (await client.history(chat)).map((message: Json) => message.content)
+  expect(texts).toEqual([
+    '!say Half a sent\n!silent',
+    expect.stringMatching(/^Half a sent$|^!say never$/),
+    expect.any(String),
+  ])
+  expect(texts).toContain('Half a sent')
+
+  // A command's children end with it.
+  await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
+  await begin(client, chat, '!call Bash {"command":"sleep 60 & sleep 60"}', 'sleeping')
+  await client.frame(frame => (frame.loop_status as Json)?.status === 'EXECUTING_COMMAND')
+  const began = Date.now()
+  await client.request('abort', { runtime: chat })
+  expect(Date.now() - began).toBeLessThan(2_000)
+})
+
+test('a retry tells the whole turn afresh; a failure that stays ends it in words', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const frames = await client.say(chat, '!call Memory {}\n!say Let me see…\n!retry 2 Overloaded\n!say Done.')
+  const deltas = frames.flatMap(({ delta }) => (delta ? [delta as Json] : []))
+  const last = deltas.findLastIndex(({ message_type }) => message_type === 'retry')
+  expect(deltas[last]).toMatchObject({ attempt: 2, max_attempts: 3, message: 'Overloaded' })
+  const afresh = deltas.slice(last + 1).map(({ message_type }) => message_type)
+  expect(afresh.slice(0, 3)).toEqual(['user_message', 'tool_call_message', 'tool_return_message'])
+  const listed = await client.history(chat)
+  expect(listed.at(-1).content).toBe('Let me see…Done.')
+  const keptIds = new Set(deltas.slice(last + 1).map(({ id }) => id))
+  for (const { id } of listed) expect(keptIds).toContain(id)
+
+  expect((await client.say(chat, '!say First\n!fail No credit left')).at(-1)).toMatchObject({
+    success: false,
+    error: 'No credit left',
+  })
+  expect((await client.history(chat)).at(-1).content).toBe('First')
+})
+
+test('a killed runtime loses no word, and the next turn is whole', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  await begin(client, chat, '!call Bash {"command":"echo hi"}', 'open call')
+  await asked(client)
+  await begin(client, chat, 'This waited.', 'waited')
+  await server.end('SIGKILL')
+
+  const after = await TestServer.start({ home: server.home })
+  const next = await after.connect()
+  const messages = await next.history(chat)
+  expect(messages.map(({ message_type }: Json) => message_type)).toEqual([
+    'user_message',
+    'tool_call_message',
+    'tool_return_message',
+    'user_message',
+  ])
+  expect(messages[2].status).toBe('error')
+  expect(messages[3]).toMatchObject({ content: 'This waited.', otid: 'waited' })
+  expect(await isIdle(next, chat)).toBe(true)
+  await next.open(chat)
+
+  // What had been streamed for more than a second is there as well.
+  await begin(next, chat, '!say Once upon a time\n!pause 1300\n!say there was\n!pause 1300\n!exit 9', 'crash')
+  await new Promise(exited => after.child.once('exit', exited))
+  const third = await (await TestServer.start({ home: server.home })).connect()
+  expect((await third.history(chat)).at(-1)).toMatchObject({
+    message_type: 'assistant_message',
+    content: 'Once upon a timethere was',
+  })
+})
+
+test('a client-side tool is asked, and its late result becomes a message', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat({ mode: 'unrestricted' })
+  const parameters = { type: 'object', properties: { prompt: { type: 'string' } } }
+  await client.request('runtime_external_tools_update', {
+    runtime: chat,
+    tools: [{ name: 'generate_image', description: 'Makes an image', parameters }],
+  })
+  const finish = (call: Json, text: string) =>
+    client.send('external_tool_result', {
+      ...call,
+      type: 'external_tool_result',
+      content: [{ type: 'text', text }],
+      is_error: false,
+    })
+  const call = (from: number) => client.frame(({ type }) => type === 'external_tool_call', from)
+
+  await begin(client, chat, '!call generate_image {"prompt":"a cat"}\n!say $result', 'quick')
+  const quick = await call(0)
+  expect(quick.input).toEqual({ prompt: 'a cat' })
+  client.socket.send(
+    JSON.stringify({
+      ...quick,
+      type: 'external_tool_result',
+      content: [{ type: 'text', text: 'Image saved as: /a.png' }],
+      is_error: false,
+    }),
+  )
+  await ended(client, 'quick')
+  expect(textOf(client.frames)).toBe('Image saved as: /a.png')
+
+  const from = client.frames.length
+  await client.say(chat, '!call generate_image {"prompt":"b","run_in_background":true}\n!say Wait a moment.')
+  const slow = await call(from)
+  expect(slow.input).toEqual({ prompt: 'b' })
+  client.socket.send(
+    JSON.stringify({
+      ...slow,
+      type: 'external_tool_result',
+      content: [{ type: 'text', text: 'Image saved as: /<b>.png' }],
+      is_error: false,
+    }),
+  )
+  const note = await client.frame(
+    ({ delta }) => String((delta as Json)?.content).startsWith('<task-notification>'),
+    from,
+  )
+  expect((note.delta as Json).content).toBe(
+    '<task-notification>\n<status>completed</status>\n<summary>External tool generate_image finished</summary>\n<result>Image saved as: /&lt;b&gt;.png</result>\n</task-notification>',
+  )
+  expect((await client.history(chat)).at(-1).id).toBe((note.delta as Json).id)
+  void finish
+})
+
+test('a helper works beside the chat with its own stream and reports', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const task = JSON.stringify({ description: 'Count files', prompt: '!call LS {}\n!say Three files.' })
+  const frames = await client.say(chat, `!call Task ${task}\n!say The helper says: $result`)
+  const own = frames.filter(({ subagent_id }) => subagent_id === undefined)
+  const helpers = frames.filter(({ subagent_id }) => subagent_id !== undefined)
+  expect(textOf(own)).toBe('The helper says: Three files.')
+  expect(textOf(helpers)).toBe('Three files.')
+  const states = frames
+    .filter(({ type }) => type === 'update_subagent_state')
+    .map(({ subagents }) => (subagents as Json[])[0]!)
+  expect(states[0]).toMatchObject({ status: 'running', description: 'Count files' })
+  expect(states.at(-1)).toMatchObject({ status: 'completed', tool_calls: 1, error: null })
+  // Its conversation isn't one of the person's.
+  const { conversations } = await client.request('conversation_list', {
+    query: { agent_id: chat.agent_id, limit: 100 },
+  })
+  expect(conversations).toEqual([])
+})
+
+test('a long context gives way to a summary, and goes on', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  await client.say(chat, `My sister is called Ana. ${'x'.repeat(60_000)}\n!say Noted.`)
+  await client.say(chat, `More. ${'y'.repeat(45_000)}\n!say Fine.`)
+  await client.say(chat, '!say And on we go.')
+  const summary = client.frames.find(({ delta }) => (delta as Json)?.message_type === 'summary_message')!.delta as Json
+  expect(summary.summary).toContain('My sister is called Ana.')
+  const listed = await client.history(chat)
+  expect(listed.filter(({ message_type }: Json) => message_type === 'summary_message')).toHaveLength(1)
+  expect(listed.at(-1).content).toBe('And on we go.')
+})
