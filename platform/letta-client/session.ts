@@ -29,7 +29,7 @@ export class AgentSession implements Session {
   readonly #stream = new TurnStream()
   readonly #tools: ClientTools
   readonly #statusListeners = new Set<(status: DeviceStatus) => void>()
-  /** Requests that this session has put to its callback and that are still open. */
+  /** Requests that this session has put to its callback. Asked again for the open ones, the runtime repeats them. */
   readonly #asked = new Set<string>()
   readonly #started: Promise<{ connection: Connection; runtime: RuntimeScope }>
   readonly #closing = Promise.withResolvers<never>()
@@ -135,7 +135,7 @@ export class AgentSession implements Session {
         if (!frame.subagent_id) this.#streamRecord(frame.delta as MessageRecord)
         return false
       case 'update_loop_status':
-        this.#stream.push({ type: 'loop_status', status: (frame.loop_status as { status: string }).status })
+        this.#tellStatus((frame.loop_status as { status: string }).status)
         return false
       case 'turn_finished':
         this.#finish(frame as TurnFinished)
@@ -145,9 +145,6 @@ export class AgentSession implements Session {
         return false
       case 'control_request':
         return this.#askPermission(frame)
-      case 'control_cancel':
-        this.#asked.delete(frame.request_id!)
-        return false
       case 'external_tool_call':
         return this.#tools.call(frame)
       case 'external_tool_cancel':
@@ -192,6 +189,16 @@ export class AgentSession implements Session {
   /** Whatever is asked ends with the session. */
   #whileOpen<T>(answer: Promise<T>): Promise<T> {
     return Promise.race([answer, this.#closing.promise])
+  }
+
+  /**
+   * Whoever began the reply before the session's own may be gone, and then nobody would be asked for it. Its approvals
+   * hold up the session's message, so they are taken up here.
+   */
+  #tellStatus(status: string): void {
+    this.#stream.push({ type: 'loop_status', status })
+    if (status !== 'WAITING_ON_APPROVAL' || !this.#stream.waitsForEarlierReply) return
+    this.recoverPendingApprovals().catch(() => {})
   }
 
   #streamRecord(record: MessageRecord): void {
@@ -247,7 +254,7 @@ export class AgentSession implements Session {
   /** An approval outlives the session that saw it: after a lost socket or a close, the next one is asked. */
   async #answer(request_id: string, answer: PermissionAnswer): Promise<void> {
     const { connection, runtime } = await this.#started
-    if (this.#closed || !connection.isOpen || !this.#asked.delete(request_id)) return
+    if (this.#closed || !connection.isOpen) return
     const payload = { kind: 'approval_response', request_id, decision: decision(answer) }
     // Somebody else may have answered first.
     await connection.ask('input', { runtime, payload }).catch(() => {})

@@ -21,6 +21,10 @@ export class TurnStream implements AsyncIterableIterator<StreamMessage> {
   #earlier: StreamMessage[] = []
   #isEarlier = false
 
+  get waitsForEarlierReply(): boolean {
+    return this.#isEarlier
+  }
+
   /** The session's message is about to leave. What was told about the chat's state so far is out of date. */
   begin(otid: string): void {
     this.#unread = this.#unread.slice(this.#nextUnread).filter(({ value }) => value && !isState(value))

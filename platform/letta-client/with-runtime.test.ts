@@ -1,0 +1,152 @@
+// The library and the real runtime, which plays the script that stands in each message.
+import { expect, onTestFinished, test, vi } from 'vitest'
+import {
+  type ClientTool,
+  createAgentClient,
+  createTranscript,
+  type PermissionAnswer,
+  type PermissionCallback,
+  type Session,
+  type StreamMessage,
+} from '#letta-client'
+import { TestServer } from '../letta-runtime/test-server.ts'
+
+async function start() {
+  const runtime = await TestServer.start()
+  const client = createAgentClient({ backend: 'remote', url: runtime.url, authToken: runtime.token })
+  onTestFinished(() => client.close())
+  const agentId = await client.createAgent({ name: 'Wren', model: 'built-in/companion' })
+  const chat = await client.conversations.create(agentId, { summary: 'Tests' })
+  return { client, agentId, chat: chat.id }
+}
+
+let messages = 0
+
+async function say(session: Session, ...lines: string[]): Promise<StreamMessage[]> {
+  await session.send(lines.join('\n'), { otid: `message-${++messages}` })
+  return Array.fromAsync(session.stream())
+}
+
+const rowsOf = (stream: StreamMessage[]) => {
+  const transcript = createTranscript()
+  for (const message of stream) {
+    if (message.type === 'retry') transcript.reset()
+    transcript.apply(message)
+  }
+  return transcript.rows()
+}
+
+test('what was streamed is what is listed, also after a retry', async () => {
+  const { client, chat } = await start()
+  const canUseTool = vi.fn<PermissionCallback>(async () => ({ behavior: 'allow' }))
+  const session = client.resumeSession(chat, { permissionMode: 'standard', canUseTool })
+  const stream = await say(
+    session,
+    '!retry 2 Overloaded',
+    '!think It may rain.',
+    '!say I look.',
+    '!ask WebSearch {"query":"rain"} => Three hits',
+    '!call Read {"file_path":"a"} =! No such file',
+    '!say It rains: $result',
+    '!usage 5000 20',
+  )
+  expect(stream.at(-1)).toMatchObject({ type: 'result', success: true, runIds: [expect.any(String)] })
+  expect(stream.filter(({ type }) => type === 'retry')).toMatchObject([
+    { attempt: 1, maxAttempts: 3 },
+    { attempt: 2, maxAttempts: 3 },
+  ])
+  expect(canUseTool).toHaveBeenCalledTimes(1)
+  expect(canUseTool.mock.calls[0]!.slice(0, 2)).toEqual(['WebSearch', { query: 'rain' }])
+  const usage = stream.flatMap(message => (message.type === 'stream_event' ? (message.event.context_tokens ?? []) : []))
+  expect(usage.at(-1)).toBe(5020)
+
+  const rows = rowsOf(stream)
+  expect(rows.map(({ kind }) => kind)).toEqual([
+    'user',
+    'reasoning',
+    'assistant',
+    'tool_call',
+    'tool_call',
+    'assistant',
+  ])
+  const listed = createTranscript()
+  listed.load((await client.conversations.listMessages(chat, { limit: 100, order: 'desc' })).messages)
+  expect(listed.rows()).toEqual(rows)
+})
+
+test('a reply goes on without its socket, and its approval is asked again', async () => {
+  const { client, chat, agentId } = await start()
+  const answers: ((answer: PermissionAnswer) => void)[] = []
+  const canUseTool: PermissionCallback = () => new Promise(resolve => answers.push(resolve))
+  const first = client.resumeSession(chat, { permissionMode: 'standard', canUseTool })
+  const cutOff = await say(
+    first,
+    '!say One.',
+    '!drop',
+    '!pause 100',
+    '!ask WebSearch {"query":"a"} => A',
+    '!ask WebSearch {"query":"b"} => B',
+    '!say Two: $results',
+    '!ask WebSearch {"query":"c"} => C',
+    '!say Three.',
+  )
+  expect(cutOff.some(({ type }) => type === 'result')).toBe(false)
+  await first.close()
+
+  const second = client.resumeSession(chat, { permissionMode: 'standard', canUseTool })
+  await vi.waitFor(async () => expect((await second.recoverPendingApprovals()).recovered).toBe(true), 5_000)
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  const reply = say(second, '!say Next.')
+  answers[1]!({ behavior: 'allow' })
+  answers[0]!({ behavior: 'allow' })
+  await vi.waitFor(() => expect(answers).toHaveLength(3), 5_000)
+  answers[2]!({ behavior: 'deny', message: 'Not this one.' })
+  const stream = await reply
+  expect(stream.filter(({ type }) => type === 'result')).toHaveLength(1)
+  const texts = rowsOf(stream).flatMap(row => (row.kind === 'assistant' ? [row.text.replace('\n', ' ')] : []))
+  expect(texts).toEqual(['Two: B A', 'Three.', 'Next.'])
+  expect(await client.agents.retrieve(agentId)).toMatchObject({ name: 'Wren' })
+})
+
+test('a stopped reply ends, and what is refused is told in words', async () => {
+  const { client, agentId } = await start()
+  const session = client.resumeSession(agentId, { permissionMode: 'strict' })
+  await session.send('!say Wait.\n!silent', { otid: 'wait' })
+  const stream = session.stream()
+  await vi.waitFor(async () => expect((await stream.next()).value).toMatchObject({ type: 'assistant' }))
+  await session.abort()
+  const rest = await Array.fromAsync(stream)
+  expect(rest.at(-1)).toMatchObject({ type: 'result', success: false })
+  expect((await session.deviceStatus()).current_connection_id).toMatch(/^app-server-/)
+  const failed = await say(session, '!fail No credit left')
+  expect(failed).toContainEqual(expect.objectContaining({ type: 'error', message: 'No credit left' }))
+  expect(failed.at(-1)).toMatchObject({ type: 'result', success: false, error: 'No credit left' })
+
+  await expect(client.createAgent({ name: 'X', model: 'no/model' })).rejects.toThrow('unknown model: no/model')
+  await client.agents.delete(agentId)
+  await expect(client.agents.retrieve(agentId)).rejects.toThrow('not found')
+})
+
+test('a tool of the application reports after its turn', async () => {
+  const { client, chat } = await start()
+  const drawing = Promise.withResolvers<string>()
+  const draw: ClientTool = {
+    name: 'generate_image',
+    label: 'Image',
+    description: 'Draws',
+    parameters: { type: 'object', properties: { prompt: { type: 'string' } } },
+    execute: async (_id, args) => ({ content: [{ type: 'text', text: `${args?.prompt}: ${await drawing.promise}` }] }),
+  }
+  const canUseTool: PermissionCallback = async () => ({
+    behavior: 'allow',
+    updatedInput: { prompt: 'Cat', run_in_background: true },
+  })
+  const session = client.resumeSession(chat, { permissionMode: 'standard', tools: [draw], canUseTool })
+  await say(session, '!call generate_image {"prompt":"Dog","run_in_background":true}', '!say On its way.')
+  drawing.resolve('Image saved as: /cat.png')
+  await vi.waitFor(async () => {
+    const { messages } = await client.conversations.listMessages(chat, { limit: 1, order: 'desc' })
+    expect(messages[0]!.content).toContain('<result>Cat: Image saved as: /cat.png</result>')
+  }, 5_000)
+  await session.close()
+})
