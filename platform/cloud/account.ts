@@ -4,6 +4,8 @@ import { type Agent, type AgentFields, Agents } from './agents.ts'
 import { Computers } from './computers.ts'
 import { Deliveries } from './deliveries.ts'
 import { type MemoryBlock, memoryFiles } from './memory-files.ts'
+import { PlanUsage } from './plan-usage.ts'
+import { Plantings } from './planted.ts'
 import { Providers } from './providers.ts'
 import { Repositories } from './repositories.ts'
 import { Runners } from './runners.ts'
@@ -16,6 +18,8 @@ export class Account {
   readonly agents: Agents
   readonly repositories: Repositories
   readonly providers: Providers
+  readonly planUsage: PlanUsage
+  readonly planted: Plantings
   readonly runtimeStatus: RuntimeStatus
   readonly computers: Computers
   readonly sandboxes: Sandboxes
@@ -30,6 +34,8 @@ export class Account {
     this.agents = new Agents(folder)
     this.repositories = new Repositories(folder)
     this.providers = new Providers(folder)
+    this.planUsage = new PlanUsage(folder, now)
+    this.planted = new Plantings(folder)
     this.runtimeStatus = new RuntimeStatus(folder, now)
     this.computers = new Computers(folder, now)
     this.computers.watch(left => left && this.runtimeStatus.forget(left))
@@ -46,7 +52,7 @@ export class Account {
   }
 
   /** Its memory repository exists before the agent does. */
-  async createAgent(fields: AgentFields, memory: MemoryBlock[]): Promise<Agent> {
+  async createAgent(fields: AgentFields & Record<string, unknown>, memory: MemoryBlock[]): Promise<Agent> {
     const id = this.agents.newId()
     await this.repositories.createPrimary(id, memoryFiles(memory))
     return this.agents.add(id, fields, this.now())

@@ -1,8 +1,11 @@
 import { z } from 'zod'
+import { exportAgent, importAgent } from './agent-file.ts'
 import type { Routes } from './api.ts'
+import { MAIN_CHAT } from './chats.ts'
 import { pageQuery } from './conversation-routes.ts'
 import { bodyOf, pageAfter } from './input.ts'
 import { messagePage } from './message-pages.ts'
+import { HttpError } from './router.ts'
 
 const settings = z.record(z.string(), z.unknown())
 
@@ -51,4 +54,17 @@ export const agentRoutes: Routes = {
   'DELETE /v1/agents/:agent': ({ params }, account) => account.deleteAgent(params.agent!),
   'GET /v1/agents/:agent/messages': ({ params, query }, { agents }) =>
     messagePage(agents.get(params.agent!).chats.main.log, pageQuery(query)),
+
+  'GET /v1/agents/:agent/export': ({ params, query }, { agents }) => {
+    const agent = agents.get(params.agent!)
+    return exportAgent(agent, agents.chat(query.get('conversation_id') ?? MAIN_CHAT, agent.id))
+  },
+  'POST /v1/agents/import': async (call, account) => {
+    const headers = { 'content-type': call.incoming.headers['content-type'] ?? '' }
+    const form = await new Response(new Uint8Array(await call.body()), { headers }).formData().catch(() => undefined)
+    const file = form?.get('file')
+    if (!form || !(file instanceof File)) throw new HttpError(422, 'file: an agent file is expected.')
+    const name = form.get('name')
+    return { agent_ids: [await importAgent(account, await file.text(), typeof name === 'string' ? name : null)] }
+  },
 }

@@ -5,6 +5,7 @@ import type { Accounts } from './accounts.ts'
 import { agentRoutes } from './agent-routes.ts'
 import { computerRoutes } from './computer-routes.ts'
 import { conversationRoutes } from './conversation-routes.ts'
+import { plantedRoutes } from './planted-routes.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { repositoryRoutes } from './repository-routes.ts'
 import { type Call, HttpError, Router } from './router.ts'
@@ -14,7 +15,15 @@ import type { SandboxProgram } from './sandboxes.ts'
 /** "GET /v1/agents/:agent" → what answers it. */
 export type Routes = Record<string, (call: Call, account: Account) => unknown>
 
-const FAMILIES = [agentRoutes, conversationRoutes, runtimeRoutes, repositoryRoutes, providerRoutes, computerRoutes]
+const FAMILIES = [
+  agentRoutes,
+  conversationRoutes,
+  runtimeRoutes,
+  repositoryRoutes,
+  providerRoutes,
+  computerRoutes,
+  plantedRoutes,
+]
 
 export type ApiOptions = {
   accounts: Accounts

@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { ChatLog } from './chat-log.ts'
 import { readJson, writeJson } from './files.ts'
+import { timeOf } from './messages.ts'
 
 export const MAIN_CHAT = 'default'
 
@@ -46,7 +47,7 @@ export class Chat {
     const last = this.log.messages.findLast(message => message.role !== 'system')
     return {
       ...this.#record,
-      last_message_at: last ? new Date(last.timestamp).toISOString() : null,
+      last_message_at: last ? timeOf(last) : null,
       in_context_message_ids: this.log.context,
     }
   }

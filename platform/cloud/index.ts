@@ -6,6 +6,8 @@ import { Accounts, DEFAULT_ACCOUNT } from './accounts.ts'
 import { Api } from './api.ts'
 import { serveSockets } from './computer-sockets.ts'
 import { type Fault, Faults } from './faults.ts'
+import type { Plan } from './plan-usage.ts'
+import type { Planted } from './planted.ts'
 import { listen } from './router.ts'
 import type { Activity } from './runtime-status.ts'
 import { type Decision, SignIn } from './sign-in.ts'
@@ -70,6 +72,11 @@ export async function startCloud(options: CloudOptions = {}) {
     revoke: (token: string) => accounts.revoke(token),
     /** Stands for person and browser: takes the address that the application opened, gives the one it is called back with. */
     authorize: (address: string, decision?: Decision) => signIn.redirect(new URL(address).searchParams, decision),
+    /** Gives the account what nobody else can make: schedules, archival passages, tool servers. */
+    plant: (planted: Partial<Planted>, account = DEFAULT_ACCOUNT) => service.account(account).planted.plant(planted),
+    /** How much of a ChatGPT plan is used, and which credits there are. */
+    setPlan: (provider: string, plan: Partial<Plan>, account = DEFAULT_ACCOUNT) =>
+      service.account(account).planUsage.set(provider, plan),
     /** Who runs a conversation, as if a runtime had reported it; null frees it. */
     setRuntimeStatus: (
       agent: string,

@@ -23,8 +23,13 @@ export const orderOf = (query: URLSearchParams, otherwise: 'asc' | 'desc'): 'asc
 }
 
 /** The items after the one with the id `after`; when that is gone, none is left out. */
-export function pageAfter<Item>(items: Item[], idOf: (item: Item) => string, query: URLSearchParams): Item[] {
+export function pageAfter<Item>(
+  items: readonly Item[],
+  idOf: (item: Item) => string,
+  query: URLSearchParams,
+  most = 100,
+): Item[] {
   const after = query.get('after')
   const start = after === null ? 0 : items.findIndex(item => idOf(item) === after) + 1
-  return items.slice(start, start + limitOf(query))
+  return items.slice(start, start + limitOf(query, most))
 }

@@ -1,5 +1,5 @@
-// Messages as an account keeps them: those of the runtime, and the compiled prompt that stands before them.
-// Each is listed as one record or several, which share the message's id.
+// Messages as an account keeps them: those of the runtime, the compiled prompt that stands before them, and whatever an
+// imported agent brought. Each is listed as one record or several, which share the message's id.
 import { messageRecords as recordsOf, textOf } from '../letta-runtime/store/message-records.ts'
 import type { MessageRecord, StoredMessage } from '../letta-runtime/store/store.ts'
 
@@ -15,8 +15,17 @@ export type SystemMessage = {
 
 export type Message = StoredMessage | SystemMessage
 
+/** When it was; an imported message may say so in its own way. */
+export function timeOf(message: Message): string {
+  const { timestamp, created_at } = message as { timestamp?: number; created_at?: string }
+  return new Date(timestamp ?? (Date.parse(created_at ?? '') || 0)).toISOString()
+}
+
 export function messageRecords(message: Message): MessageRecord[] {
-  if (message.role !== 'system') return recordsOf(message, id => id)
-  const date = new Date(message.timestamp).toISOString()
-  return [{ id: message.id, message_type: 'system_message', date, content: textOf(message.content) }]
+  const date = timeOf(message)
+  if (message.role === 'system')
+    return [{ id: message.id, message_type: 'system_message', date, content: textOf(message.content ?? '') }]
+  const known = message.content && ['user', 'assistant', 'toolResult'].includes(message.role)
+  if (!known) return [{ id: message.id, message_type: 'user_message', date, content: textOf(message.content ?? '') }]
+  return recordsOf({ ...message, timestamp: Date.parse(date) }, id => id)
 }

@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { z } from 'zod'
+import type { Account } from './account.ts'
 import type { Routes } from './api.ts'
 import { bodyOf } from './input.ts'
 import { addressOf, headersOf } from './provider-addresses.ts'
@@ -11,7 +12,28 @@ const key = z.object({ api_key: z.string(), base_url: z.url({ protocol: /^https?
 const endpoint = key.extend({ provider_type: z.string().min(1) })
 const creation = endpoint.extend({ name: z.string().min(1).max(200), signed_in: z.boolean().default(false) })
 
+const spend = z.object({ provider_name: z.string(), idempotency_key: z.string().min(1), reset_id: z.string() })
+
+/** The name of a ChatGPT plan that is connected; any that is when none is asked for. */
+async function planOf({ providers }: Account, name: string | null): Promise<string> {
+  const plans = (await providers.list()).filter(({ provider_type }) => provider_type === 'chatgpt_oauth')
+  const plan = plans.find(known => name === null || known.name === name)
+  if (!plan) throw new HttpError(404, 'No ChatGPT plan is connected to this account.')
+  return plan.name
+}
+
+const PLAN_CREDITS = '/v1/providers/chatgpt-rate-limit-reset-credits'
+
 export const providerRoutes: Routes = {
+  'GET /v1/providers/chatgpt-usage': async ({ query }, account) =>
+    account.planUsage.usage(await planOf(account, query.get('provider_name'))),
+  [`GET ${PLAN_CREDITS}`]: async ({ query }, account) =>
+    account.planUsage.credits(await planOf(account, query.get('provider_name'))),
+  [`POST ${PLAN_CREDITS}/consume`]: async (call, account) => {
+    const { provider_name, idempotency_key, reset_id } = await bodyOf(call, spend)
+    return account.planUsage.consume(await planOf(account, provider_name), idempotency_key, reset_id)
+  },
+
   'GET /v1/providers': (_call, { providers }) => providers.list(),
   'POST /v1/providers/check': async (call, { providers }) => {
     await providers.check(await bodyOf(call, endpoint))
