@@ -1,13 +1,12 @@
 // Starts the application as it was built, with the switches given; installs and builds nothing.
 import { spawn } from 'node:child_process'
-import { electronBinary, root } from './steps.ts'
+import { electronBinary, root, withoutElectron } from './steps.ts'
 
 const electron = electronBinary()
-const standIn = [`--import=${root}/platform/electron/register.ts`, `${root}/out/main/index.js`]
 const child = electron
   ? spawn(electron, [root, ...process.argv.slice(2)], { stdio: 'inherit' })
   : // Other instances know the application by this name, whichever shell it runs in.
-    spawn(process.execPath, [...standIn, ...process.argv.slice(2)], { stdio: 'inherit', argv0: 'electron' })
+    spawn(process.execPath, [...withoutElectron, ...process.argv.slice(2)], { stdio: 'inherit', argv0: 'electron' })
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal))
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)))

@@ -1,3 +1,36 @@
 import { app } from 'electron'
+import { callbackFromArgv } from '../settings/letta-oauth.ts'
+import { userDataPath } from '../system/user-data.ts'
+import { installLogFile, LogFile } from './log-file.ts'
+import { createApplication } from './start-up.ts'
 
-console.log(app.getName())
+const log = new LogFile(userDataPath('logs', 'tallowmere.log'))
+installLogFile(log)
+
+if (app.requestSingleInstanceLock()) {
+  run()
+} else {
+  console.warn('[tallowmere] already running; handing over to the existing instance and quitting')
+  app.quit()
+}
+
+function run(): void {
+  const { startUp, quit, window, lettaSignIn } = createApplication(log)
+
+  app.on('second-instance', (_event, argv) => {
+    const callback = callbackFromArgv(argv)
+    if (callback) lettaSignIn.deliverLettaCallback(callback)
+    void window.show()
+  })
+  app.on('open-url', (event, url) => {
+    if (!lettaSignIn.deliverLettaCallback(url)) return
+    event.preventDefault()
+    void window.show()
+  })
+  void app.whenReady().then(startUp)
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit()
+  })
+  app.on('before-quit', quit.beforeQuit)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+}

@@ -1,14 +1,31 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
+import type { MutationGate } from '../recovery/mutation-gate.ts'
+import type { LettaSignIn } from '../settings/letta-sign-in.ts'
+import type { Settings } from '../settings/settings-store.ts'
+import { applicationHandlers } from './application.ts'
+import { settingsHandlers } from './settings.ts'
+import { signInHandlers } from './sign-in.ts'
 
 /** What the handlers work with; start-up makes each once. */
-// biome-ignore lint/suspicious/noEmptyInterface: every room adds its line
-export interface Services {}
+export interface Services {
+  settings: Settings
+  lettaSignIn: LettaSignIn
+  recovery: MutationGate
+  logPath: string
+  /** These bring a stored setting into effect. */
+  applyLoginItem(): void
+  applyRuntimeDebugLog(): void
+}
 
 /**
- * What serves the window's requests: a line for each family, which is a table or a function of its services:
- * `...settingsHandlers(services.settings)`. A request that nothing serves yet answers "Unknown request.".
+ * What serves the window's requests: a line for each family, which is a table or a function of its services.
+ * A request that nothing serves yet answers "Unknown request.".
  */
-export function createHandlers(_services: Services) {
-  return {} satisfies Partial<Handlers<typeof requestSchemas>>
+export function createHandlers(services: Services) {
+  return {
+    ...settingsHandlers(services),
+    ...signInHandlers(services),
+    ...applicationHandlers(services),
+  } satisfies Partial<Handlers<typeof requestSchemas>>
 }

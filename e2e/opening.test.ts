@@ -1,0 +1,82 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startCloud } from '../platform/cloud/index.ts'
+import { Application, eventually } from './application.ts'
+
+test('the application opens, remembers, lives on in the tray, and leaves nothing behind', async () => {
+  const application = await Application.start()
+  const dark = () => application.page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)
+  const visible = () => application.page.evaluate(() => document.visibilityState)
+  const theme = () => application.page.evaluate(async () => (await bridge.getSettings()).theme)
+
+  expect(await theme()).toBe('system')
+  expect(await application.page.evaluate(() => bridge.updateSettings({ theme: 'dark' }))).toMatchObject({
+    theme: 'dark',
+    backend: 'local',
+  })
+  await eventually(async () => expect(await dark()).toBe(true))
+  await expect(application.page.evaluate(() => bridge.updateSettings({ useRealLettaHome: true }))).rejects.toThrow(
+    'Nothing was changed.',
+  )
+
+  await application.controls.send({ command: 'window', action: 'close' })
+  expect(await visible()).toBe('hidden')
+  expect(await application.controls.noted()).toMatchObject([{ title: 'Tallowmere is still running' }])
+  expect(await application.startAgain('--hidden')).toBe(0)
+  await eventually(async () => expect(await visible()).toBe('visible'))
+  expect(application.log()).toContain('WARN  [tallowmere] already running; handing over to the existing instance')
+
+  await application.controls.send({ command: 'window', action: 'close' })
+  expect(await application.controls.noted()).toEqual([])
+  const events = await application.page.evaluateHandle(() => {
+    const seen: unknown[] = []
+    bridge.onEvent(event => seen.push(event))
+    return seen
+  })
+  await application.controls.send({ command: 'tray', item: 'New chat' })
+  await eventually(async () => expect(await events.jsonValue()).toEqual([{ type: 'menu', command: 'new-chat' }]))
+  expect(await visible()).toBe('visible')
+
+  expect(await application.quit()).toBe(0)
+  await application.start()
+  expect([await theme(), await dark()]).toEqual(['dark', true])
+
+  await application.kill()
+  await application.nothingRuns()
+  await application.start(['--hidden'])
+  expect(await visible()).toBe('hidden')
+  expect(await application.quit()).toBe(0)
+})
+
+test('the browser brings a Letta sign-in back through a second start', async () => {
+  const cloud = await startCloud()
+  const application = await Application.start({
+    env: { TALLOWMERE_LETTA_SIGN_IN_URL: cloud.signInUrl, TALLOWMERE_LETTA_OAUTH_CLIENT_ID: 'tallowmere' },
+  })
+  try {
+    await application.controls.send({ command: 'storage', mode: 'keyring' })
+    const signedIn = application.page.evaluate(() => bridge.signInWithLetta())
+    const address = await eventually(async () => {
+      for (const note of await application.controls.noted()) if (note.kind === 'url') return note.target
+      throw new Error('No browser was opened.')
+    })
+    await application.startAgain('letta-mobile://oauth/callback?state=another&code=1')
+    await application.startAgain(cloud.authorize(address))
+    expect(await signedIn).toMatchObject({ backend: 'cloud', hasLettaSignIn: true })
+    const stored = readFileSync(join(application.userData, 'settings.json'), 'utf8')
+    expect(JSON.parse(stored).lettaOAuth).toMatch(/^enc:/)
+    expect(await application.page.evaluate(() => bridge.signOutOfLetta())).toMatchObject({ hasLettaSignIn: false })
+  } finally {
+    await cloud.close()
+  }
+})
+
+test('settings that cannot be read stop the start and stay as they are', async () => {
+  const application = await Application.start()
+  await application.quit()
+  const path = join(application.userData, 'settings.json')
+  writeFileSync(path, '[1]')
+  expect(await application.startAgain()).toBe(1)
+  expect(readFileSync(path, 'utf8')).toBe('[1]')
+})

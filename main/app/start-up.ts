@@ -1,0 +1,167 @@
+// The one place that knows everybody: makes each part of the application, hands it what it needs, and starts all in order.
+import { dirname, join } from 'node:path'
+import { app, dialog, Menu, nativeTheme, powerMonitor, safeStorage, type Tray } from 'electron'
+import type { AppEvent } from '../../bridge/events.ts'
+import { MutationGate } from '../recovery/mutation-gate.ts'
+import { createHandlers } from '../requests/handlers.ts'
+import { broadcast, registerIpc } from '../requests/serve.ts'
+import { LettaProgram } from '../runtime/letta-program.ts'
+import { runtimeFolder } from '../runtime/runtime-folder.ts'
+import { RuntimeManager } from '../runtime/runtime-manager.ts'
+import { LettaSignIn } from '../settings/letta-sign-in.ts'
+import { openSettings } from '../settings/settings-store.ts'
+import { signInBrowser } from '../settings/sign-in-browser.ts'
+import { systemClock } from '../system/clock.ts'
+import { userDataPath } from '../system/user-data.ts'
+import { removeInstallerLeftovers } from './installer-leftovers.ts'
+import type { LogFile } from './log-file.ts'
+import { applyLoginItem } from './login-item.ts'
+import { buildMenu, type MenuCommand } from './menu.ts'
+import { type EventOptions, Notifier } from './notifications.ts'
+import { QuitGuard } from './quit.ts'
+import { inheritShellPath } from './shell-path.ts'
+import { createTray, showTrayHint } from './tray.ts'
+import { MainWindow } from './window.ts'
+
+const isMac = process.platform === 'darwin'
+const isWindows = process.platform === 'win32'
+const LEFTOVERS_DELAY_MS = 30_000
+
+/** Everything is made here, and nothing runs before `startUp`. */
+export function createApplication(log: LogFile) {
+  const installedAt = {
+    packaged: app.isPackaged,
+    resources: process.resourcesPath,
+    appPath: app.getAppPath(),
+    mainFolder: import.meta.dirname,
+  }
+  const settings = openSettings({ folder: userDataPath(), protectedStorage: safeStorage })
+  const lettaSignIn = new LettaSignIn({ settings, browser: signInBrowser })
+  const program = new LettaProgram({ ...installedAt, userData: userDataPath(), pins: __RUNTIME_PINS__ })
+  const runtime = new RuntimeManager({ program })
+  const recovery = new MutationGate()
+
+  const quit = new QuitGuard(shutdownForQuit)
+  let tray: Tray | undefined
+  const window = new MainWindow({
+    staysInTray: () => !isMac && !quit.quitting && settings.getSettings().closeToTray,
+    onHidden: () => {
+      if (settings.takeTrayHint() && tray) showTrayHint(tray)
+    },
+  })
+  const notifier = new Notifier({
+    enabled: () => settings.getSettings().notifications,
+    focused: () => window.isFocused(),
+    showWindow: whenReady => window.show(whenReady),
+    emit: broadcast,
+  })
+
+  /** The road of every event: to the page, then to the desktop for a person who looks elsewhere. */
+  function emit(event: AppEvent, options?: EventOptions): void {
+    broadcast(event)
+    notifier.notifyFor(event, options)
+  }
+
+  const sendMenuCommand = (command: MenuCommand) => window.show(() => emit({ type: 'menu', command }))
+
+  function applyRuntimeDebugLog(): void {
+    const { runtimeDebugLog } = settings.getSettings()
+    program.setRuntimeDebugLog(runtimeDebugLog ? join(app.getPath('logs'), 'letta-runtime-debug.log') : null)
+  }
+
+  const services = {
+    settings,
+    lettaSignIn,
+    recovery,
+    logPath: log.path,
+    applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin),
+    applyRuntimeDebugLog,
+  }
+
+  /** In the order in which they run: a later step may need what an earlier one set up. */
+  const steps = {
+    'checks after sleep': () => powerMonitor.on('resume', () => lettaSignIn.checkLettaSignInAfterWake()),
+    'expired sign-in': () =>
+      lettaSignIn.onLettaSignInExpired(reason => {
+        console.warn(`[tallowmere] ${reason}`)
+        settings.saveLettaCredential(null)
+        emit({ type: 'settings.updated', settings: settings.getSettings() })
+      }),
+    "login shell's PATH": () => {
+      if (app.isPackaged && !isWindows) inheritShellPath()
+    },
+    "an update's leftovers": () => {
+      if (app.isPackaged && isWindows) systemClock.after(LEFTOVERS_DELAY_MS, removeLeftovers)
+    },
+    "runtime's home": () => program.setUseRealLettaHome(settings.getSettings().useRealLettaHome),
+    "runtime's detailed log": applyRuntimeDebugLog,
+    theme: () => {
+      nativeTheme.themeSource = settings.getThemePreference()
+    },
+    menu: () => Menu.setApplicationMenu(buildMenu(sendMenuCommand)),
+    requests: () => registerIpc(createHandlers(services), recovery),
+    "runtime's output": () =>
+      runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
+    'login item': services.applyLoginItem,
+    window: createWindow,
+    tray: () => {
+      if (isMac) return
+      tray = createTray({
+        open: () => window.show(),
+        newChat: () => sendMenuCommand('new-chat'),
+        quit: () => app.quit(),
+      })
+    },
+    'activation of the application': () => app.on('activate', () => window.exists || createWindow()),
+  }
+
+  async function removeLeftovers(): Promise<void> {
+    const ownRuntime = join(runtimeFolder(installedAt), 'letta.js')
+    const removed = await removeInstallerLeftovers(dirname(process.execPath), ownRuntime)
+    if (removed.length > 0) {
+      console.log(`[tallowmere] removed ${removed.length} folder(s) left by an interrupted update`)
+    }
+  }
+
+  /** Without window or tray nobody could reach the application, and it would keep every later start away. */
+  function createWindow(): void {
+    try {
+      window.create()
+    } catch (error) {
+      console.error('[tallowmere] the window could not be made', error)
+      dialog.showErrorBox("Tallowmere can't open its window", (error as Error).message)
+      app.quit()
+    }
+  }
+
+  /** Ends everything that the application started; fails when something may still run. */
+  async function shutdownForQuit(limitMs: number): Promise<void> {
+    lettaSignIn.cancelLettaSignIn()
+    settings.writeHeldSettings()
+    runtime.stop()
+    await runtime.whenStoppedStrict(limitMs)
+  }
+
+  /** Only settings that can't be read stop the start. The steps run without a pause in between. */
+  function startUp(): void {
+    try {
+      settings.getSettings()
+    } catch (error) {
+      dialog.showErrorBox(
+        "Tallowmere can't read its settings",
+        `${(error as Error).message}\n\n${settings.settingsPath()}\n\nFix or move that file, then start Tallowmere again. Nothing was changed.`,
+      )
+      app.exit(1)
+      return
+    }
+    for (const [name, run] of Object.entries(steps)) {
+      try {
+        run()
+      } catch (error) {
+        console.error(`[tallowmere] start-up went on without a step that failed: ${name}`, error)
+      }
+    }
+  }
+
+  return { startUp, quit, window, lettaSignIn }
+}

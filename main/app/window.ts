@@ -1,0 +1,105 @@
+import { join } from 'node:path'
+import { app, BrowserWindow, nativeTheme, shell } from 'electron'
+import { devUrl, getUIPath, isAppUrl } from '../requests/serve.ts'
+
+interface MainWindowOptions {
+  /** Whether the application now lives on in the tray without its window. */
+  staysInTray(): boolean
+  /** Told each time that closing only hid the window. */
+  onHidden(): void
+}
+
+/** The application's one window, or none: before the start-up made it, and on macOS after it was closed. */
+export class MainWindow {
+  readonly #options: MainWindowOptions
+  #window: BrowserWindow | null = null
+
+  constructor(options: MainWindowOptions) {
+    this.#options = options
+  }
+
+  /** Shown as soon as the page is; a start at login stays in the tray. */
+  create(hidden = process.argv.includes('--hidden') && this.#options.staysInTray()): void {
+    const window = new BrowserWindow({
+      width: 1200,
+      height: 800,
+      minWidth: 760,
+      minHeight: 520,
+      title: 'Tallowmere',
+      show: false,
+      // Else the hidden page thinks that it's looked at.
+      paintWhenInitiallyHidden: !hidden,
+      autoHideMenuBar: true,
+      backgroundColor: nativeTheme.shouldUseDarkColors ? '#1c1917' : '#fdfaf6',
+      ...(process.platform === 'darwin' && { titleBarStyle: 'hidden', trafficLightPosition: { x: 15, y: 18 } }),
+      webPreferences: {
+        preload: join(import.meta.dirname, '../preload/bridge.cjs'),
+        sandbox: true,
+        contextIsolation: true,
+        nodeIntegration: false,
+      },
+    })
+    this.#window = window
+    if (!hidden) window.once('ready-to-show', () => reveal(window))
+    window.on('close', event => {
+      if (!this.#options.staysInTray()) return
+      event.preventDefault()
+      window.hide()
+      this.#options.onHidden()
+    })
+    window.on('closed', () => {
+      this.#window = null
+    })
+    keepOnPage(window)
+    const address = devUrl()
+    const loaded = address ? window.loadURL(address) : window.loadFile(getUIPath())
+    loaded.catch((error: Error) => console.error(`[tallowmere] the page could not be loaded: ${error.message}`))
+  }
+
+  /** Brings the window to the person, whatever state it's in. */
+  async show(whenReady = () => {}): Promise<void> {
+    await app.whenReady()
+    const window = this.#window
+    if (window) {
+      reveal(window)
+      whenReady()
+      return
+    }
+    this.create(false)
+    this.#window?.once('ready-to-show', whenReady)
+  }
+
+  get exists(): boolean {
+    return this.#window !== null
+  }
+
+  isFocused(): boolean {
+    const window = this.#window
+    return window ? window.isVisible() && window.isFocused() && !window.isMinimized() : false
+  }
+}
+
+function reveal(window: BrowserWindow): void {
+  if (window.isDestroyed()) return
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
+}
+
+/** The page never goes elsewhere nor opens a second window; web addresses go to the person's browser. */
+function keepOnPage({ webContents }: BrowserWindow): void {
+  webContents.setWindowOpenHandler(({ url }) => {
+    openInBrowser(url)
+    return { action: 'deny' }
+  })
+  webContents.on('will-navigate', details => {
+    if (isAppUrl(details.url)) return
+    details.preventDefault()
+    openInBrowser(details.url)
+  })
+}
+
+function openInBrowser(url: string): void {
+  if (!/^https?:\/\//.test(url)) return
+  shell.openExternal(url).catch((error: Error) => console.warn(`[tallowmere] couldn't open a link: ${error.message}`))
+}
