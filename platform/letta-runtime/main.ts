@@ -2,6 +2,7 @@
 import { parseCommandLine } from './command-line.ts'
 import { searchMessages } from './commands/search-messages.ts'
 import { signIn } from './commands/sign-in.ts'
+import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
 
 const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect'
@@ -10,7 +11,9 @@ async function run(): Promise<void> {
   const line = parseCommandLine(process.argv.slice(2), process.env)
   switch (line.words[0]) {
     case 'server':
-      return await runServer(line, process.env)
+      return line.options['computer-name'] === undefined
+        ? await runServer(line, process.env)
+        : await runListener(line, process.env)
     case 'messages':
       if (line.words[1] === 'search') return await searchMessages(line, process.env)
       throw new Error(USAGE)

@@ -1,4 +1,5 @@
 // Where agents live: a folder on this computer, or the account.
+import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
@@ -22,21 +23,33 @@ export function accountAccess(backend: 'local' | 'api', env: NodeJS.ProcessEnv):
   return { baseUrl, token: credentials(env).token }
 }
 
+/** Under which clients and the account's service know this runtime; a listener gets a new `id` with each connection. */
+export interface ConnectionIdentity {
+  id: string
+  deviceId: string
+  name: string
+}
+
+export const connectionOf = (env: NodeJS.ProcessEnv): ConnectionIdentity => ({
+  id: `app-server-${randomUUID()}`,
+  deviceId: deviceId(env),
+  name: hostname(),
+})
+
 export interface Opening {
   account: AccountAccess | null
   env: NodeJS.ProcessEnv
   /** Whether this process is the server, the only one that writes. */
   owner: boolean
-  connectionId: string
+  connection: ConnectionIdentity
   log(line: string): void
 }
 
-export function openStore({ account, env, owner, connectionId, log }: Opening): Store {
+export function openStore({ account, env, owner, connection, log }: Opening): Store {
   const home = stateFolder()
   if (!account) {
     return openLocalStore({ folder: localFolder(env), home, managedPrompts: [DEFAULT_PROMPT], owner, warn: log })
   }
-  const connection = { id: connectionId, deviceId: deviceId(env), name: hostname() }
   return openCloudStore({ ...account, home, connection, warn: log })
 }
 

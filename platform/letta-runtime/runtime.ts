@@ -7,8 +7,10 @@ import { Connections } from './models/connections.ts'
 import { Models } from './models/models.ts'
 import { Plan } from './models/plan.ts'
 import { Mods, modsDisabled, modsFolder } from './mods/mods.ts'
+import type { ConnectionIdentity } from './open-store.ts'
 import type { Scope } from './protocol.ts'
 import { Audience, scopeKey } from './server/audience.ts'
+import type { Log } from './server/log.ts'
 import { StateFile } from './server/state-file.ts'
 import type { AccountAccess } from './store/account-service.ts'
 import { SealedFile } from './store/sealed-file.ts'
@@ -33,10 +35,11 @@ export interface ReflectionSettings {
 export class Runtime {
   readonly store: Store
   readonly stateFolder: string
-  readonly log: (line: string) => void
+  readonly log: Log
   readonly defaultCwd = process.env.TALLOWMERE_USER_HOME || homedir()
-  /** Under which clients and the account's service know this runtime. */
-  readonly connectionId: string
+  readonly connection: ConnectionIdentity
+  /** Told when the first chat begins to work, and when the last has ended. */
+  onActivity: (working: boolean) => void = () => {}
 
   readonly audience = new Audience()
   readonly connections: Connections
@@ -56,14 +59,14 @@ export class Runtime {
     options: {
       stateFolder: string
       place: string
-      connectionId: string
+      connection: ConnectionIdentity
       account: AccountAccess | null
       env: NodeJS.ProcessEnv
-      log(line: string): void
+      log: Log
     },
   ) {
     const { stateFolder, place, env } = options
-    this.connectionId = options.connectionId
+    this.connection = options.connection
     this.store = store
     this.stateFolder = stateFolder
     this.log = options.log
@@ -99,7 +102,10 @@ export class Runtime {
         },
         storeNotice: (loop, notice) => storeNotice(this, loop, notice),
         newMessageId: () => this.store.newMessageId(),
-        report: status => void this.store.reportActivity?.(scope, status),
+        report: status => {
+          void this.store.reportActivity?.(scope, status)
+          this.onActivity([...this.loops.values()].some(loop => loop.working))
+        },
       })
       this.loops.set(key, loop)
     }

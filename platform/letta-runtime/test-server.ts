@@ -58,10 +58,13 @@ export class TestServer {
     home = temporaryHome(),
     env,
     backend = 'local',
+    spawned,
   }: {
     home?: string
     env?: NodeJS.ProcessEnv
     backend?: string
+    /** Sees the process before it says anything. */
+    spawned?: (child: ChildProcess) => void
   } = {}) {
     mkdirSync(join(home, 'auth'), { recursive: true })
     const tokenFile = join(home, 'auth', 'token')
@@ -78,6 +81,7 @@ export class TestServer {
       tokenFile,
     ]
     const child = start(home, args, env)
+    spawned?.(child)
     let errors = ''
     child.stderr!.on('data', data => {
       errors += data

@@ -1,24 +1,32 @@
 // Who is connected, and who hears what: a socket gets the frames of the chats that it has named.
-import type { WebSocket } from 'ws'
 import type { PushedFrame, Scope } from '../protocol.ts'
 
 export const scopeKey = (scope: Scope) => `${scope.agent_id}\n${scope.conversation_id}`
 
+/** What carries a client's frames. */
+export interface Line {
+  isOpen(): boolean
+  send(text: string): void
+  drop(): void
+}
+
 export class Connection {
-  private readonly socket: WebSocket
+  private readonly line: Line
+  /** Of a session that is being opened: what its client sends meanwhile waits for it. */
+  opening: Promise<unknown> = Promise.resolve()
   private readonly scopes = new Set<string>()
   private readonly observed = new Set<string>()
 
-  constructor(socket: WebSocket) {
-    this.socket = socket
+  constructor(line: Line) {
+    this.line = line
   }
 
   get open(): boolean {
-    return this.socket.readyState === this.socket.OPEN
+    return this.line.isOpen()
   }
 
   send(frame: object): void {
-    if (this.open) this.socket.send(JSON.stringify(frame))
+    if (this.open) this.line.send(JSON.stringify(frame))
   }
 
   listen(scope: Scope, asObserver = false): void {
@@ -30,7 +38,7 @@ export class Connection {
   observes = (scope: Scope) => this.observed.has(scopeKey(scope))
 
   drop(): void {
-    this.socket.terminate()
+    this.line.drop()
   }
 }
 

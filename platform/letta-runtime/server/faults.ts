@@ -4,6 +4,7 @@
 //   agent_create silent        no reply; the work is done        agent_list refuse-output No   the same text in "output"
 //   sync drop                  the socket is cut instead         agent_list refuse-bare        neither
 //   sync no-queue              no queue frame before the reply   list_memory cut               cut after the first chunk
+//   agent_create never         no reply, and nothing is done     x answer {"a":1}           this reply, and nothing is done
 //   server_info protocol 2     another protocol version
 //   start silent               no readiness line                 start exit 3                  ends while it starts
 //   start exit-after 500 1     ends half a second later          stop ignore                   a polite signal does nothing

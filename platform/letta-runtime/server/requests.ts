@@ -58,7 +58,20 @@ export async function serve(handlers: Handlers, call: Call): Promise<void> {
 
     const handler = Object.hasOwn(handlers, type) ? handlers[type] : undefined
     if (!handler) return reply({ success: false, error: `This runtime knows no request "${type}".` })
-    const result = await handler(call)
+    const began = Date.now()
+    const given = faults.take(type, 'answer')
+    if (given !== undefined) return reply({ success: true, ...JSON.parse(given) })
+    if (faults.take(type, 'never') !== undefined) return
+    let result: Awaited<ReturnType<Handler>>
+    if (type === 'runtime_start') {
+      const opened = Promise.resolve(handler(call))
+      connection.opening = opened.catch(() => {})
+      result = await opened
+    } else {
+      await connection.opening
+      result = await handler(call)
+    }
+    call.runtime.log.detail(`${type} took ${Date.now() - began} ms`)
     if (result === null || faults.take(type, 'silent') !== undefined) return
     if (!Array.isArray(result)) return reply({ success: true, ...result })
     for (const [index, part] of result.entries()) {

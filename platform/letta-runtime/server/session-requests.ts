@@ -160,7 +160,7 @@ async function deviceStatus(runtime: Runtime, scope: Scope) {
     current_permission_mode: runtime.loop(scope).mode,
     supported_commands: SUPPORTED_COMMANDS,
     mod_commands: commands.map(({ id, description, args }) => ({ id, description, args })),
-    current_connection_id: runtime.connectionId,
+    current_connection_id: runtime.connection.id,
     available_toolsets: TOOLSETS.map(({ id, display_name, description }) => ({ id, display_name, description })),
     current_toolset: toolset === 'auto' ? 'default' : toolset,
     current_toolset_preference: toolset,

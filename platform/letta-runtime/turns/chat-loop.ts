@@ -101,8 +101,12 @@ export class ChatLoop {
     this.clientTools = new ClientTools(scope, text => this.notify(text))
   }
 
+  get working(): boolean {
+    return this.turn !== null || this.approvals.size > 0
+  }
+
   get busy(): boolean {
-    return this.turn !== null || this.held || this.queue.length > 0 || this.approvals.size > 0
+    return this.working || this.held || this.queue.length > 0
   }
 
   /** Completes when the message is stored, or safely waits for the turn before it. */

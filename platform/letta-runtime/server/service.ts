@@ -1,0 +1,108 @@
+// The running service behind every door: the runtime with its requests, from its start to a clean end.
+import { setTimeout as wait } from 'node:timers/promises'
+import { commandRequests } from '../commands/commands.ts'
+import { accountAccess, connectionOf, localFolder, openStore, stateFolder } from '../open-store.ts'
+import { Runtime } from '../runtime.ts'
+import { Scheduler } from '../schedules/scheduler.ts'
+import { running as runningCommands } from '../tools/shell.ts'
+import { Connection, type Line } from './audience.ts'
+import { Faults } from './faults.ts'
+import { openLog } from './log.ts'
+import { memoryRequests } from './memory-requests.ts'
+import { providerRequests } from './provider-requests.ts'
+import { type Frame, type Handlers, serve } from './requests.ts'
+import { sessionRequests } from './session-requests.ts'
+import { storeRequests } from './store-requests.ts'
+
+/** A polite end is over within 2 s; what hasn't ended by then is left. */
+const END_WITHIN_MS = 1_500
+
+export class Service {
+  readonly runtime: Runtime
+  readonly scheduler: Scheduler
+  readonly faults: Faults
+  private readonly handlers: Handlers
+  private readonly endWatch: () => void
+  private ending = false
+
+  private constructor(runtime: Runtime, scheduler: Scheduler, faults: Faults) {
+    this.runtime = runtime
+    this.scheduler = scheduler
+    this.faults = faults
+    this.handlers = {
+      ...sessionRequests,
+      ...storeRequests,
+      ...memoryRequests,
+      ...providerRequests,
+      ...commandRequests,
+      ...scheduler.requests,
+    }
+    this.endWatch = runtime.store.watchMemory((agent_id, affected_paths) =>
+      runtime.audience.broadcast({ type: 'memory_updated', agent_id, affected_paths }),
+    )
+  }
+
+  static async open(backend: 'local' | 'api', env: NodeJS.ProcessEnv): Promise<Service> {
+    const log = openLog(env)
+    const account = accountAccess(backend, env)
+    const connection = connectionOf(env)
+    const store = openStore({ account, env, owner: true, connection, log })
+    const place = account?.baseUrl ?? localFolder(env)
+    const runtime = new Runtime(store, { stateFolder: stateFolder(), place, connection, account, env, log })
+    const closedOff = runtime.openTurns.closeOff(store, log)
+    // An account that can't be reached must not hold up the start.
+    if (!account) await closedOff
+    await runtime.connections.refresh().catch(error => log(`The provider connections can't be read: ${error.message}`))
+    await runtime.mods.load()
+    const scope = env.LETTA_CRON_SCHEDULER_SCOPE ?? (account ? 'cloud' : 'local')
+    return new Service(runtime, new Scheduler(runtime, scope), new Faults(env.LETTA_FAULTS))
+  }
+
+  /** Serves a client; whoever holds its line passes on the frames and the end. */
+  accept(line: Line): { frame(text: string): void; closed(): void } {
+    const { runtime, faults, handlers } = this
+    const connection = new Connection(line)
+    runtime.audience.connections.add(connection)
+    return {
+      frame: text => {
+        const frame = readFrame(text)
+        if (frame) void serve(handlers, { runtime, connection, frame, faults })
+      },
+      closed: () => {
+        runtime.audience.connections.delete(connection)
+        runtime.disconnected(connection)
+      },
+    }
+  }
+
+  /** On a polite signal: everything is stored and let go, then the process ends. */
+  endWithProcess(closeDoor: () => void): void {
+    const end = async () => {
+      if (this.ending || this.faults.take('stop', 'ignore') !== undefined) return
+      this.ending = true
+      closeDoor()
+      this.endWatch()
+      const { runtime, scheduler } = this
+      const work = async () => {
+        await Promise.all([runtime.stop(), scheduler.stop()])
+        await runtime.store.close()
+      }
+      await Promise.race([
+        work().catch(error => runtime.log(`The end was not clean: ${error.message}`)),
+        wait(END_WITHIN_MS),
+      ])
+      for (const stop of runningCommands) stop()
+      process.exit(0)
+    }
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
+  }
+}
+
+function readFrame(text: string): Frame | null {
+  try {
+    const frame = JSON.parse(text)
+    return typeof frame?.type === 'string' ? frame : null
+  } catch {
+    return null
+  }
+}
