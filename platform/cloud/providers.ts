@@ -37,13 +37,14 @@ export class Providers {
     return (data ?? []).flatMap(({ id }) => (typeof id === 'string' ? [id.replace(/^models\//, '')] : []))
   }
 
-  /** `signedIn`: its key comes from a sign-in and is no key that could be tried. */
+  /** `signedIn`: its key comes from a sign-in, can't be tried, and replaces that of an earlier one. */
   async create(name: string, endpoint: Endpoint, signedIn: boolean): Promise<void> {
     const models = signedIn ? PLAN_MODELS : await this.check(endpoint)
     await this.#file.change(providers => {
-      if (providers.some(known => known.name === name))
-        throw new HttpError(409, `A provider named ${name} already exists.`)
-      return [...providers, { id: `provider-${randomUUID()}`, name, endpoint, models }]
+      const known = providers.find(provider => provider.name === name)
+      if (known && !signedIn) throw new HttpError(409, `A provider named ${name} already exists.`)
+      const provider = { id: known?.id ?? `provider-${randomUUID()}`, name, endpoint, models }
+      return [...providers.filter(other => other !== known), provider]
     })
   }
 

@@ -1,0 +1,66 @@
+// The real runtime program on an account: its agents live here, and it runs their turns.
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { type TestClient, TestServer, textOf } from '../letta-runtime/test-server.ts'
+import { type Cloud, startCloud } from './index.ts'
+import { callerOf } from './test-caller.ts'
+
+let cloud: Cloud
+let call: ReturnType<typeof callerOf>
+let server: TestServer
+let client: TestClient
+
+const start = (home?: string) => {
+  const env = { LETTA_BASE_URL: cloud.apiUrl, LETTA_API_KEY: cloud.createApiKey() }
+  return TestServer.start({ backend: 'api', env, ...(home && { home }) })
+}
+
+beforeEach(async () => {
+  cloud = await startCloud()
+  onTestFinished(() => cloud.close())
+  call = callerOf(cloud)
+  server = await start()
+  client = await server.connect()
+})
+
+test('a companion of the account chats in this runtime, and the account has every word', async () => {
+  const chat = await client.newChat()
+  const status = async () =>
+    (await call(`GET /v1/agents/${chat.agent_id}/runtime-status?conversation_ids=default`)).body.statuses[0]
+  client.send('sync', { runtime: chat, recover_approvals: false, force_device_status: true })
+  const { device_status } = await client.frame(frame => frame.type === 'update_device_status')
+  const { current_connection_id } = device_status as { current_connection_id: string }
+
+  const busy = client.say(chat, '!think Hm.\n!say Hello there.\n!pause 300', 'otid-1')
+  await client.frame(frame => frame.type === 'input_response')
+  expect(await status()).toMatchObject({
+    state: 'RUNNING',
+    active_run_ids: [expect.any(String)],
+    active_harness: { connection_id: current_connection_id },
+  })
+  const frames = await busy
+  expect(textOf(frames)).toBe('Hello there.')
+  expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] })
+
+  const listed = (await call(`GET /v1/agents/${chat.agent_id}/messages?order=asc`)).body
+  expect(listed).toMatchObject([
+    { message_type: 'system_message' },
+    { message_type: 'user_message', otid: 'otid-1' },
+    { message_type: 'reasoning_message', reasoning: 'Hm.' },
+    { message_type: 'assistant_message', content: 'Hello there.' },
+  ])
+  const deltas = frames.flatMap(({ delta }) => (delta ? [delta as { id: string; message_type: string }] : []))
+  const streamed = deltas.filter(delta => delta.message_type !== 'usage_statistics').map(delta => delta.id)
+  expect(new Set(streamed)).toEqual(new Set([listed[1].id, listed[2].id]))
+  expect(await client.history(chat)).toEqual(listed)
+  expect((await call(`GET /v1/agents/${chat.agent_id}`)).body.message_ids).toHaveLength(3)
+})
+
+test('what a companion learns on one computer it knows on another', async () => {
+  const chat = await client.newChat({ mode: 'unrestricted' })
+  await client.say(chat, 'Remember that my sister is called Ana')
+  await server.end()
+  const other = await (await start()).connect()
+  await other.open(chat, { mode: 'unrestricted' })
+  expect(textOf(await other.say(chat, 'What is my sister called?'))).toContain('Ana')
+  expect(await other.history(chat)).toHaveLength(9)
+})
