@@ -21,14 +21,17 @@ export interface EventActions {
 export interface StartActions {
   /** The first reads; rejects when one that is needed fails. */
   bootstrap(): Promise<void>
+  /** Reads the companions and settles which is selected. Never rejects. */
   refreshAgents(): Promise<void>
+  selectAgent(agentId: string): Promise<void>
 }
 
 export interface SelectionActions {
-  selectAgent(agentId: string): Promise<void>
   /** Null opens a new chat. */
   openChat(conversationId: string | null, focusMessageId?: string): void
-  /** Opens the chat that the finished toast names, under its own companion. */
+  /** Opens a chat under its own companion, which is selected first. */
+  openChatOf(agentId: string, conversationId: string): Promise<void>
+  /** Opens the chat that the finished toast names. */
   openFinished(conversationId: string): Promise<void>
   refreshConversations(): Promise<void>
 }

@@ -1,5 +1,125 @@
-import type { MemoryActions } from './actions.ts'
+import type { MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
+import type { MemoryActions, MemorySaveTarget } from './actions.ts'
+import type { ShownMemory } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 
-// Not built yet.
-export const memoryActions = (_tools: StoreTools) => ({}) as MemoryActions
+const STATUS_UNAVAILABLE =
+  'Safe local status is unavailable. Check the connection and try again; memory remains read-only.'
+
+const LOCAL_STATUS: Partial<Record<MemoryStatus['status'], string>> = {
+  review_blocked:
+    'A reviewed save has an unresolved or unreadable receipt. Check its outcome and Git history; memory remains read-only. Do not repeat the save.',
+  conflict:
+    'A Git conflict or unfinished operation needs review. Resolve it while preserving existing work, then check again.',
+  busy: 'Memory is in use or a Git lock remains. Wait for active work to finish, then check again.',
+}
+const DIRTY =
+  'Local memory has uncommitted changes. Their ownership cannot be assumed; review and commit only owned work with validation and hooks, then check again.'
+
+const READ_ONLY = 'Memory is read-only while sync is paused.'
+const GONE = 'This memory file no longer exists. Your edit has not been saved.'
+
+function checkWritable(memory: MemoryOverview | null, target: MemorySaveTarget | undefined) {
+  if (memory?.syncPaused) throw new Error(READ_ONLY)
+  if (target && !memory?.files.some(({ path }) => path === target.file.path)) throw new Error(GONE)
+}
+
+export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): MemoryActions {
+  let reads = 0
+  const checks = new Map<string, Promise<void>>()
+
+  const empty = (agentId: string): ShownMemory => ({
+    agentId,
+    epoch: get().backendEpoch,
+    enabled: true,
+    files: [],
+    loading: false,
+    error: null,
+  })
+
+  const change = (fields: Partial<ShownMemory>) =>
+    set(({ memory }) => (memory ? { memory: { ...memory, ...fields } } : {}))
+
+  async function check(agentId: string) {
+    const sameOne = sameCompanion()
+    const read = reads
+    const current = () => sameOne() && reads === read
+    change({ checking: true, localStatus: 'Checking local Git state…' })
+    try {
+      const { status, overview } = await bridge.checkMemoryStatus(agentId)
+      if (!current()) return
+      if (status !== 'clean') change({ checking: false, localStatus: LOCAL_STATUS[status] ?? DIRTY })
+      else if (overview && !overview.syncPaused) set({ memory: { ...empty(agentId), ...overview } })
+      else throw new Error(STATUS_UNAVAILABLE)
+    } catch {
+      if (current()) change({ checking: false, localStatus: STATUS_UNAVAILABLE })
+    }
+  }
+
+  return {
+    async loadMemory() {
+      const { agentId, backendEpoch, memory } = get()
+      if (!agentId) return
+      const previous = memory?.agentId === agentId && memory.epoch === backendEpoch ? memory : null
+      const sameOne = sameCompanion()
+      const read = ++reads
+      const current = () => sameOne() && reads === read
+      set({ memory: { ...(previous ?? empty(agentId)), loading: true, error: null } })
+      try {
+        const overview = await bridge.listMemory(agentId)
+        if (current()) set({ memory: { ...empty(agentId), ...overview } })
+      } catch {
+        if (!current()) return
+        const unavailable = { ...empty(agentId), error: 'Memory is unavailable right now. Try refreshing.' }
+        const paused = previous?.syncPaused && {
+          ...previous,
+          loading: false,
+          checking: false,
+          error: null,
+          localStatus: STATUS_UNAVAILABLE,
+        }
+        set({ memory: paused || unavailable })
+      }
+    },
+
+    async recheckMemory() {
+      const { agentId, backendEpoch, memory } = get()
+      if (!agentId || !memory?.syncPaused || memory.loading) return
+      const key = `${backendEpoch}:${agentId}`
+      const running = checks.get(key) ?? check(agentId).finally(() => checks.delete(key))
+      checks.set(key, running)
+      await running
+    },
+
+    async saveMemoryFile(path, content, target) {
+      const { agentId } = get()
+      if (!agentId) throw new Error('No agent is selected.')
+      const current = sameCompanion()
+      const checkTarget = () => {
+        const here =
+          !target || (target.agentId === agentId && target.epoch === get().backendEpoch && target.file.path === path)
+        if (!current() || !here) throw new Error('The memory destination changed. Your edit has not been saved.')
+        checkWritable(get().memory, target)
+      }
+      checkTarget()
+      if (target) {
+        const fresh = await bridge.listMemory(agentId)
+        checkTarget()
+        checkWritable(fresh, target)
+      }
+      await bridge.writeMemoryFile(agentId, path, content, ...(target ? [target.original] : [null]))
+      if (current()) await get().loadMemory()
+    },
+
+    async deleteMemoryFile(path) {
+      const { agentId, memory } = get()
+      if (!agentId) return
+      if (memory?.syncPaused) throw new Error(READ_ONLY)
+      const current = sameCompanion()
+      await bridge.deleteMemoryFile(agentId, path)
+      if (current()) await get().loadMemory()
+    },
+
+    memoryRequestRevision: () => reads,
+  }
+}

@@ -1,5 +1,151 @@
+// The first reads, and which companion is selected.
+import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { StartActions } from './actions.ts'
-import type { StoreTools } from './store-tools.ts'
+import { backendKey, resetIdentity } from './backend-identity.ts'
+import { loadRetry } from './load-retry.ts'
+import { NO_CHAT_PREFERENCES } from './state.ts'
+import { errorMessage, type StoreTools } from './store-tools.ts'
 
-// Not built yet.
-export const startActions = (_tools: StoreTools) => ({}) as StartActions
+const MODEL_RETRY_MS = 3000
+
+export function startActions(tools: StoreTools): StartActions {
+  const { bridge, clock, get, set, chat, sameEpoch, sameCompanion, unsent } = tools
+  const retry = loadRetry(tools, () => void get().refreshAgents())
+  /** A choice that the main process doesn't remember yet. */
+  let unsavedChoice: string | null = null
+
+  async function readModels(mayRetry = true) {
+    const current = sameEpoch()
+    try {
+      const models = await bridge.listModels()
+      if (current()) set({ models })
+    } catch {
+      if (!mayRetry) return
+      clock.after(MODEL_RETRY_MS, () => {
+        if (current()) void readModels(false)
+      })
+    }
+  }
+
+  /** What a lost connection may have cut short is read again. */
+  async function refreshSelected() {
+    void get().loadHistoryVolumes()
+    void get().refreshChatPreferences()
+    await get().refreshConversations()
+    const { activeId } = get()
+    if (!activeId) return
+    void get().refreshExecution(activeId)
+    void get().loadChatCommands(activeId)
+    const { loaded, loading } = chat(activeId)
+    if (!loaded && !loading) void get().loadHistory(activeId)
+  }
+
+  async function settleSelection(agents: AgentSummary[]) {
+    const { agentId, settings } = get()
+    const listed = (id: string | null | undefined) => agents.find(agent => agent.id === id)
+    const chosen = listed(unsavedChoice) ?? listed(settings?.agentId) ?? agents[0]
+    if (!chosen) {
+      set({
+        agentId: null,
+        conversations: [],
+        conversationsLoaded: true,
+        activeId: null,
+        view: 'presence',
+        memory: null,
+      })
+    } else if (chosen.id === agentId) await refreshSelected()
+    else await get().selectAgent(chosen.id)
+  }
+
+  return {
+    async bootstrap() {
+      const before = get()
+      const [settings, connection, updateReady, looks, channelService] = await Promise.all([
+        bridge.getSettings(),
+        bridge.getConnection(),
+        bridge.getUpdateReady(),
+        bridge.getLooks(),
+        bridge.getChannelServiceStatus().catch(() => null),
+      ])
+      // What was pushed meanwhile is newer than what was read.
+      set(state => ({
+        settings: state.settings === before.settings ? settings : state.settings,
+        updateReady: state.updateReady ?? updateReady,
+        looks: state.looks ?? looks,
+        channelService:
+          channelService && (state.channelService?.revision ?? -1) <= channelService.revision
+            ? channelService
+            : state.channelService,
+      }))
+      if (!get().connection) get().handleEvent({ type: 'connection', state: connection })
+    },
+
+    async refreshAgents() {
+      let current = sameEpoch()
+      const settingsBefore = get().settings
+      try {
+        const [agents, read] = await Promise.all([bridge.listAgents(), bridge.getSettings()])
+        const { backendIdentity, connection, settings: held } = get()
+        if (!current() || connection?.status !== 'ready') return
+        const settings = held && held !== settingsBefore ? held : read
+        const identity = backendKey(settings)
+        if (backendIdentity !== null && backendIdentity !== identity) {
+          resetIdentity(tools, identity, settings)
+          current = sameEpoch()
+        }
+        retry.succeeded()
+        set(state => ({
+          agents,
+          agentsLoaded: true,
+          settings,
+          backendIdentity: identity,
+          ...unsent.bringBack(state, agents),
+        }))
+        void readModels()
+        if (connection.providers) void get().loadProviders()
+        await settleSelection(agents)
+      } catch (error) {
+        if (!current() || retry.again()) return
+        set({
+          agentsLoaded: true,
+          notice: `Your companions couldn't be loaded: ${errorMessage(error)} Press Reconnect in the sidebar, or restart Tallowmere.`,
+        })
+      }
+    },
+
+    async selectAgent(agentId) {
+      const sameAccount = sameEpoch()
+      unsavedChoice = agentId
+      set({
+        agentId,
+        ...NO_CHAT_PREFERENCES,
+        conversations: [],
+        conversationsLoaded: false,
+        historyVolumes: [],
+        historyVolumesError: null,
+        focus: null,
+        activeId: null,
+        pendingFirstMessage: null,
+        view: 'presence',
+        memory: null,
+      })
+      const current = sameCompanion()
+      get().openPresence()
+      void get().loadHistoryVolumes()
+      void get().refreshChatPreferences()
+      void bridge.updateSettings({ agentId }).then(
+        settings => {
+          if (unsavedChoice === agentId) unsavedChoice = null
+          if (sameAccount()) set({ settings })
+        },
+        () => {},
+      )
+      try {
+        const conversations = await bridge.listConversations(agentId)
+        if (current()) set({ conversations, conversationsLoaded: true })
+      } catch (error) {
+        if (current()) set({ conversationsLoaded: true, notice: errorMessage(error) })
+      }
+    },
+  }
+}

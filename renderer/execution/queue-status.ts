@@ -1,0 +1,27 @@
+import type { ChatState, QueuePauseReason } from '../store/state.ts'
+
+const PAUSED: Record<QueuePauseReason, string> = {
+  stopped: 'Queue paused after Stop.',
+  offline: 'Held after disconnection. Resume when ready.',
+  detached: 'Held after losing track of the turn.',
+  'device-change': 'Held after changing execution device.',
+  error: 'Queue held after an error or unfinished command.',
+  'failed-send': 'Not submitted. Ready to retry.',
+  'destination-required': 'Not submitted: this chat needs a destination. Choose where it runs.',
+  delivery: 'Queue held after a delivery check.',
+}
+
+type Queue = Pick<ChatState, 'queue' | 'stopRequested' | 'queuePaused' | 'queuePauseReason' | 'execution'>
+
+/** The line over the queued messages: why they wait. */
+export function queueStatusLabel(chat: Queue, connected: boolean): string {
+  const { queue, stopRequested, queuePaused, queuePauseReason, execution } = chat
+  if (queue.some(message => message.deliveryUnconfirmed)) return 'Delivery unconfirmed — queued messages are held.'
+  if (!connected) return 'Offline — queued messages are held.'
+  if (stopRequested) return 'Waiting for Stop to finish.'
+  if (queuePaused) return queuePauseReason ? PAUSED[queuePauseReason] : 'Queue paused. Resume when ready.'
+  if (execution?.pendingDelivery) return 'Waiting for delivery confirmation.'
+  if (execution?.requiresDestination) return 'Choose where to run before this can send.'
+  if (execution?.status === 'blocked') return 'Waiting for execution to become available.'
+  return 'Sends when the agent finishes'
+}

@@ -1,0 +1,102 @@
+// A chat's rows come from three sides: shown at once when a message is sent, streamed, and read in pages. Here
+// they meet in one list, in which a row that didn't change stays the same object, so that it isn't drawn again.
+import type { ShownRow, ShownUserRow } from './rows.ts'
+import { sameValue } from './same-value.ts'
+
+type Rows = readonly ShownRow[]
+
+/** Copies of one message may come under different keys; its `otid` makes them one row. */
+export function rowIdentity(row: ShownRow): string {
+  if (row.kind === 'tool_call' || row.kind === 'compaction' || !row.otid) return row.key
+  return `${row.kind}:otid:${row.otid}`
+}
+
+/** A user's row that stands until the main process tells of the message. */
+export const optimisticUserRow = (text: string, otid: string, now: number): ShownUserRow => ({
+  kind: 'user',
+  key: `user:otid:${otid}`,
+  text,
+  otid,
+  date: new Date(now).toISOString(),
+  optimistic: true,
+})
+
+/** A result once shown isn't lost to a late copy without it. */
+export function preserveToolResult(incoming: ShownRow, current: ShownRow | undefined): ShownRow {
+  const losesResult =
+    incoming.kind === 'tool_call' &&
+    current?.kind === 'tool_call' &&
+    incoming.toolCallId !== '' &&
+    incoming.toolCallId === current.toolCallId &&
+    incoming.toolName === current.toolName &&
+    !incoming.result &&
+    current.result !== undefined
+  if (losesResult) return current
+  return current && sameValue(incoming, current) ? current : incoming
+}
+
+/** Identity to position. It goes along from each list to the next, so that a streamed row needs no scan. */
+const positions = new WeakMap<Rows, Map<string, number>>()
+
+const indexed = (rows: Rows) => new Map(rows.map((row, position) => [rowIdentity(row), position]))
+
+/** Known rows are replaced where they stand, new ones follow in the order of their arrival. */
+export function upsertRows(rows: ShownRow[], incoming: Rows): ShownRow[] {
+  const index = positions.get(rows) ?? indexed(rows)
+  let merged = rows
+  const change = () => {
+    if (merged === rows) merged = rows.slice()
+    return merged
+  }
+  for (const row of incoming) {
+    const identity = rowIdentity(row)
+    const position = index.get(identity) ?? merged.length
+    const held = merged[position]
+    const kept = held ? preserveToolResult(withDate(row, held), held) : row
+    if (kept !== held) change()[position] = kept
+    index.set(identity, position)
+  }
+  positions.delete(rows)
+  positions.set(merged, index)
+  return merged
+}
+
+function withDate(row: ShownRow, held: ShownRow): ShownRow {
+  const takesDate =
+    row.kind !== 'tool_call' && row.kind !== 'compaction' && !row.date && row.kind === held.kind && held.date
+  return takesDate ? { ...row, date: held.date } : row
+}
+
+const identities = (rows: Rows) => new Set(rows.map(rowIdentity))
+
+/** Joins the newest page with the rows on screen; the page is the truth for the stretch that it covers. */
+export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
+  const inPage = identities(page)
+  const overlaps = (row: ShownRow) => inPage.has(rowIdentity(row))
+  const first = current.findIndex(overlaps)
+  if (first === -1) {
+    return page.length === 0 ? current : [...page, ...current.filter(row => row.kind === 'user' && row.optimistic)]
+  }
+  const held = new Map(current.map(row => [rowIdentity(row), row]))
+  const last = current.findLastIndex(overlaps)
+  const merged = [
+    ...current.slice(0, first),
+    ...page.map(row => preserveToolResult(row, held.get(rowIdentity(row)))),
+    ...current.slice(last + 1),
+  ]
+  const unchanged = merged.length === current.length && merged.every((row, position) => row === current[position])
+  return unchanged ? current : merged
+}
+
+/** Whether a page overlaps the rows on screen, or there is nothing that it could miss. */
+export function historyConnects(page: Rows, current: Rows): boolean {
+  if (page.length === 0 || current.length === 0) return true
+  const inPage = identities(page)
+  return current.some(row => inPage.has(rowIdentity(row)))
+}
+
+/** Older rows before the ones on screen, without those that are there already. */
+export function prependHistory(older: Rows, current: Rows): ShownRow[] {
+  const shown = identities(current)
+  return [...older.filter(row => !shown.has(rowIdentity(row))), ...current]
+}
