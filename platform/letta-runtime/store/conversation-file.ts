@@ -1,25 +1,14 @@
 import type { Conversation, ConversationFields, Settings } from './store.ts'
 
 /** What a chat's `conversation.json` holds; no other key may stand there. Restored ones lack some. */
-export interface ConversationFile {
+export interface ConversationFile extends ConversationFields {
   id: string
   agent_id: string
   in_context_message_ids: string[]
-  summary?: string | null
-  description?: string | null
-  archived?: boolean
   archived_at?: string | null
   created_at?: string
   updated_at?: string
   last_message_at?: string | null
-  model?: string | null
-  model_settings?: Settings | null
-  context_window_limit?: number | null
-  tags?: string[]
-  hidden?: boolean
-  system?: string | null
-  name?: string | null
-  is_subagent?: boolean
 }
 
 /** What reads `messages.jsonl` needs to know of it. */

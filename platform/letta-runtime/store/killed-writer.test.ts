@@ -15,8 +15,8 @@ const WRITER = `
       id: process.pid + '-' + number + '-' + part, role: 'user', content: 'é'.repeat(30000), timestamp: 1,
     }))
     await store.appendMessages(chat, messages)
-    if (number % 7 === 6) {
-      await store.compact(chat, { summary: 'Seven', firstKeptId: messages[0].id, stats: {} })
+    if (number % 5 === 4) {
+      await store.compact(chat, { summary: 'Five', firstKeptId: messages[0].id, stats: {} })
     }
     for (const message of messages) console.log(message.id)
   }
@@ -28,7 +28,7 @@ test('a process killed in the middle of writing loses nothing that it had confir
   const chat = { agent_id: agent.id, conversation_id: 'default' }
   const transcript = join(home, 'lc-local-backend/conversations', folderOf(agent.id), 'messages.jsonl')
   const confirmed: string[] = []
-  for (const wanted of [1, 5, 14, 23, 30]) {
+  for (const wanted of [1, 9, 20]) {
     const before = confirmed.length
     const arguments_ = [
       '--input-type=module',

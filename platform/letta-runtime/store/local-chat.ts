@@ -55,6 +55,8 @@ export class LocalChat {
   readonly #files: WholeFiles
   readonly #now: () => number
   #removed = false
+  /** Nothing of the transcript can move out until there is a new summary. */
+  #isAllActive = false
   #record: ConversationFile | null = null
   #saves = 0
   #active: { of: ConversationFile; ids: ReadonlySet<string> } | null = null
@@ -133,6 +135,8 @@ export class LocalChat {
           this.#now(),
         )
       } catch (error) {
+        // The next start would put it right too.
+        this.#publish(before)
         await this.#write(before).catch(() => {})
         throw error
       }
@@ -161,6 +165,7 @@ export class LocalChat {
       // The entry first: the context stays whole until there is a summary to stand for it.
       const entry: NewEntry = { type: 'compaction', summary, firstKeptEntryId, tokensBefore, message }
       await this.transcript.append([entry], this.#now())
+      this.#isAllActive = false
       await this.#save(this.#withActive(await this.record(), [...messages.map(kept => kept.id), messageId]))
       return message
     })
@@ -208,15 +213,14 @@ export class LocalChat {
   async #makeRoom(messages: StoredMessage[]): Promise<void> {
     const { largestTranscript = LARGEST_TRANSCRIPT, moveOlder } = this.#options
     const length = Buffer.byteLength(JSON.stringify(messages)) + 1000 * messages.length
-    if ((await this.transcript.size()) + length <= largestTranscript) return
+    if (this.#isAllActive || (await this.transcript.size()) + length <= largestTranscript) return
     let from = 0
     for await (const { at } of this.#lines('desc')) from = at
-    let isFirst = true
     for await (const { at } of this.transcript.forward()) {
-      isFirst = at === from
+      this.#isAllActive = at === from
       break
     }
-    if (isFirst) return
+    if (this.#isAllActive) return
     await moveOlder(this, from)
     const path = join(this.folder, 'messages.jsonl')
     await this.#files.put(path, async temporary => {

@@ -104,6 +104,8 @@ test('an agent without a memory gets one with its first write, a missing agent n
   const { store, memory, git } = await newMemory()
   rmSync(memory.folder, { recursive: true })
   expect((await memory.list()).entries).toEqual([])
+  expect(await memory.status()).toBe('clean')
+  await expect(memory.diff('abcdef0')).rejects.toThrow(/^The memory folder .* is missing/)
   await expect(memory.read('tea.md')).rejects.toThrow('File not found: tea.md')
   await memory.write('tea.md', note('tea'), 'Add tea')
   expect(git('log', '--format=%an: %s')).toBe('Ana: Add tea\nAna: Create memory')

@@ -121,7 +121,7 @@ export class GitMemory implements Memory {
   }
 
   status(): Promise<MemoryStatus> {
-    return this.#work.run(() => this.#review.status())
+    return this.#work.run(async () => ((await isRepository(this.folder)) ? this.#review.status() : 'clean'))
   }
 
   recoverReview(): Promise<void> {

@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { isMissing } from '../whole-files.ts'
 
 export interface GitOptions {
   env?: Record<string, string>
@@ -31,6 +33,7 @@ export function gitBytes(folder: string, args: string[], options: GitOptions = {
       },
       (error, stdout, stderr) => {
         if (!error) return resolve(stdout)
+        if (isMissing(error)) return reject(new Error(missing(folder)))
         reject(new Error(stderr.toString().trim() || error.message))
       },
     )
@@ -42,6 +45,13 @@ export function gitBytes(folder: string, args: string[], options: GitOptions = {
 
 export async function git(folder: string, args: string[], options?: GitOptions): Promise<string> {
   return (await gitBytes(folder, args, options)).toString()
+}
+
+/** Node says the same for a program and for a folder that isn't there. */
+function missing(folder: string): string {
+  return existsSync(folder)
+    ? 'The program git is not installed. Companions keep their memory with it.'
+    : `The memory folder ${folder} is missing.`
 }
 
 /** Without the variables that would lead git to another repository; reading takes no lock. */
