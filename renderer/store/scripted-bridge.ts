@@ -8,7 +8,7 @@ import type { ExecutionView } from '../../bridge/records/execution.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import type { RequestName } from '../../bridge/requests/index.ts'
 
-type Replies = {
+export type Replies = {
   [Name in RequestName]?: (
     ...args: Parameters<Bridge[Name]>
   ) => Awaited<ReturnType<Bridge[Name]>> | ReturnType<Bridge[Name]>
@@ -60,24 +60,30 @@ export function scriptedBridge(replies: Replies = {}): ScriptedBridge {
 }
 
 /** One companion, "anna", with her main chat and nothing else. */
-const quietMainProcess = (): Replies => ({
-  getSettings: () => sampleSettings(),
-  updateSettings: update => sampleSettings(update as Partial<SettingsView>),
-  getConnection: () => ({ status: 'ready', backend: 'local', detail: 'This computer', providers: true }),
-  getUpdateReady: () => null,
-  getLooks: () => ({ me: { avatar: null }, agents: {} }),
-  getChannelServiceStatus: () => ({ state: 'off', reason: null, nextRetryAt: null, recovered: null, revision: 0 }),
-  listAgents: () => [sampleAgent('anna')],
-  listModels: () => [],
-  listProviders: () => [],
-  listConversations: agentId => [sampleChat(`main:${agentId}`, { agentId, title: 'Main chat', main: true })],
-  listHistory: () => [],
-  getChatPreferences: () => ({ scope: 'local', revision: 0, items: {} }),
-  loadHistory: () => samplePage(),
-  listChatCommands: conversationId => ({ agentId: 'anna', conversationId, commands: [], error: null }),
-  getConversationExecution: conversationId => sampleExecution(conversationId),
-  listMemory: () => ({ enabled: true, files: [] }),
-})
+function quietMainProcess(): Replies {
+  let settings = sampleSettings()
+  return {
+    getSettings: () => settings,
+    updateSettings(update) {
+      settings = { ...settings, ...(update as Partial<SettingsView>) }
+      return settings
+    },
+    getConnection: () => ({ status: 'ready', backend: 'local', detail: 'This computer', providers: true }),
+    getUpdateReady: () => null,
+    getLooks: () => ({ me: { avatar: null }, agents: {} }),
+    getChannelServiceStatus: () => ({ state: 'off', reason: null, nextRetryAt: null, recovered: null, revision: 0 }),
+    listAgents: () => [sampleAgent('anna')],
+    listModels: () => [],
+    listProviders: () => [],
+    listConversations: agentId => [sampleChat(`main:${agentId}`, { agentId, title: 'Main chat', main: true })],
+    listHistory: () => [],
+    getChatPreferences: () => ({ scope: 'local', revision: 0, items: {} }),
+    loadHistory: () => samplePage(),
+    listChatCommands: conversationId => ({ agentId: 'anna', conversationId, commands: [], error: null }),
+    getConversationExecution: conversationId => sampleExecution(conversationId),
+    listMemory: () => ({ enabled: true, files: [] }),
+  }
+}
 
 export const sampleAgent = (id: string, change: Partial<AgentSummary> = {}): AgentSummary => ({
   id,
