@@ -1,0 +1,401 @@
+// The one connection to the backend: begun, lost, found again and ended here, and nowhere else.
+import { type AgentClient, createAgentClient, type SocketClass } from '#letta-client'
+import { describeError } from '../../bridge/describe-error.ts'
+import type { ConnectionState } from '../../bridge/records/connection.ts'
+import { helperAwareWebSocket } from '../runtime/helper-aware-socket.ts'
+import { type OwnedServer, startOwnedServer } from '../runtime/owned-server.ts'
+import type { RuntimeEndpoint, RuntimeManager } from '../runtime/runtime-manager.ts'
+import type { ConnectionConfig } from '../settings/connection-settings.ts'
+import type { LettaSignIn } from '../settings/letta-sign-in.ts'
+import type { ChatRuntime } from './chat-runtime.ts'
+import type { CloudLink, RuntimeBackend } from './cloud-link.ts'
+import { ComputerAccess } from './computer-access.ts'
+import { describeConnectionError } from './connection-error.ts'
+import type { HigherRooms } from './higher-rooms.ts'
+import type { Turn } from './turn.ts'
+
+const CANCELLED = 'The runtime connection was cancelled.'
+const RUNTIME_RESTARTED = 'The Letta runtime restarted. Send your message again.'
+const CONNECTION_RESTARTED =
+  'Tallowmere restarted its connection (a setting changed, or you pressed Reconnect), so this reply was stopped part-way. Send your message again.'
+const MOVES_RELEASED =
+  "Tallowmere disconnected from Letta, so it is no longer watching this conversation's destination."
+
+type Ready = Extract<ConnectionState, { status: 'ready' }>
+
+interface DisconnectOptions {
+  /** This computer stays offered to the account while the connection is rebuilt. */
+  preserveComputerAccess?: boolean
+  reason?: string
+}
+
+interface ConnectionServices {
+  runtime: RuntimeManager
+  lettaSignIn: Pick<LettaSignIn, 'currentLettaAccessToken' | 'onLettaAccessToken'>
+}
+
+export class BackendConnection {
+  /** While the local runtime is stopped for a recovery. Written by recovery. */
+  nativeRecoveryStop = false
+
+  readonly computerAccess: ComputerAccess
+  readonly #live: ChatRuntime
+  readonly #runtime: RuntimeManager
+  readonly #lettaSignIn: ConnectionServices['lettaSignIn']
+  readonly #socketClass: SocketClass
+  readonly #rooms: Partial<HigherRooms> = {}
+
+  #state: ConnectionState = { status: 'connecting', backend: 'local' }
+  #client: AgentClient | null = null
+  /** Stays while the runtime restarts. */
+  #server: OwnedServer | null = null
+  #connecting: Promise<AgentClient> | null = null
+  #connectionAttempt: AbortController | null = null
+  #cloudLink: CloudLink | null = null
+  #gatewayBackend: RuntimeBackend = { env: {} }
+  /** The account to which this computer was offered. */
+  #listenerAccount: string | null = null
+  #runtimeGaveUp: string | null = null
+  #closingApp = false
+
+  constructor(live: ChatRuntime, { runtime, lettaSignIn }: ConnectionServices) {
+    this.#live = live
+    this.#runtime = runtime
+    this.#lettaSignIn = lettaSignIn
+    this.#socketClass = helperAwareWebSocket(live.helpers)
+    this.computerAccess = new ComputerAccess(live.settings)
+  }
+
+  /** Takes what other rooms do when the connection changes. */
+  serve(rooms: Partial<HigherRooms>): void {
+    Object.assign(this.#rooms, rooms)
+    if (rooms.setComputerListener) this.computerAccess.serve(rooms.setComputerListener)
+  }
+
+  /** Begins the first connect. */
+  initRuntime(): void {
+    this.#state = { status: 'connecting', backend: this.#config().backend }
+    this.ensureClient().catch(() => {})
+  }
+
+  getConnection(): ConnectionState {
+    return this.#state
+  }
+
+  setConnection(next: ConnectionState): void {
+    const { backend, status } = next
+    if (status === 'error') console.log(`[tallowmere] connection ${backend}: ${status} (${next.error})`)
+    else if (status !== this.#state.status) console.log(`[tallowmere] connection ${backend}: ${status}`)
+    this.#state = next
+    this.#live.emit({ type: 'connection', state: next })
+  }
+
+  /** The runtime that this application started, also while it restarts; null with a server of the person's own. */
+  get server(): OwnedServer | null {
+    return this.#server
+  }
+
+  /** The way to Ruror Oviva; null on any other backend. */
+  get cloudLink(): CloudLink | null {
+    return this.#cloudLink
+  }
+
+  /** The client of the one connection, which is begun when there is none. */
+  async ensureClient(): Promise<AgentClient> {
+    if (this.nativeRecoveryStop) {
+      throw new Error('The local runtime is stopped briefly for verified recovery publication.')
+    }
+    if (this.#closingApp) throw new Error('Tallowmere is closing.')
+    if (this.#client) return this.#client
+    if (this.#server) {
+      throw new Error(
+        this.#runtimeGaveUp
+          ? `${this.#runtimeGaveUp} Press Reconnect to start it again.`
+          : 'The Letta runtime is restarting. Try again in a moment.',
+      )
+    }
+    return (this.#connecting ??= this.#beginConnect())
+  }
+
+  #beginConnect(): Promise<AgentClient> {
+    const attempt = new AbortController()
+    this.#connectionAttempt = attempt
+    const connecting = this.#connect(attempt.signal).finally(() => {
+      if (this.#connecting === connecting) this.#connecting = null
+    })
+    return connecting
+  }
+
+  async #connect(cancelled: AbortSignal): Promise<AgentClient> {
+    const { control } = this.#live
+    const config = this.#config()
+    const { backend } = config
+    const account = this.#account()
+    let client: AgentClient | null = null
+    let server: OwnedServer | null = null
+    let lostBecause: string | null = null
+    const closeClient = () => void client?.close().catch(() => {})
+    const stopIfOver = () => {
+      cancelled.throwIfAborted()
+      if (lostBecause !== null) throw new Error(lostBecause)
+    }
+    this.setConnection({ status: 'connecting', backend })
+    cancelled.addEventListener('abort', closeClient)
+    try {
+      let detail: string
+      if (backend === 'remote') {
+        if (!config.serverUrl) throw new Error('Add your Letta server URL in Settings.')
+        client = this.#clientAt(config.serverUrl, config.serverToken)
+        detail = config.serverUrl
+      } else {
+        server = await this.#startRuntime(config, cancelled)
+        // From here on a loss ends this connect at once, instead of leaving it to a runtime that comes back.
+        server.onLost(reason => {
+          lostBecause = reason
+          closeClient()
+        })
+        stopIfOver()
+        this.#rooms.clearQuarantineForNewRuntime?.(this.#live.runtimeIdentityFor(config))
+        client = this.clientFor(server.endpoint)
+        detail = backend === 'cloud' ? 'Ruror Oviva' : 'This computer'
+      }
+      await client.agents.list({ limit: 1 })
+      stopIfOver()
+      if (server) {
+        this.#pointAt(server.endpoint)
+      } else {
+        control.setControlTarget(targetAt(config.serverUrl, config.serverToken))
+        this.#rooms.setGatewayTarget?.(null, false)
+      }
+      if (this.#account() !== account) throw new Error('Account changed while connecting.')
+      this.#listenerAccount = server && this.#cloudLink ? account : null
+      this.computerAccess.setCloudLink(server && this.#cloudLink)
+      const providers = backend === 'cloud' || (await control.serverBackend()) === 'local'
+      stopIfOver()
+      const ready: Ready = { status: 'ready', backend, detail, providers }
+      if (server) this.#watch(server, ready)
+      this.#client = client
+      this.#server = server
+      this.setConnection(ready)
+      this.#rooms.resumeMoveWatching?.().catch(error => {
+        console.warn(`[teleport] moves could not be resumed: ${describeError(error)}`)
+      })
+      return client
+    } catch (error) {
+      // Whoever cancelled has cleared the targets, and a newer connect may have set them again.
+      if (!cancelled.aborted) this.#pointAt(null)
+      server?.close()
+      closeClient()
+      cancelled.throwIfAborted()
+      const failure = lostBecause === null ? error : new Error(lostBecause)
+      this.setConnection({ status: 'error', backend, error: describeConnectionError(failure, config) })
+      throw failure
+    } finally {
+      cancelled.removeEventListener('abort', closeClient)
+    }
+  }
+
+  async #startRuntime(config: ConnectionConfig, cancelled: AbortSignal): Promise<OwnedServer> {
+    if (config.backend === 'local') {
+      this.#cloudLink = null
+      this.#gatewayBackend = { env: { LETTA_LOCAL_BACKEND_EXPERIMENTAL: '1' } }
+      const env = { LETTA_CRON_SCHEDULER_SCOPE: 'local' }
+      return startOwnedServer(this.#runtime, { backend: 'local', env }, cancelled)
+    }
+    let token = config.lettaSignedIn ? ((await this.#lettaSignIn.currentLettaAccessToken()) ?? '') : ''
+    cancelled.throwIfAborted()
+    if (config.lettaSignedIn && !token) {
+      throw new Error(
+        "Tallowmere couldn't renew your Letta sign-in just now. Check your internet connection, then press Reconnect.",
+      )
+    }
+    if (!token && !config.apiKey) throw new Error('Sign in with Letta or add an API key in Settings.')
+
+    const baseUrl = this.#live.cloudAddress(config)
+    const credentials = token
+      ? {
+          current: () => token,
+          subscribe: (listener: (accessToken: string) => void) =>
+            this.#lettaSignIn.onLettaAccessToken(renewed => {
+              token = renewed
+              listener(renewed)
+            }),
+        }
+      : undefined
+    const account = { LETTA_BASE_URL: baseUrl, ...(!credentials && { LETTA_API_KEY: config.apiKey }) }
+    this.#gatewayBackend = { env: { LETTA_LOCAL_BACKEND_EXPERIMENTAL: '0', ...account }, credentials }
+    this.#cloudLink = { baseUrl, backend: this.#gatewayBackend, token: () => token || config.apiKey }
+    // Both backends keep their schedules in one file; the scope tells each runtime which are its own.
+    const env = { ...account, LETTA_CRON_SCHEDULER_SCOPE: 'cloud' }
+    return startOwnedServer(this.#runtime, { backend: 'api', env, credentials }, cancelled)
+  }
+
+  #watch(server: OwnedServer, ready: Ready): void {
+    const { backend } = ready
+    const live = this.#live
+    const isCurrent = () => this.#server === server
+
+    server.onLost(reason => {
+      if (!isCurrent()) return
+      live.cancelPreparingTurns()
+      live.endConnectionLifetimes()
+      for (const turn of [...live.turns.values()]) {
+        if (turn.executionClient) continue
+        turn.stopped = false
+        turn.finish(RUNTIME_RESTARTED)
+      }
+      this.#client?.close().catch(() => {})
+      this.#client = null
+      this.#pointAt(null)
+      this.setConnection({ status: 'connecting', backend, activeRemoteConversationIds: this.#running() })
+      console.warn(`[tallowmere] runtime lost: ${reason}`)
+    })
+
+    server.onRecovered(endpoint => {
+      if (!isCurrent()) return
+      this.#client = this.clientFor(endpoint)
+      this.#rooms.clearQuarantineForNewRuntime?.(live.runtimeIdentity())
+      this.#pointAt(endpoint)
+      this.setConnection(ready)
+    })
+
+    server.onStuck(reason => {
+      if (!isCurrent()) return
+      this.#runtimeGaveUp = describeError(reason)
+      this.setConnection({
+        status: 'error',
+        backend,
+        error: this.#runtimeGaveUp,
+        activeRemoteConversationIds: this.#running(),
+      })
+    })
+  }
+
+  /** The chats whose reply runs at another place and goes on without this runtime. */
+  #running(): string[] {
+    const elsewhere = [...this.#live.turns.values()].filter(turn => turn.executionClient && !turn.finished)
+    return elsewhere.map(turn => turn.conversationId)
+  }
+
+  /**
+   * Ends everything that belongs to the connection, without a pause until its client is closed. With a `reason`, the
+   * replies that it cuts off end with that sentence. The caller tells the window what follows.
+   */
+  async disconnect({ preserveComputerAccess = false, reason }: DisconnectOptions = {}): Promise<void> {
+    const live = this.#live
+    this.#runtimeGaveUp = null
+    for (const chatId of [...live.remoteHelperObservers.keys()]) live.stopRemoteHelperObserver(chatId)
+    live.remoteHelperEvidence.clear()
+    for (const { observer, controller } of live.destinationTurns.values()) {
+      observer?.()
+      controller.abort()
+    }
+    live.destinationTurns.clear()
+    this.#rooms.releaseAllMoveDestinations?.(MOVES_RELEASED)
+    for (const turn of [...live.remoteHelperSessions]) turn.closeSession()
+    live.cancelPreparingTurns()
+    this.#connectionAttempt?.abort(new Error(CANCELLED))
+    this.#connectionAttempt = null
+    this.#connecting = null
+    this.#rooms.setGatewayTarget?.(null, false)
+    if (!preserveComputerAccess) {
+      this.computerAccess.setCloudLink(null)
+      this.#listenerAccount = null
+    }
+    this.#cloudLink = null
+    for (const turn of [...live.turns.values()]) this.#endTurn(turn, reason)
+    for (const stopWatching of live.helperWatches.values()) stopWatching()
+    for (const known of [
+      live.helperWatches,
+      live.conversations,
+      live.admittedInputs,
+      live.turnEndedAt,
+      live.usageByConversation,
+      live.lastReplies,
+    ]) {
+      known.clear()
+    }
+    this.#rooms.forgetModImport?.()
+    this.#rooms.releaseCommandSlots?.()
+    live.endConnectionLifetimes()
+    live.control.setControlTarget(null)
+
+    const client = this.#client
+    this.#client = null
+    this.#server?.close()
+    this.#server = null
+    await client?.close().catch(() => {})
+  }
+
+  #endTurn(turn: Turn, reason: string | undefined): void {
+    const cutOff = reason !== undefined && !turn.stopped && !turn.handoffBlocked && !turn.executionClient
+    if (!cutOff) turn.stopped = true
+    if (turn.handoffBlocked) {
+      turn.executionObserver?.()
+      this.#live.turns.delete(turn.conversationId)
+    } else {
+      turn.finish(cutOff ? reason : undefined)
+    }
+    turn.stopped = true
+    turn.closeSession()
+  }
+
+  /** Connects anew; gives the state in which that ended. */
+  async reconnect(): Promise<ConnectionState> {
+    const config = this.#config()
+    const preserveComputerAccess =
+      this.#listenerAccount === this.#account() &&
+      config.backend === 'cloud' &&
+      this.#live.settings.getSettings().reachableComputer &&
+      this.#cloudLink?.baseUrl === this.#live.cloudAddress(config)
+    await this.disconnect({ preserveComputerAccess, reason: CONNECTION_RESTARTED })
+    await this.ensureClient().catch(() => {})
+    return this.#state
+  }
+
+  async failConnection(reason: string): Promise<void> {
+    const { backend } = this.#state
+    await this.disconnect()
+    this.setConnection({ status: 'error', backend, error: reason })
+  }
+
+  /** From now on nobody gets a client. */
+  closeForQuit(): void {
+    this.#closingApp = true
+  }
+
+  reopenAfterFailedQuit(): void {
+    this.#closingApp = false
+  }
+
+  /** A client for a runtime of this application. The one that everybody shares comes from `ensureClient`. */
+  clientFor({ url, token }: RuntimeEndpoint): AgentClient {
+    return this.#clientAt(url, token)
+  }
+
+  #clientAt(url: string, token: string): AgentClient {
+    return createAgentClient({ backend: 'remote', ...targetAt(url, token), WebSocket: this.#socketClass })
+  }
+
+  /** Leads the control connection and the channel gateway to the runtime. */
+  #pointAt(endpoint: RuntimeEndpoint | null): void {
+    const { control, settings } = this.#live
+    control.setControlTarget(endpoint && targetAt(endpoint.url, endpoint.token))
+    if (endpoint && !this.#config().executionComputer) {
+      const { channelsUsed } = settings.getSettings()
+      this.#rooms.setGatewayTarget?.({ ...endpoint, ...this.#gatewayBackend }, channelsUsed)
+    } else {
+      this.#rooms.setGatewayTarget?.(null, false)
+    }
+  }
+
+  #config(): ConnectionConfig {
+    return this.#live.settings.getConnectionConfig()
+  }
+
+  #account(): string {
+    return this.#live.settings.getSettings().connectionRevision
+  }
+}
+
+const targetAt = (url: string, token: string) => (token ? { url, authToken: token } : { url })
