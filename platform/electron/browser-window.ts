@@ -13,7 +13,7 @@ import { headless } from './chromium.ts'
 import { answer } from './ipc-main.ts'
 import { Menu, menuKeys } from './menu.ts'
 import { type Frame, Page } from './page.ts'
-import type { PageReport, Presence } from './page-scripts.ts'
+import type { PageMessage, PageReport, Presence } from './page-scripts.ts'
 import { pageTheme } from './theme.ts'
 
 type WindowSlice = Pick<
@@ -43,7 +43,7 @@ class WebContents extends EventEmitter {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    this.#window.page?.send({ type: 'event', channel, args })
+    this.#window.send({ type: 'event', channel, args })
   }
 
   setWindowOpenHandler(handler: OpenHandler): void {
@@ -61,6 +61,8 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
   #destroyed = false
   /** As the desktop has it; without a desktop, as this module has it. */
   #presence: Presence = { visible: true, focused: true }
+  /** What is sent to a page that is loaded anew, until it can hear it: to others the window is there already. */
+  #held: PageMessage[] | undefined
 
   static getAllWindows = () => [...windows] as BrowserWindow[]
   static getFocusedWindow = () => BrowserWindow.getAllWindows().find(window => window.isFocused()) ?? null
@@ -88,8 +90,21 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     if (this.#destroyed) return
     this.#shown = true
     this.#minimized = false
-    if (!this.page) void this.loadURL(this.#url).catch(() => {})
+    if (!this.page) {
+      this.#held = []
+      const release = () => {
+        const held = this.#held ?? []
+        this.#held = undefined
+        for (const message of held) this.send(message)
+      }
+      void this.loadURL(this.#url).then(release, release)
+    }
     this.#apply({ visible: true, focused: true })
+  }
+
+  send(message: PageMessage): void {
+    if (this.#held) this.#held.push(message)
+    else this.page?.send(message)
   }
 
   hide(): void {
@@ -187,6 +202,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
   /** The person closed Chromium's window, or Chromium is gone: the page is lost, the window may stay to load it anew. */
   #lost(chromiumEnded: boolean): void {
     if (chromiumEnded) this.#crashed()
+    void this.page?.close()
     this.page = undefined
     this.close()
     if (!this.#destroyed) this.#shown = false

@@ -1,6 +1,6 @@
 // Starts the one Chromium of a run and sees to it that nothing of it stays behind.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
@@ -28,6 +28,7 @@ export class Chromium {
     if (!program) throw new Error('No Chromium was found to show the window with.')
     const profile = join(userDataFolder(), 'Chromium')
     mkdirSync(profile, { recursive: true, mode: 0o700 })
+    freeProfile(profile)
     // A group of its own: Ctrl+C in the terminal asks the application, which then ends this.
     this.#child = spawn(program, chromiumArguments(profile, options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -72,6 +73,28 @@ export class Chromium {
 export const closeChromium = async () => running?.close()
 
 process.on('exit', () => running?.kill())
+
+/**
+ * A second Chromium on one profile would hand over to the first and end. The first is on its way out then, since it has
+ * lost its application, or it ran on a computer that is no more.
+ */
+function freeProfile(profile: string): void {
+  const lock = join(profile, 'SingletonLock')
+  try {
+    const pid = Number(readlinkSync(lock).split('-').at(-1))
+    const runs = () => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
+    for (
+      const until = Date.now() + CLOSE_LIMIT_MS;
+      runs();
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10)
+    ) {
+      if (Date.now() > until) process.kill(pid, 'SIGKILL')
+    }
+  } catch {
+    // No lock, or no such process.
+  }
+  rmSync(lock, { force: true })
+}
 
 function chromiumArguments(profile: string, { width, height, background }: ChromiumOptions): string[] {
   const port = commandLineSwitch('remote-debugging-port')

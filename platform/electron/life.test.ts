@@ -1,0 +1,91 @@
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { Fixture, operate, temporaryFolder } from './fixture/start.ts'
+
+/** The processes that the application started, by its folder in their command line or environment. */
+function processesOf(folder: string): number[] {
+  const names = (pid: string, file: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/${file}`, 'latin1').includes(folder)
+    } catch {
+      return false
+    }
+  }
+  const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
+  return pids.filter(pid => names(pid, 'cmdline') || names(pid, 'environ')).map(Number)
+}
+
+async function expectNothingLeft(folder: string): Promise<void> {
+  await expect.poll(() => processesOf(folder), { timeout: 5_000 }).toEqual([])
+}
+
+test('a quit asks the listeners, then the window, and leaves nothing behind', async () => {
+  const fixture = new Fixture({ args: ['--hold-quit', '--keep-window'] })
+  const page = await fixture.page()
+  await operate(page, 'quit')
+  expect(fixture.told.at(-1)).toEqual(['before-quit'])
+  await operate(page, 'quit').catch(() => {})
+  expect(await fixture.ended).toBe(0)
+  expect(fixture.told.slice(-5)).toEqual([['before-quit'], ['before-quit'], ['close'], ['closed'], ['will-quit']])
+  await expectNothingLeft(fixture.folder)
+})
+
+test.each([
+  ['is killed', (fixture: Fixture) => fixture.process.kill('SIGKILL'), null],
+  ['ends by itself', async (fixture: Fixture) => operate(await fixture.page(), 'throwLater').catch(() => {}), 3],
+  ['exits with a status', async (fixture: Fixture) => operate(await fixture.page(), 'exit', '4').catch(() => {}), 4],
+])('nothing of Chromium is left when the main process %s', async (_how, end, status) => {
+  const fixture = new Fixture()
+  await fixture.hears('ready-to-show')
+  expect(processesOf(fixture.folder).length).toBeGreaterThan(3)
+  await end(fixture)
+  expect(await fixture.ended).toBe(status)
+  await expectNothingLeft(fixture.folder)
+})
+
+test('a later start hands its arguments over, and a lock whose holder was killed is taken over', async () => {
+  const folder = temporaryFolder()
+  const first = new Fixture({ folder })
+  await first.hears('ready')
+  const second = new Fixture({ folder, args: ['letta-mobile://callback?code=1&state=ü'] })
+  expect(await second.ended).toBe(0)
+  expect(second.told).toEqual([['already running']])
+  const [, argv, workingDirectory] = await first.hears('second start')
+  expect(argv).toContain('letta-mobile://callback?code=1&state=ü')
+  expect(workingDirectory).toBe(process.cwd())
+
+  first.process.kill('SIGKILL')
+  const third = new Fixture({ folder })
+  await third.hears('loaded')
+  await third.hears('ready-to-show')
+})
+
+test('what the page kept is there after a quit and a new start', async () => {
+  const folder = temporaryFolder()
+  const first = new Fixture({ folder })
+  const page = await first.page()
+  await page.evaluate(() => localStorage.setItem('kept', 'Kept text'))
+  await operate(page, 'quit').catch(() => {})
+  await first.ended
+  const next = await new Fixture({ folder }).page()
+  expect(await next.textContent('body')).toContain('Kept text')
+})
+
+test('a crashed page is reported; a window lost with Chromium is closed, or kept to load the page anew', async () => {
+  const fixture = new Fixture({ args: ['--keep-window'] })
+  await fixture.hears('ready-to-show')
+  const controls = await fixture.controls()
+  await controls.send({ command: 'window', action: 'crash' })
+  await fixture.hears('gone', 'crashed')
+  await controls.send({ command: 'window', action: 'close' })
+  expect(fixture.told.at(-1)).toEqual(['close'])
+
+  const chromium = () => Number(readlinkSync(`${fixture.folder}/Chromium/SingletonLock`).split('-').at(-1))
+  process.kill(chromium(), 'SIGKILL')
+  await expect.poll(() => fixture.told.filter(([what]) => what === 'gone').length).toBe(2)
+  expect(fixture.told.at(-1)).toEqual(['close'])
+  fixture.told.length = 0
+  await new Fixture({ folder: fixture.folder }).ended
+  const page = await fixture.page()
+  await expect.poll(() => page.evaluate('seen')).toEqual(['second start'])
+})
