@@ -30,15 +30,15 @@ export class Application {
   #options: StartOptions
   #browser: Browser | undefined
 
-  /** A started application on a fresh folder. When the test ends, so does everything that is left of it. */
-  static async start(options: StartOptions = {}): Promise<Application> {
+  /** For a test: a started application on a fresh folder, which ends with the test. */
+  static async start(options?: StartOptions): Promise<Application> {
     const application = new Application(options)
-    onTestFinished(() => application.#cleanUp())
+    onTestFinished(() => application.end())
     await application.start()
     return application
   }
 
-  private constructor(options: StartOptions) {
+  constructor(options: StartOptions = {}) {
     this.#options = options
   }
 
@@ -86,6 +86,15 @@ export class Application {
     })
   }
 
+  /** Ends whatever is left, and removes the folder. */
+  async end(): Promise<void> {
+    for (const { pid, command } of await listProcesses()) {
+      if (command.includes(this.folder)) process.kill(pid, 'SIGKILL')
+    }
+    await this.#browser?.close().catch(() => {})
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+
   log = () => readFileSync(join(this.userData, 'logs', 'tallowmere.log'), 'utf8')
 
   #spawn(args: string[], env: NodeJS.ProcessEnv = {}): ChildProcess {
@@ -103,14 +112,6 @@ export class Application {
   async #detach(): Promise<void> {
     this.controls.close()
     await this.#browser?.close().catch(() => {})
-  }
-
-  async #cleanUp(): Promise<void> {
-    for (const { pid, command } of await listProcesses()) {
-      if (command.includes(this.folder)) process.kill(pid, 'SIGKILL')
-    }
-    await this.#browser?.close().catch(() => {})
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

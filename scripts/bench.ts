@@ -1,4 +1,45 @@
-// Prints a table of measured times, each beside a reference from the same run.
+// Prints a table of measured times, each beside a reference from the same run: `npm run bench`, or only some of the files
+// in `bench/` by their names: `npm run bench -- opening`. A further row is a further file there, or a line in one.
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { build } from './build.ts'
 
+export interface Figure {
+  what: string
+  ms: number
+  /** What the same computer needs at the same time for something comparable. */
+  reference: { what: string; ms: number }
+  goal?: { timesReference: number } | { ms: number }
+}
+
+/** A file in `bench/` exports one as `measure`. */
+export type Measure = () => Promise<Figure[]>
+
+const folder = join(import.meta.dirname, 'bench')
+const time = (ms: number) => `${ms.toPrecision(3)} ms`
+
+function rowOf({ what, ms, reference, goal }: Figure) {
+  const times = ms / reference.ms
+  const limit = goal && ('ms' in goal ? goal.ms : goal.timesReference * reference.ms)
+  const wanted = goal && ('ms' in goal ? `below ${goal.ms} ms` : `at most ${goal.timesReference} times`)
+  return {
+    what,
+    measured: time(ms),
+    reference: `${time(reference.ms)} (${reference.what})`,
+    times: times.toPrecision(3),
+    goal: wanted ?? '',
+    reached: limit === undefined ? '' : ms <= limit ? 'yes' : 'NO',
+  }
+}
+
 if (!build()) process.exit(1)
+const wanted = process.argv.slice(2)
+const rows: ReturnType<typeof rowOf>[] = []
+for (const file of readdirSync(folder).sort()) {
+  const name = file.replace(/\.ts$/, '')
+  if (wanted.length > 0 && !wanted.includes(name)) continue
+  const { measure } = (await import(join(folder, file))) as { measure: Measure }
+  console.log(`Measuring ${name} …`)
+  rows.push(...(await measure()).map(rowOf))
+}
+console.table(rows)

@@ -1,0 +1,41 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { QuitGuard } from './quit.ts'
+
+const electron = vi.hoisted(() => ({ exit: vi.fn(), showErrorBox: vi.fn() }))
+vi.mock('electron', () => ({ app: { exit: electron.exit }, dialog: { showErrorBox: electron.showErrorBox } }))
+beforeEach(() => void vi.clearAllMocks())
+
+function ask(guard: QuitGuard): boolean {
+  const event = { preventDefault: vi.fn() }
+  guard.beforeQuit(event)
+  return event.preventDefault.mock.calls.length === 0
+}
+
+test('quits ask for one shutdown together, and a failed one leaves an application that can be quit again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const shutdown = vi.fn(async (_limitMs: number) => {})
+  shutdown.mockRejectedValueOnce(new Error('Runtime did not exit.'))
+  const guard = new QuitGuard(shutdown)
+
+  expect([ask(guard), ask(guard), guard.quitting]).toEqual([false, false, true])
+  await vi.waitFor(() => expect(electron.showErrorBox).toHaveBeenCalledOnce())
+  expect(electron.showErrorBox).toHaveBeenCalledWith(
+    'Tallowmere could not shut down safely',
+    'Runtime did not exit.\nTallowmere has not exited because an owned process may still be running.',
+  )
+  expect([shutdown.mock.calls, guard.quitting, electron.exit.mock.calls]).toEqual([[[10_000]], false, []])
+
+  ask(guard)
+  await vi.waitFor(() => expect(electron.exit).toHaveBeenCalledWith(0))
+  expect(shutdown).toHaveBeenCalledTimes(2)
+})
+
+test("an installer's quit passes, until the update is called off", () => {
+  const shutdown = vi.fn(async () => {})
+  const guard = new QuitGuard(shutdown)
+  guard.markUpdateQuit()
+  expect([ask(guard), guard.quitting]).toEqual([true, true])
+  guard.cancelUpdateQuit()
+  expect([guard.quitting, ask(guard)]).toEqual([false, false])
+  expect(shutdown).toHaveBeenCalledOnce()
+})

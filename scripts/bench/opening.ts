@@ -1,0 +1,85 @@
+// How long a person waits for the window, beside Chromium alone with a window of the same size.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { chromium } from 'playwright-core'
+import { endProcessTree } from '../../main/system/process-tree.ts'
+import type { Measure } from '../bench.ts'
+import { findChromium, withoutElectron } from '../steps.ts'
+
+const ROUNDS = 9
+const SETTLED_MS = 700
+
+export const measure: Measure = async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const bare = [
+    '--app=data:text/html,<title>Bare</title><p>Bare',
+    '--window-size=1200,800',
+    '--headless=new',
+    '--no-first-run',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+  const starts = {
+    ours: () => spawnWith(process.execPath, [...withoutElectron, `--user-data-dir=${join(folder, 'ours')}`], folder),
+    bare: () => spawnWith(findChromium()!, [...bare, `--user-data-dir=${join(folder, 'bare')}`], folder),
+  }
+  const times = { ours: [] as number[], bare: [] as number[] }
+  try {
+    // The first start makes the profiles; then they take turns, so that a busy moment meets both.
+    for (let round = 0; round <= ROUNDS; round++) {
+      for (const who of ['bare', 'ours'] as const) {
+        const ms = await firstFrame(starts[who])
+        if (round > 0) times[who].push(ms)
+      }
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+  return [
+    {
+      what: "the page's first frame after the start",
+      ms: median(times.ours),
+      reference: { what: 'a bare Chromium window', ms: median(times.bare) },
+      goal: { timesReference: 1.3 },
+    },
+  ]
+}
+
+const spawnWith = (program: string, args: string[], folder: string) =>
+  spawn(program, [...args, '--remote-debugging-port=0'], {
+    env: { ...process.env, HOME: folder, ELECTRON_STANDIN_CONTROL: join(folder, 'control.sock') },
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+
+/** From the start of the program until the page has painted, as the page itself noted it. */
+async function firstFrame(start: () => ChildProcess): Promise<number> {
+  const began = Date.now()
+  const child = start()
+  try {
+    let address = ''
+    for await (const line of createInterface(child.stderr!)) {
+      address = /^DevTools listening on (ws:\S+)/.exec(line)?.[1] ?? ''
+      if (address) break
+    }
+    // Looking earlier would slow down what is measured.
+    await sleep(SETTLED_MS)
+    const browser = await chromium.connectOverCDP(address, { noDefaults: true })
+    const page = browser.contexts()[0]!.pages()[0]!
+    const painted = await page.evaluate(async () => {
+      while (performance.getEntriesByType('paint').length === 0) await new Promise(requestAnimationFrame)
+      return performance.timeOrigin + performance.getEntriesByType('paint')[0]!.startTime
+    })
+    await browser.close()
+    return painted - began
+  } finally {
+    const ended = once(child, 'exit')
+    await endProcessTree(child)
+    await ended
+  }
+}
+
+export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!

@@ -1,0 +1,39 @@
+// What one request of the page costs, beside a message to a worker of the page and back.
+import { Application } from '../../e2e/application.ts'
+import type { Measure } from '../bench.ts'
+
+export const measure: Measure = async () => {
+  const application = new Application()
+  try {
+    await application.start()
+    const { request, message } = await application.page.evaluate(async () => {
+      // The page's clock is too coarse for a single one.
+      const medianOf = async (once: () => Promise<unknown>, together: number) => {
+        const times: number[] = []
+        for (let batch = 0; batch < 120; batch++) {
+          const began = performance.now()
+          for (let round = 0; round < together; round++) await once()
+          times.push((performance.now() - began) / together)
+        }
+        return times.slice(20).sort((a, b) => a - b)[50]!
+      }
+      const worker = new Worker(URL.createObjectURL(new Blob(['onmessage = event => postMessage(event.data)'])))
+      const answer = () =>
+        new Promise(resolve => {
+          worker.onmessage = resolve
+          worker.postMessage('ping')
+        })
+      return { request: await medianOf(() => bridge.getAppVersion(), 10), message: await medianOf(answer, 100) }
+    })
+    return [
+      {
+        what: 'one request to the main process and back',
+        ms: request,
+        reference: { what: 'a worker of the page and back', ms: message },
+        goal: { ms: 1 },
+      },
+    ]
+  } finally {
+    await application.end()
+  }
+}
