@@ -26,7 +26,11 @@ export class Connection {
   }
 
   send(frame: object): void {
-    if (this.open) this.line.send(JSON.stringify(frame))
+    this.sendText(JSON.stringify(frame))
+  }
+
+  sendText(text: string): void {
+    if (this.open) this.line.send(text)
   }
 
   listen(scope: Scope, asObserver = false): void {
@@ -47,18 +51,24 @@ export class Audience {
 
   /** To everybody who named the chat. */
   publish(frame: PushedFrame & { runtime: Scope }): void {
-    for (const connection of this.connections) if (connection.hears(frame.runtime)) connection.send(frame)
+    this.tell(frame, connection => connection.hears(frame.runtime))
   }
 
   /** To the socket that began the work and to the chat's observers. */
   ask(frame: PushedFrame & { runtime: Scope }, asked: Connection | null): void {
-    for (const connection of this.connections) {
-      if (connection === asked || connection.observes(frame.runtime)) connection.send(frame)
-    }
+    this.tell(frame, connection => connection === asked || connection.observes(frame.runtime))
   }
 
   broadcast(frame: PushedFrame): void {
-    for (const connection of this.connections) connection.send(frame)
+    this.tell(frame, () => true)
+  }
+
+  /** Streamed pieces are many: each is written as text once, however many hear it. */
+  private tell(frame: PushedFrame, hears: (connection: Connection) => boolean): void {
+    const listeners = [...this.connections].filter(hears)
+    if (listeners.length === 0) return
+    const text = JSON.stringify(frame)
+    for (const connection of listeners) connection.sendText(text)
   }
 
   dropAll(): void {

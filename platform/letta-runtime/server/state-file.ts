@@ -34,12 +34,12 @@ export class StateFile<T> {
   }
 }
 
-/** A reader sees the old text or the new one, never a piece. */
-export function writeWhole(path: string, text: string): void {
+/** A reader sees the old text or the new one, never a piece. `lasting`: even when the power fails right after. */
+export function writeWhole(path: string, text: string, lasting = true): void {
   mkdirSync(dirname(path), { recursive: true })
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`
   try {
-    writeFileSync(temporary, text, { mode: 0o600, flush: true })
+    writeFileSync(temporary, text, { mode: 0o600, flush: lasting })
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })

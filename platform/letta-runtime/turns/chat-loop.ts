@@ -46,6 +46,8 @@ export type RunTurn = (loop: ChatLoop, turn: Turn, taken: () => void) => Promise
 interface Waiting {
   input: Input
   taken: { resolve(): void; reject(reason: unknown): void }
+  /** Its sender was told that it is taken. */
+  promised: boolean
 }
 
 export class ChatLoop {
@@ -72,6 +74,8 @@ export class ChatLoop {
   private readonly newMessageId: () => string
   private readonly report: (status: LoopStatusFrame['loop_status']) => void
   private readonly queue: Waiting[] = []
+  /** Waited when the turn was stopped, and is still to be stored. */
+  private readonly unanswered: Waiting[] = []
   private readonly executing = new Map<string, string>()
   private turn: Turn | null = null
   private ended: Promise<unknown> = Promise.resolve()
@@ -112,10 +116,10 @@ export class ChatLoop {
   /** Completes when the message is stored, or safely waits for the turn before it. */
   take(input: Input): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>()
-    this.queue.push({ input, taken: { resolve, reject } })
+    // Without a running turn there is no note on disk, and the input is taken once its own turn begins.
+    this.queue.push({ input, taken: { resolve, reject }, promised: this.turn !== null })
     if (this.turn || this.held) {
       this.queueChanged()
-      // Without a running turn there is no note on disk, and the input is taken once its own turn begins.
       if (this.turn) resolve()
     } else this.next()
     return promise
@@ -124,42 +128,49 @@ export class ChatLoop {
   private next(): void {
     const waiting = this.queue.shift()
     if (!waiting) return
-    const { input, taken } = waiting
+    const { input, promised } = waiting
     const turn = {
       runId: `run-${randomUUID()}`,
       input,
       stop: new AbortController(),
       note: this.openTurns.open(this.scope),
     }
-    turn.note.queue([input.message, ...this.queue.map(({ input }) => input.message)])
+    turn.note.queue([...(promised ? [input.message] : []), ...this.queue.map(({ input }) => input.message)])
     this.turn = turn
-    this.enter('SENDING_API_REQUEST')
+    this.phase = 'SENDING_API_REQUEST'
+    this.statusChanged()
     this.sendQueue()
-    this.ended = this.run(turn, taken)
+    this.ended = this.run(turn, waiting)
   }
 
-  private async run(turn: Turn, taken: Waiting['taken']): Promise<void> {
+  private async run(turn: Turn, { taken, promised }: Waiting): Promise<void> {
     let isTaken = false
     const outcome = await this.runTurn(this, turn, () => {
       isTaken = true
-      this.saveQueue()
       taken.resolve()
+      if (promised) this.saveQueue()
     })
     if (!isTaken) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
     this.executing.clear()
     while (this.notices.length > 0) await this.storeNotice(this, this.notices.shift()!).catch(() => {})
+    const unanswered = this.unanswered.splice(0)
+    // A stop ends here for its own turn first.
+    if (unanswered.length > 0) this.finished(turn, outcome)
+    await this.leaveUnanswered(unanswered)
     this.turn = null
-    const next = this.queue.length > 0
-    if (next) this.next()
-    else this.enter('WAITING_ON_INPUT')
+    if (this.queue.length > 0) this.next()
+    else {
+      this.phase = 'WAITING_ON_INPUT'
+      this.statusChanged()
+    }
     // The note of the next turn holds the queue already: no message is without a place on disk.
     turn.note.close()
-    this.finished([turn], outcome)
+    if (unanswered.length === 0) this.finished(turn, outcome)
   }
 
-  private finished(turns: { runId?: string; input: Input }[], outcome: Outcome): void {
+  private finished({ runId, input }: { runId?: string; input: Input }, outcome: Outcome): void {
     const { stopReason, error, detail } = outcome
-    for (const { input } of turns) input.done?.(outcome)
+    input.done?.(outcome)
     this.audience.publish({
       type: 'turn_finished',
       runtime: this.scope,
@@ -167,27 +178,30 @@ export class ChatLoop {
       stop_reason: stopReason,
       error: error ?? null,
       error_detail: detail ?? error ?? null,
-      run_ids: turns.flatMap(({ runId }) => (runId ? [runId] : [])),
-      otids: turns.flatMap(({ input }) => (input.message.otid ? [input.message.otid] : [])),
+      run_ids: runId ? [runId] : [],
+      otids: input.message.otid ? [input.message.otid] : [],
     })
   }
 
-  /** Stops the turn. What waited in the queue is stored without an answer. */
+  /** Stops the turn. What waited in the queue is stored behind it, without an answer. */
   async abort(): Promise<void> {
     const waiting = this.queue.splice(0)
-    for (const { input } of waiting) await this.storeNotice(this, input.message)
-    if (waiting.length > 0) {
-      this.queueChanged()
-      this.finished(
-        waiting.map(({ input }) => ({ input })),
-        { stopReason: 'cancelled' },
-      )
-    }
+    this.sendQueue()
     this.closing.abort()
     this.closing = new AbortController()
     for (const subagent of this.subagents.values()) subagent.stop.abort()
-    this.turn?.stop.abort()
-    await this.ended
+    if (this.turn) {
+      this.unanswered.push(...waiting)
+      this.turn.stop.abort()
+      await this.ended
+    } else await this.leaveUnanswered(waiting)
+  }
+
+  private async leaveUnanswered(waiting: Waiting[]): Promise<void> {
+    for (const { input, taken } of waiting) {
+      await this.storeNotice(this, input.message).then(taken.resolve, taken.reject)
+      this.finished({ input }, { stopReason: 'cancelled' })
+    }
   }
 
   /** Work on the transcript during which no turn may begin; nobody sees it as busy. */
@@ -224,6 +238,7 @@ export class ChatLoop {
     })
 
   enter(phase: LoopState): void {
+    if (phase === this.phase) return
     this.phase = phase
     this.statusChanged()
   }

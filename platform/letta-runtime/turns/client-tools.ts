@@ -11,6 +11,13 @@ interface Call {
   settle?: (result: ToolResult) => void
 }
 
+const RECONNECT_MS = 20_000
+
+function giveUp(call: Call): void {
+  call.settle?.(failure('The application that runs this tool has disconnected.'))
+  delete call.settle
+}
+
 const IN_BACKGROUND = 'run_in_background'
 
 export class ClientTools {
@@ -28,13 +35,14 @@ export class ClientTools {
     this.offered = tools.length > 0 ? { connection, tools } : null
   }
 
-  /** The socket is gone: its tools are no longer offered, and those that run can't report any more. */
+  /**
+   * The socket is gone, and its tools are no longer offered. Those that run may still report over a new one; the turn
+   * waits a while for that, and after it their result is a late one.
+   */
   forget(connection: Connection): void {
     if (this.offered?.connection === connection) this.offered = null
-    for (const [id, call] of this.calls) {
-      if (call.connection !== connection) continue
-      this.calls.delete(id)
-      call.settle?.(failure('The application that runs this tool has disconnected.'))
+    for (const call of this.calls.values()) {
+      if (call.connection === connection) setTimeout(() => giveUp(call), RECONNECT_MS).unref()
     }
   }
 

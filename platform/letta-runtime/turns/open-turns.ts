@@ -99,9 +99,9 @@ export class OpenTurn {
   constructor(path: string, note: Note) {
     this.path = path
     this.note = note
-    this.save()
   }
 
+  /** Messages whose senders were told that they are safe, though no transcript has them yet. */
   queue(messages: UserMessage[]): void {
     this.note.queued = messages
     this.save()
@@ -121,6 +121,6 @@ export class OpenTurn {
   private save(): void {
     clearTimeout(this.timer ?? undefined)
     this.timer = null
-    if (!this.closed) writeWhole(this.path, JSON.stringify(this.note))
+    if (!this.closed) writeWhole(this.path, JSON.stringify(this.note), this.note.queued.length > 0)
   }
 }

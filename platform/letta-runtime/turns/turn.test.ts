@@ -119,12 +119,7 @@ test('a stop ends model and tools, keeps what was said, and stores what waited',
   expect(await ended(client, 'waiting')).toMatchObject({ stop_reason: 'cancelled' })
   expect(await isIdle(client, chat)).toBe(true)
   const texts = (await client.history(chat)).map((message: Json) => message.content)
-  expect(texts).toEqual([
-    '!say Half a sent\n!silent',
-    expect.stringMatching(/^Half a sent$|^!say never$/),
-    expect.any(String),
-  ])
-  expect(texts).toContain('Half a sent')
+  expect(texts).toEqual(['!say Half a sent\n!silent', 'Half a sent', '!say never'])
 
   // A command's children end with it.
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
