@@ -17,7 +17,7 @@ export const GIT_ENVIRONMENT = {
 
 export type FileChange = { path: string; content: string | Buffer | null }
 
-export function git(folder: string, args: string[], input: string | Buffer = ''): Promise<Buffer> {
+function git(folder: string, args: string[], input: string | Buffer = ''): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const child = spawn('git', ['--git-dir', folder, ...args], { env: GIT_ENVIRONMENT })
     const output: Buffer[] = []

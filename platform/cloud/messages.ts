@@ -5,7 +5,7 @@ import type { MessageRecord, StoredMessage } from '../letta-runtime/store/store.
 
 export type { MessageRecord }
 
-export type SystemMessage = {
+type SystemMessage = {
   id: string
   role: 'system'
   content: string | { type: 'text'; text: string }[]

@@ -157,6 +157,9 @@ function planned(fault: Fault): Reply | undefined {
   return json(fault.status, { detail, ...(fault.error && { error: fault.error }) }, { ...wait, ...fault.headers })
 }
 
+/** The caller gave up before it had said everything. */
+const gone = (incoming: IncomingMessage) => incoming.destroyed && !incoming.complete
+
 let requests = 0
 
 async function answer(router: Router, faults: Faults, incoming: IncomingMessage, outgoing: ServerResponse) {
@@ -164,12 +167,15 @@ async function answer(router: Router, faults: Faults, incoming: IncomingMessage,
   const fault = faults.take(incoming.method ?? 'GET', url.pathname)
   if (fault === 'silence') return
   if (typeof fault === 'object' && 'delayMs' in fault) await delay(fault.delayMs, undefined, { ref: false })
-  const reply = (fault && planned(fault)) ?? (await run(router, incoming, outgoing, url).catch(failure))
+  const reply =
+    (fault && planned(fault)) ??
+    (await run(router, incoming, outgoing, url).catch(error => (gone(incoming) ? undefined : failure(error))))
   if (fault === 'drop reply') {
     outgoing.destroy()
     return
   }
-  if (!reply) return
+  // The caller may have gone in the meantime.
+  if (!reply || outgoing.destroyed) return
   if (outgoing.headersSent) {
     // It failed halfway: an answer that just ended would look complete.
     outgoing.destroy()
@@ -188,7 +194,10 @@ export type Listening = { url: string; server: Server; close(): Promise<void> }
 
 /** Serves the routes on loopback; port 0 lets the system pick one. */
 export async function listen(router: Router, faults: Faults, port: number): Promise<Listening> {
-  const server = createServer((incoming, outgoing) => void answer(router, faults, incoming, outgoing))
+  const server = createServer((incoming, outgoing) => {
+    // Only an address that is none fails here.
+    answer(router, faults, incoming, outgoing).catch(() => outgoing.writeHead(400).end())
+  })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(port, '127.0.0.1', resolve)

@@ -5,9 +5,9 @@ import { readJson, writeJson } from './files.ts'
 import { HttpError } from './router.ts'
 
 /** A report not repeated for this long has lapsed. */
-export const LEASE_MS = 60_000
+const LEASE_MS = 60_000
 /** How long the connection is still named after its work ended. */
-export const LINGER_MS = 10_000
+const LINGER_MS = 10_000
 
 export type Harness = { connection_id: string; device_id: string; connection_name: string; managed_sandbox: boolean }
 

@@ -1,5 +1,6 @@
 // The real runtime program on an account: its agents live here, and it runs their turns.
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type TestClient, TestServer, textOf } from '../letta-runtime/test-server.ts'
 import { type Cloud, startCloud } from './index.ts'
 import { callerOf } from './test-caller.ts'
@@ -39,7 +40,7 @@ test('a companion of the account chats in this runtime, and the account has ever
   })
   const frames = await busy
   expect(textOf(frames)).toBe('Hello there.')
-  expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] })
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] }))
 
   const listed = (await call(`GET /v1/agents/${chat.agent_id}/messages?order=asc`)).body
   expect(listed).toMatchObject([
@@ -63,4 +64,21 @@ test('what a companion learns on one computer it knows on another', async () => 
   await other.open(chat, { mode: 'unrestricted' })
   expect(textOf(await other.say(chat, 'What is my sister called?'))).toContain('Ana')
   expect(await other.history(chat)).toHaveLength(9)
+})
+
+test('a message to a chat that nobody runs gets its answer from a sandbox', async () => {
+  const command = [process.execPath, join(import.meta.dirname, '../letta-runtime/main.ts')]
+  const lending = await startCloud({ sandboxCommand: command })
+  onTestFinished(() => lending.close())
+  const ask = callerOf(lending)
+  const agent_id = (await ask('POST /v1/agents', { name: 'Fern', model: 'built-in/companion' })).body.id
+  const messages = [{ role: 'user', content: [{ type: 'text', text: 'Remember that tea is at five' }] }]
+  const delivery = { agent_id, client_message_id: 'mine', messages }
+  const { super_run_id } = (await ask('POST /v1/conversations/default/messages/enqueue', delivery)).body
+  const superRun = async () => (await ask(`GET /v1/agents/${agent_id}/super-runs/${super_run_id}`)).body
+  await vi.waitFor(async () => expect((await superRun()).status).not.toBe('RUN'), { timeout: 15_000, interval: 100 })
+  expect(await superRun()).toMatchObject({ status: 'COM' })
+  const listed = (await ask(`GET /v1/agents/${agent_id}/messages?order=asc`)).body
+  expect(listed[1]).toMatchObject({ message_type: 'user_message', otid: 'mine' })
+  expect(listed.at(-1)).toMatchObject({ message_type: 'assistant_message' })
 })
