@@ -31,7 +31,13 @@ import { UnsentWords } from './unsent-words.ts'
 import { viewActions } from './view-actions.ts'
 
 export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore> {
-  return createStore<AppStore>()((set, get) => {
+  return createStore<AppStore>()((replace, get) => {
+    // A spread copies a record of this size many times faster than the store's own merging.
+    const set: StoreTools['set'] = change => {
+      const state = get()
+      const fields = typeof change === 'function' ? change(state) : change
+      if (Object.keys(fields).length > 0) replace({ ...state, ...fields }, true)
+    }
     const changeChat: StoreTools['changeChat'] = (key, patch) => set(state => changedChat(state, key, patch))
     const tools: StoreTools = {
       bridge,
