@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 
 /** The folders that an interrupted update leaves beside the installation: its name, ".old-runtime" and perhaps a number. */
-export const leftoverName = (installFolder: string) =>
+const leftoverName = (installFolder: string) =>
   new RegExp(`^${installFolder.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}\\.old-runtime(-\\d{1,2})?$`, 'i')
 
 /** Gives the paths of the removed folders. Without a runtime of our own, one of them may be what is left of it. */
