@@ -8,9 +8,9 @@ interface NotificationContext {
   focused(): boolean
   showWindow(whenReady: () => void): void
   emit(event: AppEvent): void
-  agentId?(conversationId: string): string | undefined
-  agentName?(conversationId: string): string | undefined
-  lastReply?(conversationId: string): string | undefined
+  agentId?(conversationId: string): string | null | undefined
+  agentName?(conversationId: string): string | null | undefined
+  lastReply?(conversationId: string): string | null | undefined
   /** The path of the companion's picture. */
   icon?(conversationId: string): string | undefined
 }

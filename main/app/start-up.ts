@@ -2,6 +2,8 @@
 import { dirname, join } from 'node:path'
 import { app, dialog, Menu, nativeTheme, powerMonitor, safeStorage, type Tray } from 'electron'
 import type { AppEvent } from '../../bridge/events.ts'
+import { ChatRuntime } from '../live/chat-runtime.ts'
+import { shutdownForQuit } from '../live/shutdown.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { createHandlers } from '../requests/handlers.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
@@ -41,7 +43,7 @@ export function createApplication(log: LogFile) {
   const runtime = new RuntimeManager({ program })
   const recovery = new MutationGate()
 
-  const quit = new QuitGuard(shutdownForQuit)
+  const quit = new QuitGuard(shutdown)
   let tray: Tray | undefined
   const window = new MainWindow({
     staysInTray: () => !isMac && !quit.quitting && settings.getSettings().closeToTray,
@@ -54,7 +56,11 @@ export function createApplication(log: LogFile) {
     focused: () => window.isFocused(),
     showWindow: whenReady => window.show(whenReady),
     emit: broadcast,
+    agentId: chatId => live.agentIdFor(chatId),
+    agentName: chatId => live.agentNameFor(chatId),
+    lastReply: chatId => live.lastReplyFor(chatId),
   })
+  const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit })
 
   /** The road of every event: to the page, then to the desktop for a person who looks elsewhere. */
   function emit(event: AppEvent, options?: EventOptions): void {
@@ -73,6 +79,7 @@ export function createApplication(log: LogFile) {
     settings,
     lettaSignIn,
     recovery,
+    live,
     logPath: log.path,
     applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin),
     applyRuntimeDebugLog,
@@ -86,6 +93,7 @@ export function createApplication(log: LogFile) {
         console.warn(`[tallowmere] ${reason}`)
         settings.saveLettaCredential(null)
         emit({ type: 'settings.updated', settings: settings.getSettings() })
+        if (settings.getConnectionConfig().backend === 'cloud') void live.connection.failConnection(reason)
       }),
     "login shell's PATH": () => {
       if (app.isPackaged && !isWindows) inheritShellPath()
@@ -102,7 +110,12 @@ export function createApplication(log: LogFile) {
     requests: () => registerIpc(createHandlers(services), recovery),
     "runtime's output": () =>
       runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
+    connection: () => live.connection.initRuntime(),
     'login item': services.applyLoginItem,
+    'changes of memory': () =>
+      live.control.onControlPush(({ affected_paths: paths }) =>
+        emit({ type: 'memory.updated', paths: Array.isArray(paths) ? paths : [] }),
+      ),
     window: createWindow,
     tray: () => {
       if (isMac) return
@@ -135,11 +148,10 @@ export function createApplication(log: LogFile) {
   }
 
   /** Ends everything that the application started; fails when something may still run. */
-  async function shutdownForQuit(limitMs: number): Promise<void> {
-    lettaSignIn.cancelLettaSignIn()
+  async function shutdown(limitMs: number): Promise<void> {
     settings.writeHeldSettings()
-    runtime.stop()
-    await runtime.whenStoppedStrict(limitMs)
+    const owned = { cancel: [() => lettaSignIn.cancelLettaSignIn()], close: [], reopen: [] }
+    await shutdownForQuit(live, runtime, owned, limitMs)
   }
 
   /** Only settings that can't be read stop the start. The steps run without a pause in between. */

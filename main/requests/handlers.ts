@@ -1,9 +1,11 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { MutationGate } from '../recovery/mutation-gate.ts'
 import type { LettaSignIn } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { applicationHandlers } from './application.ts'
+import { connectionHandlers } from './connection.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
 
@@ -12,6 +14,7 @@ export interface Services {
   settings: Settings
   lettaSignIn: LettaSignIn
   recovery: MutationGate
+  live: ChatRuntime
   logPath: string
   /** These bring a stored setting into effect. */
   applyLoginItem(): void
@@ -26,6 +29,7 @@ export function createHandlers(services: Services) {
   return {
     ...settingsHandlers(services),
     ...signInHandlers(services),
+    ...connectionHandlers(services),
     ...applicationHandlers(services),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }

@@ -3,7 +3,7 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { settingsRequests } from '../../bridge/requests/settings.ts'
 import type { Services } from './handlers.ts'
 
-export const settingsHandlers = ({ settings, recovery, applyLoginItem, applyRuntimeDebugLog }: Services) =>
+export const settingsHandlers = ({ settings, recovery, live, applyLoginItem, applyRuntimeDebugLog }: Services) =>
   ({
     getSettings: settings.getSettings,
 
@@ -15,10 +15,14 @@ export const settingsHandlers = ({ settings, recovery, applyLoginItem, applyRunt
           "The runtime's home is moved by its own switch, which makes a safety copy first. Nothing was changed.",
         )
       }
-      settings.updateSettings(update)
+      const { connectionChanged } = settings.updateSettings(update)
       if (update.startAtLogin !== undefined) applyLoginItem()
       if (update.theme) nativeTheme.themeSource = settings.getThemePreference()
       if (update.runtimeDebugLog !== undefined) applyRuntimeDebugLog()
+      if (update.reachableComputer !== undefined || update.computerName !== undefined) {
+        void live.connection.computerAccess.applyComputerAccess()
+      }
+      if (connectionChanged || update.runtimeDebugLog !== undefined) void live.connection.reconnect()
       return settings.getSettings()
     },
   }) satisfies Handlers<typeof settingsRequests, 'setUseRealLettaHome'>

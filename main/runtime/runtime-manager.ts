@@ -113,12 +113,13 @@ export class RuntimeManager extends EventEmitter<RuntimeEvents> {
     await this.#goneWithin(limitMs)
   }
 
-  /** The same for callers that must be sure. */
-  async whenStoppedStrict(limitMs: number): Promise<void> {
+  /** The same for callers that must be sure; `refusal` says what a runtime that stays means for them. */
+  async whenStoppedStrict(
+    limitMs: number,
+    refusal = 'Runtime did not exit; native recovery was not published.',
+  ): Promise<void> {
     if (this.#process || this.#config) throw new Error('Runtime has not been stopped.')
-    if (!(await this.#goneWithin(limitMs))) {
-      throw new Error('Runtime did not exit; native recovery was not published.')
-    }
+    if (!(await this.#goneWithin(limitMs))) throw new Error(refusal)
   }
 
   /** Hears every line of the runtime's output and the manager's own reports; gives the operation that ends it. */
