@@ -10,11 +10,15 @@ import type {
   MessageListQuery,
   MessageRecord,
   NewAgent,
+  NewConversation,
+  Query,
+  QueryOptions,
   Session,
   SessionOptions,
 } from './contract.ts'
 import { LettaError } from './errors.ts'
 import { Line } from './line.ts'
+import { ask } from './query.ts'
 import { repositoriesOver } from './repositories.ts'
 import { baseAddress, HttpInterface } from './rest-client.ts'
 import { AgentSession } from './session.ts'
@@ -49,8 +53,8 @@ export class CloudClient implements CloudAgentClient {
   }
 
   readonly conversations = {
-    create: (agent_id: string, { summary }: { summary?: string } = {}) =>
-      this.#http.request<ConversationRecord>('POST', '/v1/conversations', { body: { agent_id, summary } }),
+    create: (agent_id: string, fields: NewConversation = {}) =>
+      this.#http.request<ConversationRecord>('POST', '/v1/conversations', { body: { ...fields, agent_id } }),
     list: ({ agentId, archiveStatus, ...page }: ConversationListQuery) => {
       const query = { ...page, agent_id: agentId, archive_status: archiveStatus }
       return this.#http.request<ConversationRecord[]>('GET', '/v1/conversations', { query })
@@ -96,6 +100,10 @@ export class CloudClient implements CloudAgentClient {
       this.#lines.delete(line)
       return line.close()
     })
+  }
+
+  query(options: QueryOptions): Query {
+    return ask(this, options)
   }
 
   async close(): Promise<void> {

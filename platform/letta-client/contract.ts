@@ -134,7 +134,7 @@ export interface AgentClient {
   /** Gives the new agent's id. Fails with "Timed out waiting for …" while a slow creation may still succeed. */
   createAgent(fields: NewAgent): Promise<string>
   conversations: {
-    create(agentId: string, fields?: { summary?: string }): Promise<ConversationRecord>
+    create(agentId: string, fields?: NewConversation): Promise<ConversationRecord>
     list(query: ConversationListQuery): Promise<ConversationRecord[]>
     retrieve(conversationId: string): Promise<ConversationRecord>
     update(conversationId: string, fields: ConversationUpdate): Promise<ConversationRecord>
@@ -143,6 +143,8 @@ export interface AgentClient {
   }
   /** Opens a session on a conversation, or on an agent's main chat. Returns at once and never fails. */
   resumeSession(conversationOrAgentId: string, options?: SessionOptions): Session
+  /** Asks a model one question in a conversation made for it, which stays until it is archived. Returns at once. */
+  query(options: QueryOptions): Query
   /** Completes when everything is closed. */
   close(): Promise<void>
 }
@@ -184,6 +186,15 @@ export interface NewAgent {
   tools?: string[]
   skills?: string[]
   skillSources?: string[]
+}
+
+export interface NewConversation {
+  summary?: string
+  model?: string
+  /** Instructions in place of the agent's own. */
+  system?: string
+  /** In no list. */
+  hidden?: boolean
 }
 
 export interface ConversationListQuery {
@@ -231,7 +242,7 @@ export interface SessionOptions {
   tools?: ClientTool[]
   /** Names of the tools that may be used: none at all when empty, no limit when absent. */
   allowedTools?: string[]
-  /** Asked for every tool that needs permission; without it they are denied. */
+  /** Asked for every tool that needs permission. Without it they are denied, or left to others by an observer. */
   canUseTool?: PermissionCallback
   /** Runs, or watches, on this computer of the account. */
   computer?: { connectionId: string }
@@ -346,6 +357,33 @@ export type StreamMessage =
   /** A successful "result" may still follow. */
   | { type: 'error'; message: string; errorDetail?: string }
   | { type: 'result'; success: boolean; error?: string; errorDetail?: string; runIds: string[] }
+
+// ---------------------------------------------------------------- one-shot query
+
+export interface QueryOptions {
+  prompt: string
+  /** A model's handle. */
+  model?: string
+  systemPrompt: string
+  /** The conversation's title. */
+  name: string
+  parentAgentId: string
+  /** What the answer must be: it isn't asked for again when it is something else. */
+  outputSchema: Record<string, unknown>
+}
+
+/** No tool is offered to the model, and none that it calls all the same is allowed. */
+export interface Query {
+  stream: AsyncIterable<QueryMessage>
+  /** Undefined until the conversation is made. */
+  conversationId(): string | undefined
+  interrupt(): Promise<void>
+  close(): Promise<void>
+}
+
+export type QueryMessage =
+  | Exclude<StreamMessage, { type: 'result' }>
+  | { type: 'result'; success: boolean; structuredOutput?: unknown; error?: string; errorCode?: string }
 
 // ---------------------------------------------------------------- transcript
 

@@ -10,10 +10,14 @@ import type {
   MessageListQuery,
   MessageRecord,
   NewAgent,
+  NewConversation,
+  Query,
+  QueryOptions,
   RemoteClientOptions,
   SessionOptions,
 } from './contract.ts'
 import { Line } from './line.ts'
+import { ask } from './query.ts'
 import { AgentSession } from './session.ts'
 
 /** Keeps agents and conversations on a runtime: that of this computer, or a person's own server. */
@@ -47,8 +51,8 @@ export class RuntimeClient implements AgentClient {
   }
 
   readonly conversations = {
-    create: async (agent_id: string, { summary }: { summary?: string } = {}) =>
-      conversationOf(await this.#line.ask('conversation_create', { body: { agent_id, summary } })),
+    create: async (agent_id: string, fields: NewConversation = {}) =>
+      conversationOf(await this.#line.ask('conversation_create', { body: { ...fields, agent_id } })),
     list: async ({ agentId, archiveStatus, limit, order, after }: ConversationListQuery) => {
       const query = { agent_id: agentId, archive_status: archiveStatus, limit, order, after }
       const { conversations } = await this.#line.ask('conversation_list', { query })
@@ -74,6 +78,10 @@ export class RuntimeClient implements AgentClient {
     if (!options.WebSocket) return new AgentSession(this.#line, id, options)
     const line = new Line(() => ({ ...this.#options, WebSocket: options.WebSocket }))
     return new AgentSession(line, id, options, () => line.close())
+  }
+
+  query(options: QueryOptions): Query {
+    return ask(this, options)
   }
 
   close(): Promise<void> {

@@ -6,7 +6,7 @@ import type {
   Frame,
   MessageContent,
   MessageRecord,
-  PermissionAnswer,
+  PermissionCallback,
   PermissionMode,
   RuntimeScope,
   Session,
@@ -15,22 +15,30 @@ import type {
 } from './contract.ts'
 import { LettaConnectionError, LettaError, LettaTimeoutError, NotSentError } from './errors.ts'
 import { chatOf, type Line } from './line.ts'
+import { Permissions, pendingApproval } from './permissions.ts'
 import { streamMessages } from './stream-messages.ts'
 import { TurnStream } from './turn-stream.ts'
 
 const QUESTION_MS = 5_000
+const LOST = 'Session transport disconnected before the turn was sent'
+
+type TurnFinished = Frame & {
+  success: boolean
+  error: string | null
+  error_detail: string | null
+  run_ids: string[]
+  otids: string[]
+}
 
 /** A session lives as long as the socket on which it was started; its tools may outlive that. */
 export class AgentSession implements Session {
   readonly #line: Line
   readonly #hangUp: (() => Promise<void>) | undefined
   readonly #chat: string
-  readonly #options: SessionOptions
   readonly #stream = new TurnStream()
   readonly #tools: ClientTools
+  readonly #permissions: Permissions
   readonly #statusListeners = new Set<(status: DeviceStatus) => void>()
-  /** Requests that this session has put to its callback. Asked again for the open ones, the runtime repeats them. */
-  readonly #asked = new Set<string>()
   readonly #started: Promise<{ connection: Connection; runtime: RuntimeScope }>
   readonly #closing = Promise.withResolvers<never>()
   #closed = false
@@ -39,15 +47,15 @@ export class AgentSession implements Session {
   constructor(line: Line, id: string, options: SessionOptions, hangUp?: () => Promise<void>) {
     this.#line = line
     this.#hangUp = hangUp
-    this.#options = options
     this.#tools = new ClientTools(options.tools ?? [], line)
+    this.#permissions = new Permissions(options.canUseTool ?? (isObserver(options) ? undefined : denyAll))
     const isAgent = id.startsWith('agent-')
     const runtime = { agent_id: isAgent ? id : '', conversation_id: isAgent ? 'default' : id }
     this.#chat = chatOf(runtime)
     line.listen(this.#chat, this)
     this.#closing.promise.catch(() => {})
-    this.#started = this.#start(runtime)
-    // A session that can't be opened says so to whoever uses it.
+    this.#started = this.#start({ ...runtime, ...startFields(options) })
+    // Whoever uses a session that can't be opened is told then.
     this.#started.catch(() => this.#stream.end())
   }
 
@@ -57,7 +65,7 @@ export class AgentSession implements Session {
   }
 
   async deviceStatus(): Promise<DeviceStatus> {
-    const { connection, runtime } = await this.#whileOpen(this.#started)
+    const { connection, runtime } = await this.#startedSoon()
     const request_id = connection.nextRequestId('sync')
     const frame = { type: 'sync', request_id, runtime, force_device_status: true, recover_approvals: false }
     const isAnswer = (answer: Frame) =>
@@ -70,23 +78,20 @@ export class AgentSession implements Session {
 
   onDeviceStatus(listener: (status: DeviceStatus) => void): () => void {
     this.#statusListeners.add(listener)
-    // What was told before is asked for again; a failure only means that the next change comes first.
+    // Has the present one pushed; should that fail, the next change is the first to be heard.
     this.deviceStatus().catch(() => {})
     return () => this.#statusListeners.delete(listener)
   }
 
   async recoverPendingApprovals(): Promise<ApprovalRecovery> {
-    let pendingApproval: ApprovalRecovery['pendingApproval']
-    const { connection, runtime } = await this.#whileOpen(this.#started)
+    const { connection, runtime } = await this.#startedSoon()
+    let pending: ApprovalRecovery['pendingApproval']
     const stopWatching = connection.onMessage(frame => {
-      if (frame.type !== 'control_request' || chatOf(frame.runtime as RuntimeScope) !== this.#chat) return
-      const { tool_name, tool_call_id } = frame.request as PermissionRequest
-      pendingApproval ??= { requestId: frame.request_id!, toolName: tool_name, toolCallId: tool_call_id }
+      pending ??= pendingApproval(frame, this.#chat)
     })
     try {
-      const asked = connection.ask('recover_approvals', { runtime }, QUESTION_MS)
-      const { recovered } = await this.#whileOpen(asked)
-      return { recovered: Number(recovered) > 0, unsupported: false, ...(pendingApproval && { pendingApproval }) }
+      const { recovered } = await this.#whileOpen(connection.ask('recover_approvals', { runtime }, QUESTION_MS))
+      return { recovered: Number(recovered) > 0, unsupported: false, ...(pending && { pendingApproval: pending }) }
     } catch (error) {
       const detail = (error as Error).message
       if (!/unknown|unsupported|not supported/i.test(detail)) throw error
@@ -121,8 +126,7 @@ export class AgentSession implements Session {
     this.#closed = true
     this.#closing.reject(new LettaError('The session was closed before an answer came.'))
     const isShared = this.#line.leave(this.#chat, this)
-    this.#stream.end()
-    this.#stream.return()
+    this.#stream.close()
     this.#statusListeners.clear()
     this.#tools.close()
     if (this.#hangUp) await this.#hangUp()
@@ -132,7 +136,8 @@ export class AgentSession implements Session {
   receive(frame: Frame): boolean {
     switch (frame.type) {
       case 'stream_delta':
-        if (!frame.subagent_id) this.#streamRecord(frame.delta as MessageRecord)
+        if (frame.subagent_id) return false
+        for (const message of streamMessages(frame.delta as MessageRecord)) this.#stream.push(message)
         return false
       case 'update_loop_status':
         this.#tellStatus((frame.loop_status as { status: string }).status)
@@ -144,7 +149,7 @@ export class AgentSession implements Session {
         for (const listener of this.#statusListeners) listener(frame.device_status as DeviceStatus)
         return false
       case 'control_request':
-        return this.#askPermission(frame)
+        return this.#permissions.ask(frame, payload => this.#answer(payload))
       case 'external_tool_call':
         return this.#tools.call(frame)
       case 'external_tool_cancel':
@@ -154,13 +159,11 @@ export class AgentSession implements Session {
     }
   }
 
-  async #start(chat: RuntimeScope) {
+  async #start(fields: object) {
     const connection = await this.#line.connect()
-    connection.onDisconnect(() => this.#stream.end())
-    const { runtime } = await connection.ask<Frame & { runtime: RuntimeScope }>('runtime_start', {
-      ...chat,
-      ...ownerFields(this.#options),
-    })
+    const forget = connection.onDisconnect(() => this.#stream.end())
+    this.#closing.promise.catch(forget)
+    const { runtime } = await connection.ask<Frame & { runtime: RuntimeScope }>('runtime_start', { ...fields })
     const tools = this.#tools.descriptions
     if (tools.length > 0) await connection.ask('runtime_external_tools_update', { runtime, tools })
     return { connection, runtime }
@@ -175,15 +178,22 @@ export class AgentSession implements Session {
       .catch(() => {})
   }
 
-  /** Only what stands here proves that the message never left. */
+  /** Only what fails here proves that the message never left. */
   async #readyToSend() {
     if (this.#closed) throw new NotSentError('Session is closed')
     const started = await this.#started.catch(cause => {
-      throw new NotSentError(startFailure(cause), { cause })
+      throw new NotSentError(this.#closed ? 'Session is closed' : startFailure(cause), { cause })
     })
     if (this.#closed) throw new NotSentError('Session is closed')
     if (!started.connection.isOpen) throw new NotSentError(LOST)
     return started
+  }
+
+  /** A question with a short limit doesn't wait for a slow start. */
+  async #startedSoon() {
+    const { promise: late, reject } = Promise.withResolvers<never>()
+    const timer = setTimeout(() => reject(new LettaTimeoutError('Timed out waiting for the session')), QUESTION_MS)
+    return this.#whileOpen(Promise.race([this.#started, late])).finally(() => clearTimeout(timer))
   }
 
   /** Whatever is asked ends with the session. */
@@ -201,105 +211,36 @@ export class AgentSession implements Session {
     this.recoverPendingApprovals().catch(() => {})
   }
 
-  #streamRecord(record: MessageRecord): void {
-    switch (record.message_type) {
-      case 'retry':
-        this.#stream.retry({
-          type: 'retry',
-          attempt: Number(record.attempt),
-          maxAttempts: Number(record.max_attempts),
-        })
-        return
-      case 'error_message':
-        this.#stream.push({
-          type: 'error',
-          message: String(record.message),
-          ...(record.error_detail ? { errorDetail: String(record.error_detail) } : {}),
-        })
-        return
-      case 'slash_command_end':
-        return
-      default:
-        for (const message of streamMessages(record)) this.#stream.push(message)
-    }
-  }
-
   #finish({ success, error, error_detail, run_ids, otids }: TurnFinished): void {
-    this.#stream.finish(
-      {
-        type: 'result',
-        success,
-        runIds: run_ids,
-        ...(error && { error }),
-        ...(error_detail && { errorDetail: error_detail }),
-      },
-      otids,
-    )
-  }
-
-  #askPermission(frame: Frame): boolean {
-    const { canUseTool } = this.#options
-    if (!canUseTool) return false
-    const request_id = frame.request_id!
-    if (this.#asked.has(request_id)) return true
-    this.#asked.add(request_id)
-    const { tool_name, tool_call_id, input, permission_suggestions } = frame.request as PermissionRequest
-    const context = { requestId: request_id, toolCallId: tool_call_id, suggestions: permission_suggestions ?? [] }
-    canUseTool(tool_name, input ?? {}, context)
-      .catch((error: Error): PermissionAnswer => ({ behavior: 'deny', message: error.message }))
-      .then(answer => answer && this.#answer(request_id, answer))
-    return true
+    const failure = { ...(error && { error }), ...(error_detail && { errorDetail: error_detail }) }
+    this.#stream.finish({ type: 'result', success, runIds: run_ids, ...failure }, otids)
   }
 
   /** An approval outlives the session that saw it: after a lost socket or a close, the next one is asked. */
-  async #answer(request_id: string, answer: PermissionAnswer): Promise<void> {
+  async #answer(payload: object): Promise<void> {
     const { connection, runtime } = await this.#started
     if (this.#closed || !connection.isOpen) return
-    const payload = { kind: 'approval_response', request_id, decision: decision(answer) }
     // Somebody else may have answered first.
     await connection.ask('input', { runtime, payload }).catch(() => {})
   }
 }
 
-interface PermissionRequest {
-  tool_name: string
-  tool_call_id: string
-  input?: Record<string, unknown>
-  permission_suggestions?: { id: string; text: string }[]
-}
-
-type TurnFinished = Frame & {
-  success: boolean
-  error: string | null
-  error_detail: string | null
-  run_ids: string[]
-  otids: string[]
-}
-
-const LOST = 'Session transport disconnected before the turn was sent'
+const denyAll: PermissionCallback = async () => ({ behavior: 'deny', message: 'Nobody can be asked about this tool.' })
 
 function startFailure(cause: Error): string {
   if (cause instanceof LettaTimeoutError) return 'Session is not initialized'
   return cause instanceof LettaConnectionError ? LOST : cause.message
 }
 
-/** An observer has none of these, and changes nothing where it watches. */
-function ownerFields({ cwd, permissionMode, model, reasoningEffort, allowedTools, tools }: SessionOptions) {
-  const observes = ![cwd, permissionMode, model, reasoningEffort, allowedTools, tools].some(
-    value => value !== undefined,
-  )
-  if (observes) return { recover_approvals: false, preserve_skill_sources: true }
-  const settings = { model, reasoning_effort: reasoningEffort, allowed_tools: allowedTools }
-  const hasSettings = Object.values(settings).some(value => value !== undefined)
-  return { cwd, mode: permissionMode, ...(hasSettings && { execution_settings: settings }) }
+/** An observer changes nothing where it watches. */
+function isObserver({ cwd, permissionMode, model, reasoningEffort, allowedTools, tools }: SessionOptions): boolean {
+  const owned = [cwd, permissionMode, model, reasoningEffort, allowedTools, tools]
+  return owned.every(value => value === undefined)
 }
 
-function decision(answer: PermissionAnswer) {
-  if (answer.behavior === 'deny') return answer
-  const { updatedInput, updatedPermissions } = answer
-  return {
-    behavior: 'allow',
-    updated_input: updatedInput ?? null,
-    selected_permission_suggestion_ids: updatedPermissions ?? [],
-  }
+function startFields(options: SessionOptions) {
+  if (isObserver(options)) return { recover_approvals: false, preserve_skill_sources: true }
+  const { cwd, permissionMode, model, reasoningEffort, allowedTools } = options
+  const execution_settings = { model, reasoning_effort: reasoningEffort, allowed_tools: allowedTools }
+  return { cwd, mode: permissionMode, execution_settings }
 }

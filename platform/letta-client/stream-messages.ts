@@ -19,6 +19,15 @@ export function streamMessages(record: MessageRecord): StreamMessage[] {
       )
       return [...results, { type: 'stream_event', event: record }]
     }
+    case 'retry':
+      return [{ type: 'retry', attempt: Number(record.attempt), maxAttempts: Number(record.max_attempts) }]
+    case 'error_message': {
+      const detail = record.error_detail ? { errorDetail: String(record.error_detail) } : {}
+      return [{ type: 'error', message: String(record.message), ...detail }]
+    }
+    // Told to whoever ran the command.
+    case 'slash_command_end':
+      return []
     default:
       return [{ type: 'stream_event', event: record }]
   }

@@ -36,18 +36,16 @@ export class TurnStream implements AsyncIterableIterator<StreamMessage> {
   }
 
   push(message: StreamMessage): void {
+    const { type } = message
+    if (this.#isEarlier && type === 'stream_event' && message.event.otid === this.#ownMessage) this.#isEarlier = false
+    this.#add({ value: message, done: false })
     if (this.#isEarlier) {
-      if (message.type === 'stream_event' && message.event.otid === this.#ownMessage) this.#isEarlier = false
+      // A retry brings everything of the running reply again.
+      if (type === 'retry') this.#earlier = []
       else if (!isState(message)) this.#earlier.push(message)
+    } else if (type === 'retry') {
+      for (const earlier of this.#earlier) this.#add({ value: earlier, done: false })
     }
-    this.#add({ value: message, done: false })
-  }
-
-  /** Everything of the running reply comes again. */
-  retry(message: StreamMessage): void {
-    this.#add({ value: message, done: false })
-    if (this.#isEarlier) this.#earlier = []
-    else for (const earlier of this.#earlier) this.#add({ value: earlier, done: false })
   }
 
   /** A reply ended; `otids` names the messages that it answered. */
@@ -82,10 +80,17 @@ export class TurnStream implements AsyncIterableIterator<StreamMessage> {
     })
   }
 
+  /** The reader wants no more of this turn. */
   return(): Promise<Reading> {
     this.#wanted = false
     this.#forgetUnread()
     return Promise.resolve(END)
+  }
+
+  /** Nothing more is read, not even what came before. */
+  close(): void {
+    this.end()
+    this.#forgetUnread()
   }
 
   [Symbol.asyncIterator](): this {

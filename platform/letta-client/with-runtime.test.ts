@@ -150,3 +150,24 @@ test('a tool of the application reports after its turn', async () => {
   }, 5_000)
   await session.close()
 })
+
+test('a query gives its answer as data, in a conversation that no list shows', async () => {
+  const { client, agentId, chat } = await start()
+  const outputSchema = { type: 'object', properties: { decisions: { type: 'array' } }, required: ['decisions'] }
+  const run = async (prompt: string) => {
+    const about = { name: 'Check', parentAgentId: agentId, systemPrompt: 'Decide.', model: 'built-in/companion' }
+    const query = client.query({ ...about, prompt, outputSchema })
+    expect(query.conversationId()).toBeUndefined()
+    const messages = await Array.fromAsync(query.stream)
+    await query.close()
+    const { summary, agent_id } = await client.conversations.retrieve(query.conversationId()!)
+    expect([summary, agent_id]).toEqual(['Check', agentId])
+    return messages.at(-1)
+  }
+  const answered = { type: 'result', success: true, structuredOutput: { decisions: [] } }
+  expect(await run('!say ```json\\n{"decisions": []}\\n```')).toEqual(answered)
+  const refused = { type: 'result', success: false }
+  expect(await run('!say {"decided": []}')).toMatchObject({ ...refused, errorCode: 'invalid_output' })
+  expect(await run('!fail No credit left')).toMatchObject({ ...refused, error: 'No credit left' })
+  expect((await client.conversations.list({ agentId, archiveStatus: 'all' })).map(({ id }) => id)).toEqual([chat])
+})
