@@ -1,7 +1,8 @@
+import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type ClientOptions, WebSocket } from 'ws'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
 import { createAgentClient, LettaConnectionError, LettaTimeoutError, openAppServerClient } from '#letta-client'
 import { chat, TestRuntime } from './test-runtime.ts'
 
@@ -85,4 +86,20 @@ test('a server out of reach is told from one that refuses the token', async () =
   expect(unreachable).toBeInstanceOf(LettaConnectionError)
   expect(unreachable.message).toMatch(/WebSocket.*ECONNREFUSED/)
   expect(unreachable.cause.code).toBe('ECONNREFUSED')
+})
+
+test('a connection that died without a word is given up', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const deaf = new WebSocketServer({ host: '127.0.0.1', port: 0, autoPong: false })
+  await once(deaf, 'listening')
+  const client = await openAppServerClient({ url: `ws://127.0.0.1:${(deaf.address() as AddressInfo).port}` })
+  const disconnected = vi.fn()
+  client.onDisconnect(disconnected)
+  vi.advanceTimersByTime(60_000)
+  await new Promise(resolve => setTimeout(resolve, 20))
+  expect(disconnected).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(20_000)
+  await vi.waitFor(() => expect(disconnected).toHaveBeenCalled())
+  deaf.close()
 })

@@ -6,6 +6,9 @@ import { LettaConnectionError, LettaError, LettaTimeoutError, openingFailure } f
 const OPENING_MS = 15_000
 const ANSWER_MS = 30_000
 const GOODBYE_MS = 1_000
+/** A connection that vanished without a word, as after a change of network, would look open for a quarter of an hour. */
+const SIGN_OF_LIFE_MS = 20_000
+const MISSED_SIGNS = 3
 /** A year of a chat with its pictures may come as one frame. */
 const LARGEST_FRAME = 512 * 1024 * 1024
 
@@ -21,6 +24,8 @@ export class Connection implements AppServerClient {
   readonly #listeners = new Set<(frame: Frame) => void>()
   readonly #disconnected = new Set<() => void>()
   readonly #questions = new Set<Question>()
+  readonly #heartbeat: NodeJS.Timeout
+  #unansweredPings = 0
   #lastRequest = 0
 
   /** Settles when the socket is open, or can't be opened. */
@@ -32,11 +37,15 @@ export class Connection implements AppServerClient {
     this.#socket = socket
     socket.addEventListener('message', (event: MessageEvent) => this.#receive(event.data))
     socket.addEventListener('close', () => this.#lost())
+    socket.on('pong', () => {
+      this.#unansweredPings = 0
+    })
     this.opened = new Promise((resolve, reject) => {
       socket.addEventListener('open', () => resolve())
       socket.addEventListener('error', (event: ErrorEvent) => reject(openingFailure(event.error)))
       socket.addEventListener('close', () => reject(openingFailure(new Error('closed before it was open'))))
     })
+    this.#heartbeat = setInterval(() => this.#askForLife(), SIGN_OF_LIFE_MS).unref()
     // Whoever needs the open socket waits for it; a client that is only closed again does not.
     this.opened.catch(() => {})
   }
@@ -139,6 +148,7 @@ export class Connection implements AppServerClient {
   }
 
   #receive(data: unknown): void {
+    this.#unansweredPings = 0
     const frame = parse(data)
     if (!frame) return
     for (const question of this.#questions) {
@@ -147,7 +157,15 @@ export class Connection implements AppServerClient {
     for (const listener of this.#listeners) listener(frame)
   }
 
+  #askForLife(): void {
+    if (!this.isOpen) return
+    if (this.#unansweredPings === MISSED_SIGNS) this.#socket.terminate()
+    else this.#socket.ping()
+    this.#unansweredPings++
+  }
+
   #lost(): void {
+    clearInterval(this.#heartbeat)
     const lost = new LettaConnectionError('The connection to Letta was lost.')
     for (const question of this.#questions) question.fail(lost)
     for (const listener of this.#disconnected) listener()
