@@ -49,6 +49,24 @@ test('compact makes one summary and leaves the chat idle; what was said can stil
   ])
 })
 
+test('a dream keeps what matters in the memory, beside an idle chat', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  expect((await run(client, chat, 'dream')).reply.output).toBe('There is nothing to reflect on yet.')
+  await client.say(chat, 'I moved to Graz.\n!say Congratulations!')
+  const kept = JSON.stringify({
+    path: 'person.md',
+    text: '- Lives in Graz',
+    description: 'The person',
+    reason: 'They moved',
+  })
+  const { reply, frames } = await run(client, chat, 'dream', `--instruction !call memory_insert ${kept}`)
+  expect(reply.success).toBe(true)
+  expect(frames.filter(isBusy)).toEqual([])
+  const { commits } = await client.request('memory_history', { agent_id: chat.agent_id, limit: 3 })
+  expect(commits[0].message).toBe('merge(reflection): They moved')
+})
+
 test('mods bring commands and tools after a reload, and a broken one is reported', async () => {
   const home = temporaryHome()
   const folder = join(home, '.letta', 'mods')

@@ -21,7 +21,7 @@ interface Call {
 type Result = string | { prompt: string }
 
 const reminder = (task: string, args: string) =>
-  `<system-reminder>\n${task}${args ? `\nThe person adds: ${args}` : ''}\n</system-reminder>`
+  `<system-reminder>\n${task}${args ? `\nThe person adds:\n${args}` : ''}\n</system-reminder>`
 
 const COMMANDS: Record<string, (call: Call) => Promise<Result> | Result> = {
   doctor: ({ args }) => ({

@@ -35,10 +35,10 @@ export async function dream({
   const prompt = [
     '<system-reminder>',
     'Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. Then say in one or two sentences what you changed.',
-    ...(focus ? [`Look at this above all: ${focus}`] : []),
+    ...(focus ? ['Look at this above all:', focus] : []),
     ...(settings?.merge_instructions ? [settings.merge_instructions] : []),
     '',
-    said,
+    said.replace(/^/gm, '> '),
     '</system-reminder>',
   ].join('\n')
   await runtime.models.refresh()

@@ -94,6 +94,12 @@ export class Service {
       for (const stop of runningCommands) stop()
       process.exit(0)
     }
+    // Mostly a mod's doing; the chats of everybody else go on.
+    for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+      process.on(event, (error: unknown) =>
+        this.runtime.log(`Unexpected: ${error instanceof Error ? error.stack : error}`),
+      )
+    }
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
   }
 }

@@ -2,11 +2,14 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { glob, readdir, readFile, stat } from 'node:fs/promises'
-import { dirname, extname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
+import { dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { createContext, Script } from 'node:vm'
+import { type Input, optional, record, string, type Tool, text } from './tool.ts'
 
 const MAX_LINES = 2_000
 const MAX_TEXT = 100_000
+const MAX_HITS = 200
+const SEARCH_MS = 1_000
 const IMAGES: Record<string, string> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -15,22 +18,11 @@ const IMAGES: Record<string, string> = {
   '.webp': 'image/webp',
 }
 
-const inside = (folder: string, path: string) => {
-  const way = relative(folder, path)
-  return way === '' || (!way.startsWith(`..${sep}`) && way !== '..' && !isAbsolute(way))
-}
+/** The file or folder that a call is about. */
+const path = (input: Input) => optional(input, 'file_path') ?? optional(input, 'path') ?? '.'
 
 const target = (input: Input, { cwd }: { cwd: string }) =>
   resolve(cwd, optional(input, 'file_path') ?? text(input, 'path'))
-
-/** Keys of providers lie in the runtime's own folder: nobody looks there unasked, the memories in it excepted. */
-const touchesState = (input: Input, { cwd, stateFolder }: Pick<ToolContext, 'cwd' | 'stateFolder'>) => {
-  const path = resolve(cwd, optional(input, 'file_path') ?? optional(input, 'path') ?? '.')
-  const isMemory = /[\\/](?:memfs|agents)[\\/][^\\/]+[\\/]memory(?:[\\/]|$)/.test(
-    relative(stateFolder, path).replace(/^/, sep),
-  )
-  return inside(stateFolder, path) && !isMemory
-}
 
 const file = string('Path of the file, absolute or from the working folder')
 
@@ -42,7 +34,7 @@ const read: Tool = {
     ['file_path'],
   ),
   kind: 'look',
-  alwaysAsks: touchesState,
+  path,
   async run(input, context) {
     const path = target(input, context)
     const image = IMAGES[extname(path).toLowerCase()]
@@ -61,7 +53,7 @@ const write: Tool = {
   description: 'Writes a file, replacing what is there. Missing folders are made.',
   parameters: record({ file_path: file, content: string('The whole new text') }, ['file_path', 'content']),
   kind: 'edit',
-  alwaysAsks: touchesState,
+  path,
   async run(input, context) {
     const path = target(input, context)
     const content = text(input, 'content')
@@ -85,7 +77,7 @@ const edit: Tool = {
     ['file_path', 'old_string', 'new_string'],
   ),
   kind: 'edit',
-  alwaysAsks: touchesState,
+  path,
   async run(input, context) {
     const path = target(input, context)
     // Read and written without a pause, so that two edits of one file at once don't lose each other's change.
@@ -115,8 +107,9 @@ const list: Tool = {
   description: 'Lists a folder.',
   parameters: record({ path: string('The folder; the working folder when absent') }),
   kind: 'look',
+  path,
   async run(input, { cwd }) {
-    const entries = await readdir(resolve(cwd, optional(input, 'path') ?? '.'), { withFileTypes: true })
+    const entries = await readdir(resolve(cwd, path(input)), { withFileTypes: true })
     const names = entries.map(entry => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort()
     return cut(names.join('\n')) || '(empty folder)'
   },
@@ -130,8 +123,9 @@ const find: Tool = {
     ['pattern'],
   ),
   kind: 'look',
+  path,
   async run(input, { cwd, signal }) {
-    const found = await filesMatching(text(input, 'pattern'), resolve(cwd, optional(input, 'path') ?? '.'), 500, signal)
+    const found = await filesMatching(text(input, 'pattern'), resolve(cwd, path(input)), 500, signal)
     return found.join('\n') || 'No file matches.'
   },
 }
@@ -149,33 +143,46 @@ const search: Tool = {
     ['pattern'],
   ),
   kind: 'look',
-  alwaysAsks: touchesState,
-  async run(input, { cwd, stateFolder, signal }) {
-    const pattern = new RegExp(text(input, 'pattern'), input.ignore_case === true ? 'i' : '')
-    const start = resolve(cwd, optional(input, 'path') ?? '.')
+  path,
+  async run(input, { cwd, signal }) {
+    const matching = lineSearch(new RegExp(text(input, 'pattern'), input.ignore_case === true ? 'i' : ''))
+    const start = resolve(cwd, path(input))
     const only = optional(input, 'glob')
     const files = (await stat(start)).isFile()
       ? [start]
       : (await filesMatching(only ? `**/${only}` : '**/*', start, 5_000, signal)).map(name => join(start, name))
     const hits: string[] = []
-    for (const path of files) {
+    for (const found of files) {
       signal.throwIfAborted()
-      if (inside(stateFolder, path) && !inside(stateFolder, start)) continue
-      const content = await readFile(path, 'utf8').catch(() => '')
+      const content = await readFile(found, 'utf8').catch(() => '')
       if (content.includes('\0')) continue
-      content.split('\n').forEach((line, index) => {
-        if (hits.length < 200 && pattern.test(line))
-          hits.push(`${relative(cwd, path)}:${index + 1}: ${line.slice(0, 300)}`)
-      })
-      if (hits.length >= 200) return `${hits.join('\n')}\n(more matches are left out)`
+      const lines = content.split('\n')
+      for (const index of matching(lines)) {
+        hits.push(`${relative(cwd, found)}:${index + 1}: ${lines[index]!.slice(0, 300)}`)
+        if (hits.length >= MAX_HITS) return `${hits.join('\n')}\n(more matches are left out)`
+      }
     }
     return hits.join('\n') || 'Nothing matches.'
   },
 }
 
+const allMatches = new Script('lines.flatMap((line, index) => (pattern.test(line) ? [index] : []))')
+
+/** Some patterns never come to an end, and the whole runtime would stand still with them: this one is cut off. */
+function lineSearch(pattern: RegExp): (lines: string[]) => number[] {
+  const context = createContext({ pattern, lines: [] })
+  return lines => {
+    context.lines = lines
+    return allMatches.runInContext(context, { timeout: SEARCH_MS })
+  }
+}
+
 const SKIPPED = new Set(['node_modules', '.git', '.letta'])
 
 async function filesMatching(pattern: string, cwd: string, limit: number, signal: AbortSignal): Promise<string[]> {
+  if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..')) {
+    throw new Error('The pattern must stay below its folder; name another folder with "path".')
+  }
   const found: string[] = []
   const walk = glob(pattern, { cwd, withFileTypes: true, exclude: entry => SKIPPED.has(entry.name) })
   for await (const entry of walk) {

@@ -31,8 +31,8 @@ export interface Tool {
   description: string
   parameters: Record<string, unknown>
   kind: ToolKind
-  /** True for calls that need a permission in every mode. */
-  alwaysAsks?(input: Input, context: Pick<ToolContext, 'cwd' | 'stateFolder'>): boolean
+  /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */
+  path?(input: Input): string
   /** What may be allowed for good when it asks: calls of this tool with the same key. */
   permissionKey?(input: Input): { key: string; text: string }
   run(input: Input, context: ToolContext): Promise<ToolResult | string>

@@ -1,6 +1,8 @@
 // Which tool calls a permission mode allows by itself, and what a person has allowed for good.
+import { dirname, resolve } from 'node:path'
 import type { PermissionMode } from '../protocol.ts'
 import type { StateFile } from '../server/state-file.ts'
+import { placeOf } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
@@ -30,11 +32,14 @@ export class Permissions {
 
   /** Null: the call may run. Otherwise the permission has to be asked for, with these things to allow for good. */
   suggestionsFor(tool: Tool, input: Input, mode: PermissionMode, context: ToolContext): Suggestion[] | null {
-    if (tool.alwaysAsks?.(input, context)) return []
-    if (ALLOWED[mode].includes(tool.kind)) return null
-    const { key, text } = grantOf(tool, input)
-    if (mode !== 'strict' && this.file.read()[context.agentId]?.includes(key)) return null
-    return mode === 'strict' ? [] : [{ id: key, text }]
+    const path = tool.path && resolve(context.cwd, tool.path(input))
+    const place = path === undefined ? 'own' : placeOf(path, context)
+    if (place === 'state') return []
+    const mayGo = place === 'own' || mode === 'unrestricted'
+    if (mayGo && ALLOWED[mode].includes(tool.kind)) return null
+    if (mode === 'strict') return []
+    const { key, text } = grantOf(tool, input, place === 'elsewhere' ? dirname(path!) : null)
+    return this.file.read()[context.agentId]?.includes(key) ? null : [{ id: key, text }]
   }
 
   grant(agentId: string, keys: string[]): void {
@@ -45,7 +50,8 @@ export class Permissions {
   }
 }
 
-function grantOf(tool: Tool, input: Input): { key: string; text: string } {
+function grantOf(tool: Tool, input: Input, folder: string | null): { key: string; text: string } {
+  if (folder) return { key: `${tool.name} in ${folder}`, text: `Always allow ${tool.name} in ${folder}` }
   const own = tool.permissionKey?.(input)
-  return own ? { ...own, key: `${tool.name}:${own.key}` } : { key: tool.name, text: `Always allow ${tool.name}` }
+  return own ? { ...own, key: `${tool.name}: ${own.key}` } : { key: tool.name, text: `Always allow ${tool.name}` }
 }

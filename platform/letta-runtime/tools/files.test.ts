@@ -1,0 +1,35 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryHome } from '../test-server.ts'
+import { fileTools } from './files.ts'
+import type { Input, ToolContext } from './tool.ts'
+
+function folder() {
+  const cwd = temporaryHome()
+  const context = { cwd, signal: new AbortController().signal } as unknown as ToolContext
+  const run = (name: string, input: Input) => fileTools.find(tool => tool.name === name)!.run(input, context)
+  return { cwd, run }
+}
+
+test('files are found, searched, read in part and edited exactly', async () => {
+  const { cwd, run } = folder()
+  for (const made of ['src', '.letta']) mkdirSync(join(cwd, made))
+  writeFileSync(join(cwd, 'src/a.ts'), 'const tea = 1\nconst pot = tea\n')
+  writeFileSync(join(cwd, '.letta/keys.ts'), 'const tea = secret')
+  expect(await run('Glob', { pattern: '**/*.ts' })).toBe('src/a.ts')
+  expect(await run('Grep', { pattern: 'TEA', ignore_case: true })).toBe(
+    'src/a.ts:1: const tea = 1\nsrc/a.ts:2: const pot = tea',
+  )
+  expect(await run('Read', { file_path: 'src/a.ts', offset: 2, limit: 1 })).toBe('2\tconst pot = tea\n(1 more lines)')
+  await expect(run('Edit', { file_path: 'src/a.ts', old_string: 'tea', new_string: 'cup' })).rejects.toThrow('2 times')
+  await run('Edit', { file_path: 'src/a.ts', old_string: 'tea', new_string: 'cup', replace_all: true })
+  expect(readFileSync(join(cwd, 'src/a.ts'), 'utf8')).toBe('const cup = 1\nconst pot = cup\n')
+  await expect(run('Glob', { pattern: '../*' })).rejects.toThrow('below its folder')
+})
+
+test('a search that would never end is cut off', async () => {
+  const { cwd, run } = folder()
+  writeFileSync(join(cwd, 'a.txt'), `${'a'.repeat(40)}!`)
+  await expect(run('Grep', { pattern: '^(a+)+$' })).rejects.toThrow('timed out')
+})

@@ -1,0 +1,30 @@
+// Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
+import { realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import type { ToolContext } from './tool.ts'
+
+/** "own": the working folder, the memory, the runtime's skills. "state": the runtime's other files, keys among them. */
+export type Place = 'own' | 'state' | 'elsewhere'
+
+export function placeOf(path: string, { cwd, memory, stateFolder }: ToolContext): Place {
+  const real = realPath(path)
+  const isIn = (folder: string) => isInside(realPath(folder), real)
+  if (isIn(memory.folder) || isIn(join(stateFolder, 'bundled-skills'))) return 'own'
+  if (isIn(stateFolder)) return 'state'
+  return isIn(cwd) ? 'own' : 'elsewhere'
+}
+
+/** Of what doesn't exist yet, the folder that does. */
+function realPath(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    const above = dirname(path)
+    return above === path ? path : join(realPath(above), basename(path))
+  }
+}
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))
+}
