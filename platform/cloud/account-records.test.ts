@@ -1,14 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Cloud, startCloud } from './index.ts'
-import { callerOf } from './test-caller.ts'
+import type { Cloud } from './index.ts'
+import { type callerOf, startWithAgent } from './test-caller.ts'
 
 let cloud: Cloud
 let call: ReturnType<typeof callerOf>
 let agent: string
 beforeEach(async () => {
-  cloud = await startCloud()
-  call = callerOf(cloud)
-  agent = (await call('POST /v1/agents', { name: 'Fern' })).body.id
+  ;({ cloud, call, agent } = await startWithAgent())
 })
 afterEach(() => cloud.close())
 

@@ -1,6 +1,7 @@
 // Everything that one account has, in a folder of its own.
 import { join } from 'node:path'
-import { type Agent, type AgentFields, Agents } from './agents.ts'
+import type { AgentUpdate } from '../letta-runtime/store/store.ts'
+import { type Agent, Agents } from './agents.ts'
 import { Computers } from './computers.ts'
 import { Deliveries } from './deliveries.ts'
 import { type MemoryBlock, memoryFiles } from './memory-files.ts'
@@ -52,7 +53,7 @@ export class Account {
   }
 
   /** Its memory repository exists before the agent does. */
-  async createAgent(fields: AgentFields & Record<string, unknown>, memory: MemoryBlock[]): Promise<Agent> {
+  async createAgent(fields: AgentUpdate & Record<string, unknown>, memory: MemoryBlock[]): Promise<Agent> {
     const id = this.agents.newId()
     await this.repositories.createPrimary(id, memoryFiles(memory))
     return this.agents.add(id, fields, this.now())

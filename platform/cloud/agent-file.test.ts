@@ -1,16 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Cloud, startCloud } from './index.ts'
-import { callerOf } from './test-caller.ts'
+import type { Cloud } from './index.ts'
+import { type callerOf, startWithAgent } from './test-caller.ts'
 
 let cloud: Cloud
 let token: string
 let call: ReturnType<typeof callerOf>
 let agent: string
 beforeEach(async () => {
-  cloud = await startCloud()
-  token = cloud.createApiKey()
-  call = callerOf(cloud, token)
-  agent = (await call('POST /v1/agents', { name: 'Fern', systemPrompt: 'Be kind.', tags: ['a'] })).body.id
+  ;({ cloud, token, call, agent } = await startWithAgent())
 })
 afterEach(() => cloud.close())
 

@@ -2,28 +2,13 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { AgentUpdate } from '../letta-runtime/store/store.ts'
 import { type Chat, Chats, MAIN_CHAT } from './chats.ts'
 import { readJson, writeJson } from './files.ts'
 import { HttpError } from './router.ts'
 
-type Settings = Record<string, unknown>
-
-export type AgentFields = {
-  name?: string
-  description?: string | null
-  /** A model's handle; null while the agent waits for one. */
-  model?: string | null
-  model_settings?: Settings
-  /** Null: the default instructions of whoever runs the agent apply. */
-  system?: string | null
-  tags?: string[]
-  hidden?: boolean
-  context_window_limit?: number | null
-  compaction_settings?: Settings | null
-}
-
 /** Imported agents may have more fields; they are kept. */
-export type AgentRecord = Required<AgentFields> & {
+export type AgentRecord = Required<AgentUpdate> & {
   id: string
   created_at: string
   updated_at: string
@@ -59,7 +44,7 @@ export class Agent {
     }
   }
 
-  update(fields: AgentFields, now: string): void {
+  update(fields: AgentUpdate, now: string): void {
     const model_settings = { ...this.#record.model_settings, ...fields.model_settings }
     this.#record = { ...this.#record, ...fields, model_settings, updated_at: now }
     this.save()
@@ -112,7 +97,7 @@ export class Agents {
   }
 
   /** The agent is in no listing before its main chat is there too. */
-  add(id: string, fields: AgentFields & Settings, now: string): Agent {
+  add(id: string, fields: AgentUpdate & Record<string, unknown>, now: string): Agent {
     const folder = join(this.#folder, id)
     const agent = new Agent(folder, {
       id,

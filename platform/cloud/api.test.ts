@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Cloud, startCloud } from './index.ts'
-import { callerOf } from './test-caller.ts'
+import { callerOf, startWithAgent } from './test-caller.ts'
 
 let folder: string
 let cloud: Cloud
@@ -11,9 +11,7 @@ let call: ReturnType<typeof callerOf>
 let agent: string
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'cloud-api-'))
-  cloud = await startCloud({ folder })
-  call = callerOf(cloud)
-  agent = (await call('POST /v1/agents', { name: 'Fern', systemPrompt: 'Be kind.', memfs: true, tags: [] })).body.id
+  ;({ cloud, call, agent } = await startWithAgent({ folder }))
 })
 afterEach(async () => {
   await cloud.close()
@@ -134,9 +132,11 @@ test('the status of a conversation names who runs it, frees it and never counts 
     status: 409,
     body: { detail: /conflicting listener/ },
   })
-  await report('app-server-1', { state: 'IDLE' })
+  // The application's runtime was killed and came back; what the old one ran is over.
+  expect((await report('app-server-2', { state: 'RUNNING' })).status).toBe(200)
+  await report('app-server-2', { state: 'IDLE' })
   const held = await status()
-  expect(held).toMatchObject({ state: 'IDLE', active_run_ids: [], active_harness: { connection_id: 'app-server-1' } })
+  expect(held).toMatchObject({ state: 'IDLE', active_run_ids: [], active_harness: { connection_id: 'app-server-2' } })
   cloud.setRuntimeStatus(agent, 'default', null)
   const free = await status()
   expect(free.active_harness).toBeNull()

@@ -1,5 +1,15 @@
 // One chat's messages and which of them are its active context: a file that only grows, read when it is first needed.
-import { appendFileSync, closeSync, fsyncSync, mkdirSync, openSync, readFileSync, truncateSync } from 'node:fs'
+import {
+  appendFileSync,
+  closeSync,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  truncateSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import type { Message } from './messages.ts'
 
@@ -47,9 +57,14 @@ export class ChatLog {
     if (entries.length === 0) return
     mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 })
     const file = openSync(this.#path, 'a', 0o600)
+    const { size } = fstatSync(file)
     try {
       appendFileSync(file, entries.map(entry => `${JSON.stringify(entry)}\n`).join(''))
       fsyncSync(file)
+    } catch (error) {
+      // Half a line would spoil the next one.
+      ftruncateSync(file, size)
+      throw error
     } finally {
       closeSync(file)
     }

@@ -2,30 +2,21 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ConversationFields } from '../letta-runtime/store/store.ts'
 import { ChatLog } from './chat-log.ts'
 import { readJson, writeJson } from './files.ts'
 import { timeOf } from './messages.ts'
 
 export const MAIN_CHAT = 'default'
 
-export type ChatFields = {
-  /** The title. */
-  summary?: string | null
-  description?: string | null
-  archived?: boolean
-  model?: string | null
-  model_settings?: Record<string, unknown> | null
-  context_window_limit?: number | null
-  tags?: string[]
-  hidden?: boolean
-  system?: string | null
-  name?: string | null
-  parent_agent_id?: string | null
-  is_subagent?: boolean
-}
-
-type ChatRecord = Required<Omit<ChatFields, 'system' | 'name' | 'parent_agent_id' | 'is_subagent'>> &
-  ChatFields & { id: string; agent_id: string; created_at: string; updated_at: string; archived_at: string | null }
+type ChatRecord = Required<Omit<ConversationFields, 'system' | 'name' | 'is_subagent'>> &
+  ConversationFields & {
+    id: string
+    agent_id: string
+    created_at: string
+    updated_at: string
+    archived_at: string | null
+  }
 
 export class Chat {
   readonly log: ChatLog
@@ -52,7 +43,7 @@ export class Chat {
     }
   }
 
-  update(fields: ChatFields, now: string): void {
+  update(fields: ConversationFields, now: string): void {
     const { model_settings: settings, archived = this.#record.archived } = fields
     this.#record = {
       ...this.#record,
@@ -101,7 +92,7 @@ export class Chats {
     return [...this.#chats.values()].filter(chat => chat !== this.main).sort(byAge)
   }
 
-  create(fields: ChatFields, now: string, id = `conv-${randomUUID()}`): Chat {
+  create(fields: ConversationFields, now: string, id = `conv-${randomUUID()}`): Chat {
     const chat = new Chat(join(this.#folder, id), {
       id,
       agent_id: this.#agentId,

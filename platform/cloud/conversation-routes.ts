@@ -15,7 +15,6 @@ const fields = z
     hidden: z.boolean(),
     system: z.string().nullable(),
     name: z.string().nullable(),
-    parent_agent_id: z.string().nullable(),
     is_subagent: z.boolean(),
   })
   .partial()

@@ -9,7 +9,8 @@ export function readJson<T>(path: string, fallback: T): T {
   try {
     text = readFileSync(path, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return fallback
+    // A file where a folder should be was put there by somebody else, as file managers do.
+    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return fallback
     throw error
   }
   return JSON.parse(text) as T

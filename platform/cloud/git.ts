@@ -61,6 +61,10 @@ export async function commit(folder: string, message: string, changes: FileChang
   await git(folder, ['fast-import', '--quiet', '--date-format=raw'], Buffer.concat(pieces))
 }
 
+/** The commit that main is at. */
+export const mainOf = async (folder: string): Promise<string> =>
+  (await git(folder, ['rev-parse', MAIN])).toString('utf8').trim()
+
 /** The paths of all files on main, in order. */
 export async function listFiles(folder: string): Promise<string[]> {
   const listing = await git(folder, ['ls-tree', '-r', '-z', '--name-only', '--full-tree', MAIN])

@@ -5,8 +5,8 @@ import { type Call, HttpError } from './router.ts'
 export async function bodyOf<Schema extends z.ZodType>(call: Call, schema: Schema): Promise<z.output<Schema>> {
   const result = schema.safeParse(await call.json())
   if (result.success) return result.data
-  const [issue] = result.error.issues
-  throw new HttpError(422, `${issue?.path.join('.') || 'body'}: ${issue?.message}`)
+  const [first] = result.error.issues
+  throw new HttpError(422, `${first?.path.join('.') || 'body'}: ${first?.message}`)
 }
 
 /** A page's length: `limit` when it is given, never above `most`. */

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Cloud, startCloud } from './index.ts'
-import { callerOf } from './test-caller.ts'
+import type { Cloud } from './index.ts'
+import { type callerOf, startWithAgent } from './test-caller.ts'
 
 let folder: string
 let cloud: Cloud
@@ -14,10 +14,7 @@ let call: ReturnType<typeof callerOf>
 let agent: string
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'cloud-git-'))
-  cloud = await startCloud()
-  token = cloud.createApiKey()
-  call = callerOf(cloud, token)
-  agent = (await call('POST /v1/agents', { name: 'Fern' })).body.id
+  ;({ cloud, token, call, agent } = await startWithAgent())
 })
 afterEach(async () => {
   await cloud.close()

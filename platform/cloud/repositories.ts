@@ -2,8 +2,9 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { Serial } from '../letta-runtime/store/serial.ts'
 import { readJson, writeJson } from './files.ts'
-import { commit, createRepository, type FileChange, listFiles, readFile } from './git.ts'
+import { commit, createRepository, type FileChange, listFiles, mainOf, readFile } from './git.ts'
 import { HttpError } from './router.ts'
 
 export type Permission = 'read' | 'read_write'
@@ -22,8 +23,7 @@ export class Repositories {
   #folder: string
   #path: string
   #state: State
-  /** Changes of one repository come one after another. */
-  #writing = new Map<string, Promise<unknown>>()
+  #changes = new Serial()
 
   constructor(folder: string) {
     this.#folder = join(folder, 'git')
@@ -45,10 +45,12 @@ export class Repositories {
     return join(this.#folder, `${this.get(id).id}.git`)
   }
 
-  async create(name: string): Promise<Repository> {
-    if (this.#state.repositories.some(known => known.name === name))
-      throw new HttpError(409, `A repository named ${name} already exists.`)
-    return this.#add(name, [{ path: 'MEMORY.md', content: `# ${name}\n` }])
+  create(name: string): Promise<Repository> {
+    return this.#changes.run(async () => {
+      if (this.#state.repositories.some(known => known.name === name))
+        throw new HttpError(409, `A repository named ${name} already exists.`)
+      return this.#add(name, [{ path: 'MEMORY.md', content: `# ${name}\n` }])
+    })
   }
 
   async createPrimary(agentId: string, files: FileChange[]): Promise<void> {
@@ -113,19 +115,17 @@ export class Repositories {
   async write(id: string, path: string, content: string | null, create = false): Promise<void> {
     const folder = this.folderOf(id)
     checkedPath(path)
-    const before = this.#writing.get(id) ?? Promise.resolve()
-    const change = before.then(async () => {
+    await this.#changes.run(async () => {
       const exists = (await readFile(folder, path)) !== undefined
       if (create && exists) throw new HttpError(409, `${path} already exists.`)
       if (!create && !exists) throw new HttpError(404, `File not found: ${path}`)
       const verb = create ? 'Create' : content === null ? 'Delete' : 'Update'
-      await commit(folder, `${verb} ${path}`, [{ path, content }])
+      const before = await mainOf(folder)
+      await commit(folder, `${verb} ${path}`, [{ path, content }]).catch(async error => {
+        if ((await mainOf(folder)) === before) throw error
+        throw new HttpError(409, 'The repository changed at the same moment. Try again.')
+      })
     })
-    this.#writing.set(
-      id,
-      change.catch(() => {}),
-    )
-    await change
   }
 
   #save(): void {

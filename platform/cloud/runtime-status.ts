@@ -5,7 +5,7 @@ import { readJson, writeJson } from './files.ts'
 import { HttpError } from './router.ts'
 
 /** A report not repeated for this long has lapsed. */
-const LEASE_MS = 60_000
+const LEASE_MS = 20_000
 /** How long the connection is still named after its work ended. */
 const LINGER_MS = 10_000
 
@@ -44,6 +44,12 @@ const FREE: Omit<Activity, 'last_activity_at'> = {
 
 const isBusy = ({ state, active_run_ids }: Activity) => state !== 'IDLE' || active_run_ids.length > 0
 
+/** An application's own runtime has a new connection after each start, and what it ran before has ended with it. */
+const isSame = (a: Harness, b: Harness) =>
+  a.connection_id === b.connection_id || (a.device_id === b.device_id && isOwnRuntime(a) && isOwnRuntime(b))
+
+const isOwnRuntime = ({ connection_id }: Harness) => connection_id.startsWith('app-server')
+
 /** Last change of a conversation's status: its number and when it was. */
 type Mark = { revision: number; at: number }
 
@@ -75,7 +81,7 @@ export class RuntimeStatus {
   report(agentId: string, conversationId: string, harness: Harness, activity: Partial<Activity>): void {
     const key = `${agentId} ${conversationId}`
     const known = this.#active.get(key)?.activity
-    const other = known?.active_harness && known.active_harness.connection_id !== harness.connection_id
+    const other = known?.active_harness && !isSame(known.active_harness, harness)
     if (other && isBusy(known)) throw new HttpError(409, 'A conflicting listener runs this conversation.')
     // Who has nothing to do there and isn't named doesn't take the conversation from anybody.
     if (activity.state === 'IDLE' && (other || !known)) return

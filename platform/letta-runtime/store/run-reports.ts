@@ -8,8 +8,8 @@ export interface Activity {
   active_run_ids: readonly string[]
 }
 
-/** The service forgets who runs a chat when it hears nothing for a minute. */
-const REPEAT_MS = 20_000
+/** The service forgets who runs a chat when it hears nothing for 20 s. */
+const REPEAT_MS = 5_000
 const CONFLICT = 409
 
 interface Report {
