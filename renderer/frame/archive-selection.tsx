@@ -1,0 +1,66 @@
+import { Checkbox } from '@base-ui/react/checkbox'
+import { useId, useState } from 'react'
+import type { ConversationSummary } from '../../bridge/records/chat.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { CheckIcon } from '../ui/icons.tsx'
+
+interface ArchiveSelectionProps {
+  /** The chats that the list shows now. */
+  chats: ConversationSummary[]
+  selected: ReadonlySet<string>
+  onSelect: (ids: Set<string>) => void
+  /** Leaves the selection. */
+  onDone: () => void
+}
+
+export function ArchiveSelection({ chats, selected, onSelect, onDone }: ArchiveSelectionProps) {
+  const archiveConversations = useAppStore(state => state.archiveConversations)
+  const [busy, setBusy] = useState(false)
+  const id = useId()
+  const archivable = chats.filter(({ main }) => !main).map(({ id }) => id)
+  const all = archivable.length > 0 && archivable.every(id => selected.has(id))
+
+  async function archive() {
+    setBusy(true)
+    await archiveConversations([...selected])
+    onDone()
+    setBusy(false)
+  }
+
+  return (
+    <div className="flex flex-col gap-2.5 border-line border-t p-3">
+      <div className="flex items-center gap-2">
+        <label htmlFor={id} className="flex items-center gap-2">
+          <Checkbox.Root
+            id={id}
+            checked={all}
+            disabled={busy || archivable.length === 0}
+            onCheckedChange={checked => onSelect(new Set(checked ? archivable : []))}
+            className="grid size-4 place-items-center rounded-[4px] border border-line-strong bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
+          >
+            <Checkbox.Indicator>
+              <CheckIcon size={12} strokeWidth={3} />
+            </Checkbox.Indicator>
+          </Checkbox.Root>
+          Select all
+        </label>
+        <span role="status" className="ml-auto text-quiet text-sm">
+          {selected.size === 0 ? 'none chosen' : `${selected.size} chosen`}
+        </span>
+      </div>
+      <div className="flex gap-2">
+        <Button small look="plain" disabled={busy} onClick={onDone}>
+          Cancel
+        </Button>
+        <Button small look="first" busy={busy} disabled={selected.size === 0} onClick={() => void archive()}>
+          {selected.size === 0 ? 'Archive' : `Archive ${selected.size}`}
+        </Button>
+      </div>
+      <p className="text-quiet text-sm">
+        Archived chats keep their messages; bring them back from Archived chats. The original conversation is always
+        kept.
+      </p>
+    </div>
+  )
+}

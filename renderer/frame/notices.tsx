@@ -1,0 +1,78 @@
+// The two messages that pass by at the top of the window: a failure, and a chat that has news.
+import { type ReactNode, useCallback, useEffect } from 'react'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
+import { CloseIcon } from '../ui/icons.tsx'
+
+const NOTICE_TIMEOUT_MS = 8000
+const FINISHED_TIMEOUT_MS = 10_000
+
+/** Ends a message after its time, which begins anew with every new one. */
+function useTimeout(message: unknown, ms: number, end: () => void) {
+  useEffect(() => {
+    if (!message) return
+    const timer = setTimeout(end, ms)
+    return () => clearTimeout(timer)
+  }, [message, ms, end])
+}
+
+interface PassingProps {
+  role: 'alert' | 'status'
+  look: string
+  onDismiss: () => void
+  children: ReactNode
+}
+
+const Passing = ({ role, look, onDismiss, children }: PassingProps) => (
+  <div
+    role={role}
+    className={`fixed top-3 left-1/2 flex max-w-[min(560px,calc(100vw-24px))] -translate-x-1/2 items-center gap-3 rounded-box border py-2 pr-2 pl-4 leading-normal shadow-lifted ${look}`}
+  >
+    {children}
+    <IconButton small label="Dismiss" onClick={onDismiss}>
+      <CloseIcon />
+    </IconButton>
+  </div>
+)
+
+export function Notice() {
+  const notice = useAppStore(state => state.notice)
+  const setNotice = useAppStore(state => state.setNotice)
+  const dismiss = useCallback(() => setNotice(null), [setNotice])
+  useTimeout(notice, NOTICE_TIMEOUT_MS, dismiss)
+  if (!notice) return null
+  return (
+    <Passing role="alert" look="z-[70] border-bad bg-bad-tint text-ink" onDismiss={dismiss}>
+      <span className="min-w-0 flex-1 break-words">{notice}</span>
+    </Passing>
+  )
+}
+
+export function FinishedNotice() {
+  const finished = useAppStore(state => state.finished)
+  const title = useAppStore(
+    ({ conversations }) => conversations.find(({ id }) => id === finished?.conversationId)?.title,
+  )
+  const openFinished = useAppStore(state => state.openFinished)
+  const dismiss = useAppStore(state => state.dismissFinished)
+  useTimeout(finished, FINISHED_TIMEOUT_MS, dismiss)
+  if (!finished) return null
+  const waiting = finished.kind === 'waiting'
+  const where = title ? `in "${title}"` : 'in another chat'
+  return (
+    <Passing
+      role="status"
+      look={`z-[50] bg-card ${waiting ? 'border-warn' : 'border-line-strong'}`}
+      onDismiss={dismiss}
+    >
+      <span aria-hidden className={`size-2 shrink-0 rounded-full ${waiting ? 'bg-warn' : 'bg-accent'}`} />
+      <span className="min-w-0 flex-1 break-words">
+        {waiting ? 'Your agent is waiting for you' : 'Your agent finished'} {where}.
+      </span>
+      <Button small onClick={() => void openFinished(finished.conversationId)}>
+        Open
+      </Button>
+    </Passing>
+  )
+}

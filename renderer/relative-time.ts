@@ -1,0 +1,14 @@
+const MINUTE = 60_000
+
+/** How long ago a time was, in few characters; nothing for an unknown time. */
+export function relativeTime(timestamp: number | null | undefined, now = Date.now()): string {
+  if (!timestamp) return ''
+  const minutes = Math.floor((now - timestamp) / MINUTE)
+  if (minutes < 1) return 'now'
+  if (minutes < 60) return `${minutes}m`
+  const hours = Math.floor(minutes / 60)
+  if (hours < 24) return `${hours}h`
+  const days = Math.floor(hours / 24)
+  if (days < 7) return `${days}d`
+  return new Date(timestamp).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })
+}
