@@ -1,4 +1,4 @@
-import type { ErrorEvent, MessageEvent, WebSocket } from 'ws'
+import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from 'ws'
 import { WebSocket as PlainSocket } from 'ws'
 import type { AppServerClient, AppServerOptions, Frame, RuntimeScope, ServerInfo } from './contract.ts'
 import { LettaConnectionError, LettaError, LettaTimeoutError, openingFailure } from './errors.ts'
@@ -36,7 +36,7 @@ export class Connection implements AppServerClient {
     const socket = new WebSocket(url, { headers, handshakeTimeout: OPENING_MS, maxPayload: LARGEST_FRAME })
     this.#socket = socket
     socket.addEventListener('message', (event: MessageEvent) => this.#receive(event.data))
-    socket.addEventListener('close', () => this.#lost())
+    socket.addEventListener('close', ({ reason }: CloseEvent) => this.#lost(reason))
     socket.on('pong', () => {
       this.#unansweredPings = 0
     })
@@ -164,9 +164,9 @@ export class Connection implements AppServerClient {
     this.#unansweredPings++
   }
 
-  #lost(): void {
+  #lost(reason: string): void {
     clearInterval(this.#heartbeat)
-    const lost = new LettaConnectionError('The connection to Letta was lost.')
+    const lost = new LettaConnectionError(reason || 'The connection to Letta was lost.')
     for (const question of this.#questions) question.fail(lost)
     for (const listener of this.#disconnected) listener()
     this.#disconnected.clear()

@@ -30,14 +30,14 @@ export class LettaAbortError extends LettaError {
 
 /** What a socket that could not be opened is told as. */
 export function openingFailure(cause: Error): LettaError {
-  const status = /^Unexpected server response: (\d+)/.exec(cause.message)?.[1]
-  if (status === '401' || status === '403') {
-    return new LettaError(`The server refused the access token (${status}).`, { cause, status: Number(status) })
+  const status = Number(/^Unexpected server response: (\d+)/.exec(cause.message)?.[1])
+  if (status === 401 || status === 403) {
+    return new LettaError(`The server refused the access token (${status}).`, { cause, status })
   }
+  if (status) return new LettaConnectionError(`The server refused the WebSocket (${status}).`, { cause, status })
   // A name with several addresses fails with one reason for each and no words of its own.
   const reasons = cause instanceof AggregateError ? cause.errors.map(error => error.message).join(', ') : cause.message
-  const reason = `The WebSocket connection failed: ${reasons}`
-  return new LettaConnectionError(reason, { cause, ...(status && { status: Number(status) }) })
+  return new LettaConnectionError(`The WebSocket connection failed: ${reasons}`, { cause })
 }
 
 /** The message certainly never left the session. */

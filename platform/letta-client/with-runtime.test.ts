@@ -9,7 +9,8 @@ import {
   type Session,
   type StreamMessage,
 } from '#letta-client'
-import { TestServer } from '../letta-runtime/test-server.ts'
+import { startCloud } from '../cloud/index.ts'
+import { start as startProgram, TestServer, temporaryHome } from '../letta-runtime/test-server.ts'
 
 async function start() {
   const runtime = await TestServer.start()
@@ -170,4 +171,36 @@ test('a query gives its answer as data, in a conversation that no list shows', a
   expect(await run('!say {"decided": []}')).toMatchObject({ ...refused, errorCode: 'invalid_output' })
   expect(await run('!fail No credit left')).toMatchObject({ ...refused, error: 'No credit left' })
   expect((await client.conversations.list({ agentId, archiveStatus: 'all' })).map(({ id }) => id)).toEqual([chat])
+})
+
+test('a turn runs on a computer of the account while another session watches', async () => {
+  const cloud = await startCloud()
+  onTestFinished(() => cloud.close())
+  const apiKey = cloud.createApiKey()
+  const client = createAgentClient({ backend: 'cloud', apiKey, baseUrl: cloud.apiUrl })
+  onTestFinished(() => client.close())
+  const env = { LETTA_API_KEY: apiKey, LETTA_BASE_URL: cloud.apiUrl, LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: 'desk-0001' }
+  startProgram(temporaryHome(), ['server', '--computer-name', 'Desk', '--lifecycle-output', 'jsonl'], env)
+  const connectionId = await vi.waitFor(() => client.computers.resolve('desk-0001'), 10_000)
+  expect((await client.computers.list({ limit: 100, onlineOnly: false })).connections).toMatchObject([
+    { deviceId: 'desk-0001', name: 'Desk', status: 'online', connectionId },
+  ])
+
+  const agentId = await client.createAgent({ name: 'Wren', model: 'built-in/companion' })
+  const computer = { connectionId }
+  const observer = client.resumeSession(agentId, { computer, canUseTool: async () => ({ behavior: 'allow' }) })
+  await observer.ready()
+  const statuses: unknown[] = []
+  observer.onDeviceStatus(({ current_connection_id }) => statuses.push(current_connection_id))
+  // The owner leaves the question to whoever watches.
+  const owner = client.resumeSession(agentId, { computer, tools: [], canUseTool: async () => undefined })
+  const stream = await say(owner, '!think Hm.', '!ask WebSearch {"query":"a"} => A', '!say Found $result')
+  expect(stream.at(-1)).toMatchObject({ type: 'result', success: true })
+  const watched: StreamMessage[] = []
+  for await (const message of observer.stream()) {
+    watched.push(message)
+    if (message.type === 'result') break
+  }
+  expect(rowsOf(watched)).toEqual(rowsOf(stream))
+  expect(statuses).toContain(connectionId)
 })
