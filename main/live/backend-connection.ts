@@ -1,5 +1,6 @@
 // The one connection to the backend: begun, lost, found again and ended here, and nowhere else.
-import { type AgentClient, createAgentClient, type SocketClass } from '#letta-client'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type AgentClient, createAgentClient, LettaConnectionError, type SocketClass } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
 import { helperAwareWebSocket } from '../runtime/helper-aware-socket.ts'
@@ -14,6 +15,8 @@ import { describeConnectionError } from './connection-error.ts'
 import type { HigherRooms } from './higher-rooms.ts'
 import type { Turn } from './turn.ts'
 
+/** When a runtime dies, its sockets close before it is known how it ended. */
+const LOSS_NEWS_MS = 1000
 const CANCELLED = 'The runtime connection was cancelled.'
 const RUNTIME_RESTARTED = 'The Letta runtime restarted. Send your message again.'
 const CONNECTION_RESTARTED =
@@ -134,6 +137,7 @@ export class BackendConnection {
     let client: AgentClient | null = null
     let server: OwnedServer | null = null
     let lostBecause: string | null = null
+    const loss = Promise.withResolvers<void>()
     const closeClient = () => void client?.close().catch(() => {})
     const stopIfOver = () => {
       cancelled.throwIfAborted()
@@ -152,6 +156,7 @@ export class BackendConnection {
         // From here on a loss ends this connect at once, instead of leaving it to a runtime that comes back.
         server.onLost(reason => {
           lostBecause = reason
+          loss.resolve()
           closeClient()
         })
         stopIfOver()
@@ -170,9 +175,10 @@ export class BackendConnection {
       if (this.#account() !== account) throw new Error('Account changed while connecting.')
       this.#listenerAccount = server && this.#cloudLink ? account : null
       this.computerAccess.setCloudLink(server && this.#cloudLink)
-      const providers = backend === 'cloud' || (await control.serverBackend()) === 'local'
+      // Asked of this computer's runtime too: one that speaks another protocol fails here.
+      const served = backend === 'cloud' ? null : await control.serverBackend()
       stopIfOver()
-      const ready: Ready = { status: 'ready', backend, detail, providers }
+      const ready: Ready = { status: 'ready', backend, detail, providers: server !== null || served === 'local' }
       if (server) this.#watch(server, ready)
       this.#client = client
       this.#server = server
@@ -182,6 +188,9 @@ export class BackendConnection {
       })
       return client
     } catch (error) {
+      if (server && error instanceof LettaConnectionError && !cancelled.aborted) {
+        await Promise.race([loss.promise, wait(LOSS_NEWS_MS)])
+      }
       // Whoever cancelled has cleared the targets, and a newer connect may have set them again.
       if (!cancelled.aborted) this.#pointAt(null)
       server?.close()
