@@ -1,0 +1,71 @@
+import type { AgentRecord, ConversationRecord } from '#letta-client'
+import type { ConversationSummary, HistoryVolume } from '../../bridge/records/chat.ts'
+import { modelOf, storedEffort } from '../companions/agent-record.ts'
+import { mainChatId } from '../live/chat-ids.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { newestMessage } from './message-pages.ts'
+
+const VOLUME = 'tallowmere-history'
+
+/** Also keeps the summary as the latest one of this chat. */
+export function toConversationSummary(live: ChatRuntime, record: ConversationRecord): ConversationSummary {
+  const history = historyVolumeOf(record)
+  return remembered(live, {
+    id: record.id,
+    agentId: record.agent_id ?? '',
+    title: record.summary?.trim() ?? '',
+    updatedAt: firstTime(record.last_message_at, record.updated_at, record.created_at),
+    model: record.model ?? null,
+    effort: storedEffort(record.model_settings),
+    cwd: live.settings.getConversationCwd(record.id),
+    contextWindowLimit: record.context_window_limit ?? null,
+    ...(history && { history }),
+  })
+}
+
+/** Without the companion's record the model is the one last known. */
+export async function mainChatSummary(
+  live: ChatRuntime,
+  agentId: string,
+  agent: AgentRecord | null,
+): Promise<ConversationSummary> {
+  const id = mainChatId(agentId)
+  const newest = await newestMessage(live, id).catch(() => undefined)
+  const known = live.conversations.get(id)
+  return remembered(live, {
+    id,
+    agentId,
+    title: 'Main chat',
+    updatedAt: firstTime(newest?.date, newest?.created_at),
+    model: agent ? modelOf(agent) : (known?.model ?? null),
+    effort: agent ? storedEffort(agent.model_settings) : (known?.effort ?? null),
+    cwd: live.settings.getConversationCwd(id),
+    main: true,
+  })
+}
+
+function remembered(live: ChatRuntime, summary: ConversationSummary): ConversationSummary {
+  live.conversations.set(summary.id, summary)
+  return summary
+}
+
+/** The first that is a date, in milliseconds; 0 when none is. */
+function firstTime(...dates: (string | null | undefined)[]): number {
+  return dates.map(date => Date.parse(date ?? '')).find(time => !Number.isNaN(time)) ?? 0
+}
+
+/** A part of an older chat's history that a recovery kept, known by its tags; undefined for an ordinary chat. */
+export function historyVolumeOf({ tags }: ConversationRecord): HistoryVolume | undefined {
+  if (!Array.isArray(tags) || !tags.includes(VOLUME)) return undefined
+  const tagValue = (name: string) => {
+    const prefix = `${VOLUME}-${name}:`
+    return tags.find(tag => typeof tag === 'string' && tag.startsWith(prefix))?.slice(prefix.length) ?? ''
+  }
+  const [firstAt, ...rest] = tagValue('span').split('/')
+  return {
+    of: tagValue('of') || 'unknown',
+    part: Number(tagValue('part')) || 0,
+    firstAt: firstAt || null,
+    lastAt: rest.join('/') || null,
+  }
+}

@@ -1,0 +1,31 @@
+// What the application reads out of a companion's record.
+import type { AgentRecord, ModelSettings } from '#letta-client'
+import { type AgentSummary, REASONING_EFFORTS, type ReasoningEffort } from '../../bridge/records/agents.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+
+/** Also notes the companion's name for notifications. */
+export function toAgentSummary(live: ChatRuntime, agent: AgentRecord): AgentSummary {
+  if (agent.name) live.agentNames.set(agent.id, agent.name)
+  return {
+    id: agent.id,
+    name: agent.name || 'Untitled agent',
+    description: agent.description ?? null,
+    model: modelOf(agent),
+    effort: storedEffort(agent.model_settings),
+  }
+}
+
+/** The model's handle; null when the companion has none. */
+export const modelOf = (agent: AgentRecord) => agent.model || agent.llm_config?.handle || null
+
+/** The reasoning effort in a companion's or a chat's settings; null when it's none that the application knows. */
+export function storedEffort(settings: ModelSettings | null | undefined): ReasoningEffort | null {
+  const effort = settings?.reasoning?.reasoning_effort
+  return REASONING_EFFORTS.find(known => known === effort) ?? null
+}
+
+/** The companion's own limit, or else its model's; null when neither is known. */
+export function effectiveContextWindow(agent: AgentRecord): number | null {
+  const sizes = [agent.context_window_limit, agent.llm_config?.context_window]
+  return sizes.find(size => Number.isFinite(size) && size! >= 0) || null
+}

@@ -1,0 +1,8 @@
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+
+/** Forgets whatever is kept under a chat's id: the chat is new, or it goes away. */
+export function startsFresh(live: ChatRuntime, chatId: string): void {
+  live.settings.forgetConversation(chatId)
+  live.helpers.forgetHelpers(chatId)
+  live.forgetReadings(chatId)
+}
