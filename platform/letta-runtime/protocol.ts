@@ -16,8 +16,8 @@ export interface Reply {
   type: `${string}_response`
   request_id: string
   success: boolean
-  /** Why it failed: a sentence. */
-  error?: string
+  /** Why it failed: a sentence; the `chatgpt_` requests tell the kind beside it. */
+  error?: string | { code: string; message: string }
   /** Set on the parts of a chunked reply; true on the last. */
   done?: boolean
 }
@@ -26,16 +26,10 @@ export type PermissionMode = 'standard' | 'acceptEdits' | 'unrestricted' | 'stri
 
 // ---- Requests: server and sessions -------------------------------------------------------------------------------
 
-/** Reply: `protocol_version`, `letta_code_version`, `backend`. */
+/** Reply: `protocol_version`, `letta_code_version`, `backend` ("local" or "api"). */
 export interface ServerInfoRequest {
   type: 'server_info'
   request_id: string
-}
-
-export interface ServerInfoReply extends Reply {
-  protocol_version: number
-  letta_code_version: string
-  backend: 'local' | 'api'
 }
 
 /** Before the reply the state of the chat is pushed: loop status, queue, and subagents when there are any. */
@@ -79,10 +73,6 @@ export interface RuntimeStartRequest {
   bundled_skills?: boolean
   recover_approvals?: boolean
   preserve_skill_sources?: boolean
-}
-
-export interface RuntimeStartReply extends Reply {
-  runtime: Scope
 }
 
 export interface ExternalTool {
@@ -152,16 +142,11 @@ export interface AbortRequest {
   runtime: Scope
 }
 
-/** Every open approval of the chat is pushed again, as the same `control_request`, before the reply. */
+/** Every open approval of the chat is pushed again, as the same `control_request`, before the reply; its `recovered` says how many. */
 export interface RecoverApprovalsRequest {
   type: 'recover_approvals'
   request_id: string
   runtime: Scope
-}
-
-export interface RecoverApprovalsReply extends Reply {
-  /** How many were pushed again. */
-  recovered: number
 }
 
 // ---- Requests: agents and conversations --------------------------------------------------------------------------
@@ -239,7 +224,7 @@ export interface ConversationRetrieveRequest {
 export interface ConversationCreateRequest {
   type: 'conversation_create'
   request_id: string
-  body: { agent_id: string; summary?: string; model?: string; hidden?: boolean; tags?: string[] }
+  body: { agent_id: string; summary?: string; model?: string; system?: string; hidden?: boolean; tags?: string[] }
 }
 /** Reply: `conversation`. Only the given fields change; null clears the context window limit. */
 export interface ConversationUpdateRequest {

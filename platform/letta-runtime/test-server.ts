@@ -7,9 +7,11 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
-import type { Json, Scope } from './protocol.ts'
+import type { Json, Request, Scope } from './protocol.ts'
 
 type Frame = Json & { type: string; request_id?: string }
+/** Those of the protocol, and the many that are known by name alone. */
+type RequestType = Request['type'] | (string & {})
 const script = join(import.meta.dirname, 'main.ts')
 const TOKEN = 'a1'.repeat(32)
 const ANSWER_MS = 15_000
@@ -20,7 +22,7 @@ export function temporaryHome(): string {
   return home
 }
 
-export const environment = (home: string, env: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv => ({
+const environment = (home: string, env: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv => ({
   PATH: process.env.PATH,
   HOME: home,
   BUILT_IN_SCRIPTS: '1',
@@ -123,20 +125,20 @@ export class TestClient {
     onTestFinished(() => socket.terminate())
   }
 
-  send(type: string, fields: object = {}): string {
+  send(type: RequestType, fields: object = {}): string {
     const request_id = `${type}-${++this.count}`
     this.socket.send(JSON.stringify({ type, request_id, ...fields }))
     return request_id
   }
 
   /** The reply, whatever its success. */
-  async ask(type: string, fields: object = {}): Promise<Frame> {
+  async ask(type: RequestType, fields: object = {}): Promise<Frame> {
     const id = this.send(type, fields)
     return await this.frame(frame => frame.type === `${type}_response` && frame.request_id === id)
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: a test looks into whatever comes
-  async request(type: string, fields: object = {}): Promise<any> {
+  async request(type: RequestType, fields: object = {}): Promise<any> {
     const reply = await this.ask(type, fields)
     if (reply.success !== true) throw new Error(String(reply.error ?? reply.output))
     return reply

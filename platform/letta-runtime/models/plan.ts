@@ -27,7 +27,7 @@ export interface PlanState {
   spent: Record<string, string>
 }
 
-export const newPlan = (now = Date.now()): PlanState => ({
+const newPlan = (now = Date.now()): PlanState => ({
   usedPercent: 62,
   since: now,
   credits: [1, 2].map(number => ({
@@ -43,7 +43,7 @@ export const newPlan = (now = Date.now()): PlanState => ({
 })
 
 /** A failure that says its kind beside its words. */
-export class PlanFailure extends Error {
+class PlanFailure extends Error {
   readonly code: string
 
   constructor(code: string, message: string) {

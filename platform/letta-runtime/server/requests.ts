@@ -1,6 +1,6 @@
 // How a request reaches the function that serves it, and how its reply leaves.
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Scope } from '../protocol.ts'
+import type { Reply, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Connection } from './audience.ts'
 import type { Faults } from './faults.ts'
@@ -17,12 +17,6 @@ export interface Call {
 /** Gives the fields of the reply, the parts of a chunked one, or null for frames that have none. */
 export type Handler = (call: Call) => Promise<object | object[] | null> | object | object[] | null
 export type Handlers = Record<string, Handler>
-
-/** A failure whose `error` is a record in place of a text. */
-export interface CodedFailure {
-  code: string
-  message: string
-}
 
 export const text = (frame: Record<string, unknown>, key: string): string => {
   const value = frame[key]
@@ -42,36 +36,20 @@ export function scopeOf({ frame, connection }: Call): Scope {
   return scope
 }
 
-export async function serve(handlers: Handlers, call: Call): Promise<void> {
-  const { connection, frame, faults } = call
-  const { type, request_id } = frame
-  const reply = (fields: object) => connection.send({ type: `${type}_response`, request_id, ...fields })
-  try {
-    if (faults.take(type, 'drop') !== undefined) return connection.drop()
-    const refusal = faults.take(type, 'refuse')
-    if (refusal !== undefined) return reply({ success: false, error: refusal })
-    const output = faults.take(type, 'refuse-output')
-    if (output !== undefined) return reply({ success: false, output })
-    if (faults.take(type, 'refuse-bare') !== undefined) return reply({ success: false })
-    const slow = faults.take(type, 'slow')
-    if (slow !== undefined) await wait(Number(slow))
+type Answer = Omit<Reply, 'type' | 'request_id'> & { output?: string }
 
+export async function serve(handlers: Handlers, call: Call): Promise<void> {
+  const { runtime, connection, frame, faults } = call
+  const { type, request_id } = frame
+  const reply = (answer: Answer) => connection.send({ type: `${type}_response`, request_id, ...answer })
+  try {
+    const spoilt = await spoiltAnswer(call)
+    if (spoilt !== undefined) return spoilt === null ? undefined : reply(spoilt)
     const handler = Object.hasOwn(handlers, type) ? handlers[type] : undefined
-    if (!handler) return reply({ success: false, error: `This runtime knows no request "${type}".` })
+    if (!handler) throw new Error(`This runtime knows no request "${type}".`)
     const began = Date.now()
-    const given = faults.take(type, 'answer')
-    if (given !== undefined) return reply({ success: true, ...JSON.parse(given) })
-    if (faults.take(type, 'never') !== undefined) return
-    let result: Awaited<ReturnType<Handler>>
-    if (type === 'runtime_start') {
-      const opened = Promise.resolve(handler(call))
-      connection.opening = opened.catch(() => {})
-      result = await opened
-    } else {
-      await connection.opening
-      result = await handler(call)
-    }
-    call.runtime.log.detail(`${type} took ${Date.now() - began} ms`)
+    const result = await inOrder(connection, type, async () => await handler(call))
+    runtime.log.detail(`${type} took ${Date.now() - began} ms`)
     if (result === null || faults.take(type, 'silent') !== undefined) return
     if (!Array.isArray(result)) return reply({ success: true, ...result })
     for (const [index, part] of result.entries()) {
@@ -79,8 +57,37 @@ export async function serve(handlers: Handlers, call: Call): Promise<void> {
       if (faults.take(type, 'cut') !== undefined) return connection.drop()
     }
   } catch (error) {
-    const { code, message } = error as CodedFailure
+    const { code, message } = error as Error & { code?: string }
     const coded = type.startsWith('chatgpt_') && { code: code ?? 'failed', message }
     reply({ success: false, error: coded || (error instanceof Error ? error.message : String(error)) })
   }
+}
+
+/** Requests run side by side, but what a client sends right behind the opening of a session belongs into it. */
+async function inOrder<T>(connection: Connection, type: string, work: () => Promise<T>): Promise<T> {
+  if (type !== 'runtime_start') {
+    await connection.opening
+    return await work()
+  }
+  const opened = work()
+  connection.opening = opened.catch(() => {})
+  return await opened
+}
+
+/** What a failure on demand answers in place of the runtime; null: nothing at all, undefined: the request is served. */
+async function spoiltAnswer({ connection, frame: { type }, faults }: Call): Promise<Answer | null | undefined> {
+  const slow = faults.take(type, 'slow')
+  if (slow !== undefined) await wait(Number(slow))
+  if (faults.take(type, 'drop') !== undefined) {
+    connection.drop()
+    return null
+  }
+  if (faults.take(type, 'never') !== undefined) return null
+  const answer = faults.take(type, 'answer')
+  if (answer !== undefined) return { success: true, ...JSON.parse(answer) }
+  const error = faults.take(type, 'refuse')
+  if (error !== undefined) return { success: false, error }
+  const output = faults.take(type, 'refuse-output')
+  if (output !== undefined) return { success: false, output }
+  return faults.take(type, 'refuse-bare') === undefined ? undefined : { success: false }
 }

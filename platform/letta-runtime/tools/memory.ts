@@ -40,7 +40,7 @@ const wordsOf = (text: string) =>
     .map(word => word.replace(/s$/, ''))
 
 /** The lines with the most words of the query. A query of common words alone ("What do you remember?") finds all. */
-export function bestMatches(lines: { place: string; line: string }[], query: string): string {
+function bestMatches(lines: { place: string; line: string }[], query: string): string {
   const wanted = new Set(wordsOf(query))
   const written = lines.filter(({ line }) => line !== '' && !line.startsWith('#'))
   const scored = written.map(hit => ({ ...hit, score: new Set(wordsOf(hit.line)).intersection(wanted).size }))

@@ -6,7 +6,7 @@ import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 
-export const MAX_TRIES = 4
+const MAX_TRIES = 4
 const MAX_STEPS = 300
 const RETRY_DELAYS = [1_000, 4_000, 10_000]
 

@@ -65,7 +65,7 @@ export function chosenModel(runtime: Runtime, agent: Agent, conversation: Conver
   return model
 }
 
-export const effortOf = (agent: Agent, conversation: Conversation): string | null => {
+const effortOf = (agent: Agent, conversation: Conversation): string | null => {
   for (const settings of [conversation.model_settings, agent.model_settings]) {
     const reasoning = settings?.reasoning as { reasoning_effort?: unknown } | undefined
     if (typeof reasoning?.reasoning_effort === 'string') return reasoning.reasoning_effort
