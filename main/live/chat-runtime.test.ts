@@ -1,18 +1,72 @@
 import { expect, test } from 'vitest'
+import { applyUsage } from './chat-runtime.ts'
 import { liveFixture } from './chat-runtime-fixture.ts'
+import type { Turn } from './turn.ts'
 
-test('a companion answers through the shared client', async () => {
-  const { live, newCompanion, eventsOf } = await liveFixture()
-  const agentId = await newCompanion()
-  const client = await live.connection.ensureClient()
-  const session = client.resumeSession(agentId)
-  await session.send('!say Hello there', { otid: 'first' })
-  let text = ''
-  for await (const message of session.stream()) if (message.type === 'assistant') text += message.text
-  expect(text).toBe('Hello there')
-  await session.close()
-  expect(eventsOf('connection').map(({ state }) => state)).toEqual([
-    { status: 'connecting', backend: 'local' },
-    { status: 'ready', backend: 'local', detail: 'This computer', providers: true },
-  ])
+const reading = { contextTokens: 10, contextWindow: 100, promptTokens: 1, completionTokens: 2 }
+
+test('a reading is corrected wherever it is kept, and none is made up', async () => {
+  const { live, events } = await liveFixture()
+  live.publishUsage('chat', { contextTokens: 5 })
+  expect([events, live.usageByConversation.size]).toEqual([[], 0])
+
+  live.usageByConversation.set('chat', reading)
+  const turn = { usage: { ...reading, promptTokens: 7 } } as Turn
+  live.turns.set('chat', turn)
+  live.publishUsage('chat', { contextTokens: null })
+  const usage = { ...reading, promptTokens: 7, contextTokens: null }
+  expect([turn.usage, live.usageByConversation.get('chat')]).toEqual([usage, usage])
+  expect(events).toEqual([{ type: 'turn.usage', conversationId: 'chat', usage }])
+  live.turns.clear()
+})
+
+test.each([
+  [
+    { context_tokens: 0, prompt_tokens: 3, completion_tokens: 4 },
+    { contextTokens: 0, promptTokens: 4, completionTokens: 6 },
+  ],
+  [{ context_tokens: -1, prompt_tokens: Number.NaN, completion_tokens: '9' }, {}],
+  [{}, {}],
+])('a step that reports %o', (event, change) => {
+  expect(applyUsage(reading, event)).toEqual({ ...reading, ...change })
+})
+
+test('what a chat belongs to, and whether its companion works', async () => {
+  const { live } = await liveFixture()
+  live.conversations.set('chat', { id: 'chat', agentId: 'wren' } as never)
+  live.agentNames.set('wren', 'Wren')
+  expect(['chat', 'main:wren', 'other'].map(chatId => live.agentNameFor(chatId))).toEqual(['Wren', 'Wren', null])
+
+  const busy = () => [live.agentBusy('wren'), live.agentBusy('ana'), live.recoveryHasActiveTurns()]
+  expect(busy()).toEqual([false, false, false])
+  live.turns.set('chat', {} as Turn)
+  expect(busy()).toEqual([true, false, true])
+  live.turns.clear()
+  // Until it has its chat, a preparation may be anybody's.
+  live.preparingTurns.set('new:1', new AbortController())
+  expect(busy()).toEqual([true, true, true])
+})
+
+test('a revision never comes back, and a lifetime that ended is followed by a new one', async () => {
+  const { live } = await liveFixture()
+  live.reviseContext('chat')
+  const noted = live.contextRevision('chat')
+  live.forgetReadings('chat')
+  live.reviseContext('chat')
+  expect(live.contextRevision('chat')).not.toBe(noted)
+
+  const lifetime = live.connectionLifetime(1)
+  expect(live.connectionLifetime(1)).toBe(lifetime)
+  live.endConnectionLifetimes()
+  expect([lifetime.signal.aborted, live.connectionLifetime(1).signal.aborted]).toEqual([true, false])
+})
+
+test.each([
+  [{ backend: 'local', apiBaseUrl: 'https://mine' }, 'local'],
+  [{ backend: 'remote', serverUrl: 'ws://nas:4500' }, 'remote ws://nas:4500'],
+  [{ backend: 'cloud' }, 'cloud https://usual'],
+  [{ backend: 'cloud', apiBaseUrl: 'https://mine' }, 'cloud https://mine'],
+])('the runtime of %o is named %s', async (stored, name) => {
+  const { live } = await liveFixture({ stored, defaultApiUrl: () => 'https://usual' })
+  expect(live.runtimeIdentity()).toBe(name)
 })
