@@ -1,5 +1,6 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
 import type { StoredMessage } from '../store/store.ts'
+import { dataAnswer } from './data-answers.ts'
 import { estimateMessages, estimateTokens, type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
@@ -23,7 +24,13 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
       const from = messages.findLastIndex(startsTurn)
       let input = estimateTokens(request.system) + estimateMessages(messages)
       let output = 0
-      const events = scripts && hasScript(messages[from]) ? playScript(request, from, stage) : converse(request, from)
+      const data = dataAnswer(messages[from], scripts)
+      const events =
+        data !== undefined
+          ? [{ type: 'text', text: data } as const]
+          : scripts && hasScript(messages[from])
+            ? playScript(request, from, stage)
+            : converse(request, from)
       for await (const event of events) {
         if (event.type === 'usage') ({ input, output } = event)
         else {

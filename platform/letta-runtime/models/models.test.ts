@@ -122,3 +122,17 @@ test('the built-in model says what it is, and keeps and finds a fact, in another
   expect(textOf(await client.say(other, 'What do you remember?'))).toMatch(/Ana[\s\S]*blue pot/)
   expect(textOf(await client.say(other, 'When is the train?'))).toContain('nothing about that')
 })
+
+test('a question put as data is answered as data', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const ask = async (message: string) =>
+    JSON.parse(
+      textOf(
+        await client.say(chat, JSON.stringify({ note: 'Data', message: { sourceId: 'a', text: message }, open: [] })),
+      ),
+    )
+  expect(await ask('Hello?')).toEqual({ decisions: [] })
+  const { decisions } = await ask('Dentist at 9\n!say Good luck\n!decide {"kind":"notice","summary":"Dentist"}')
+  expect(decisions).toMatchObject([{ kind: 'notice', summary: 'Dentist', itemId: null }])
+})

@@ -13,6 +13,7 @@
 //   !usage 5000 20                 reports 5,000 tokens of context read and 20 written
 //   !retry 2 Overloaded            the first two tries break off here with that failure, the third goes on
 //   !fail No credit left           the answer ends with that failure
+//   !decide {"kind":"notice"}     says nothing here; see data-answers.ts
 //   !silent                        nothing more, until the turn is stopped
 //   !drop                          every client loses its socket; the turn goes on
 //   !exit 1                        the runtime's process ends on the spot with that code

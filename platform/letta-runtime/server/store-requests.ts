@@ -57,7 +57,8 @@ export const storeRequests: Handlers = {
   }),
   async conversation_create({ runtime, frame }) {
     const { agent_id, ...fields } = record(frame.body)
-    return { conversation: await runtime.store.createConversation(String(agent_id), fields as ConversationFields) }
+    const known = await withKnownModel(runtime, fields as ConversationFields)
+    return { conversation: await runtime.store.createConversation(String(agent_id), known) }
   },
   async conversation_update({ runtime, frame }) {
     const { agent_id, ...fields } = record(frame.body)

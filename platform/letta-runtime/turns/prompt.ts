@@ -32,7 +32,11 @@ export async function compilePrompt(
   const core = await coreMemory(store, agent.id)
   const about = `Your name is ${agent.name}. Your agent_id is ${agent.id}, this conversation_id is ${conversation.id}.`
   const compiled: CompiledPrompt = {
-    content: [raw, about, core].filter(part => part.trim() !== '').join('\n\n'),
+    // A conversation with a prompt of its own has nothing else.
+    content:
+      typeof conversation.system === 'string'
+        ? raw
+        : [raw, about, core].filter(part => part.trim() !== '').join('\n\n'),
     coreMemory: core,
     rawSystemHash: hash(raw),
     compiledAt: new Date().toISOString(),
