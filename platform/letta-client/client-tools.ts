@@ -1,8 +1,9 @@
-import type { ClientTool, ClientToolResult, Frame } from './contract.ts'
+import type { ExternalToolCallFrame, ExternalToolResult } from '../letta-runtime/protocol.ts'
+import type { ClientTool, ClientToolResult } from './contract.ts'
 import type { Line } from './line.ts'
 
 interface Call {
-  frame: Frame
+  frame: ExternalToolCallFrame
   cancel: AbortController
 }
 
@@ -22,10 +23,10 @@ export class ClientTools {
   }
 
   /** Gives whether the tool is one of these. */
-  call(frame: Frame): boolean {
+  call(frame: ExternalToolCallFrame): boolean {
     const tool = this.#tools.find(({ name }) => name === frame.tool_name)
     if (!tool) return false
-    if (!this.#running.has(frame.request_id!)) void this.#run(tool, frame)
+    if (!this.#running.has(frame.request_id)) void this.#run(tool, frame)
     return true
   }
 
@@ -44,12 +45,11 @@ export class ClientTools {
     this.#running.clear()
   }
 
-  async #run(tool: ClientTool, frame: Frame): Promise<void> {
-    const id = frame.request_id!
+  async #run(tool: ClientTool, frame: ExternalToolCallFrame): Promise<void> {
+    const id = frame.request_id
     const cancel = new AbortController()
     this.#running.set(id, { frame, cancel })
-    const input = frame.input as Record<string, unknown>
-    const result = await resultOf(() => tool.execute(frame.tool_call_id as string, input, cancel.signal))
+    const result = await resultOf(() => tool.execute(frame.tool_call_id, frame.input, cancel.signal))
     if (!this.#running.delete(id)) return
     // Told of a call that failed because it was cancelled, the companion would take up again what was stopped.
     if (cancel.signal.aborted && result.isError) return
@@ -57,11 +57,10 @@ export class ClientTools {
   }
 
   /** The socket that brought the call may be gone since; the result still belongs to it. */
-  #report({ request_id, runtime, tool_call_id }: Frame, { content, isError = false }: ClientToolResult): void {
-    const result = { type: 'external_tool_result', request_id, runtime, tool_call_id, content, is_error: isError }
+  #report(frame: ExternalToolCallFrame, result: ClientToolResult): void {
     this.#line
       .connect()
-      .then(connection => connection.send(result))
+      .then(connection => connection.send(resultFrame(frame, result)))
       // Without a connection the runtime knows by itself that the tool is gone.
       .catch(() => {})
   }
@@ -73,6 +72,12 @@ async function resultOf(execute: () => Promise<ClientToolResult>): Promise<Clien
   } catch (error) {
     return failure(error instanceof Error ? error.message : String(error))
   }
+}
+
+export function resultFrame(call: ExternalToolCallFrame, { content, isError = false }: ClientToolResult) {
+  const { request_id, runtime, tool_call_id } = call
+  const result = { request_id, runtime, tool_call_id, content, is_error: isError }
+  return { type: 'external_tool_result', ...result } satisfies ExternalToolResult
 }
 
 export function failure(text: string): ClientToolResult {

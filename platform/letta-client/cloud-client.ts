@@ -1,16 +1,11 @@
 import type {
-  AgentListQuery,
+  AgentClient,
   AgentRecord,
-  AgentUpdate,
   CloudAgentClient,
   CloudClientOptions,
-  ConversationListQuery,
   ConversationRecord,
-  ConversationUpdate,
-  MessageListQuery,
   MessageRecord,
   NewAgent,
-  NewConversation,
   Query,
   QueryOptions,
   Session,
@@ -37,45 +32,44 @@ export class CloudClient implements CloudAgentClient {
     this.#http = new HttpInterface(options)
   }
 
-  readonly agents = {
-    list: (query: AgentListQuery = {}) =>
-      this.#http.request<AgentRecord[]>('GET', '/v1/agents', { query: { ...query } }),
-    retrieve: (id: string) => this.#http.request<AgentRecord>('GET', agentPath(id)),
-    update: (id: string, { modelSettings, contextWindowLimit, ...fields }: AgentUpdate) => {
+  readonly agents: AgentClient['agents'] = {
+    list: (query = {}) => this.#http.request<AgentRecord[]>('GET', '/v1/agents', { query: { ...query } }),
+    retrieve: id => this.#http.request<AgentRecord>('GET', agentPath(id)),
+    update: (id, { modelSettings, contextWindowLimit, ...fields }) => {
       const body = { ...fields, model_settings: modelSettings, context_window_limit: contextWindowLimit }
       return this.#http.request<AgentRecord>('PATCH', agentPath(id), { body })
     },
-    delete: (id: string) => this.#http.request<void>('DELETE', agentPath(id)),
+    delete: id => this.#http.request<void>('DELETE', agentPath(id)),
   }
 
   async createAgent(fields: NewAgent): Promise<string> {
     return (await this.#http.request<AgentRecord>('POST', '/v1/agents', { body: fields })).id
   }
 
-  readonly conversations = {
-    create: (agent_id: string, fields: NewConversation = {}) =>
+  readonly conversations: AgentClient['conversations'] = {
+    create: (agent_id, fields = {}) =>
       this.#http.request<ConversationRecord>('POST', '/v1/conversations', { body: { ...fields, agent_id } }),
-    list: ({ agentId, archiveStatus, ...page }: ConversationListQuery) => {
+    list: ({ agentId, archiveStatus, ...page }) => {
       const query = { ...page, agent_id: agentId, archive_status: archiveStatus }
       return this.#http.request<ConversationRecord[]>('GET', '/v1/conversations', { query })
     },
-    retrieve: (id: string) => this.#http.request<ConversationRecord>('GET', conversationPath(id)),
-    update: (id: string, { contextWindowLimit, ...fields }: ConversationUpdate) => {
+    retrieve: id => this.#http.request<ConversationRecord>('GET', conversationPath(id)),
+    update: (id, { contextWindowLimit, ...fields }) => {
       const body = { ...fields, context_window_limit: contextWindowLimit }
       return this.#http.request<ConversationRecord>('PATCH', conversationPath(id), { body })
     },
-    fork: (id: string) => this.#http.request<ConversationRecord>('POST', `${conversationPath(id)}/fork`, { body: {} }),
-    listMessages: async (id: string, query: MessageListQuery) => ({
+    fork: id => this.#http.request<ConversationRecord>('POST', `${conversationPath(id)}/fork`, { body: {} }),
+    listMessages: async (id, query) => ({
       messages: await this.#http.request<MessageRecord[]>('GET', `${conversationPath(id)}/messages`, {
         query: { ...query },
       }),
     }),
   }
 
-  readonly computers = {
-    list: (query?: { limit?: number; onlineOnly?: boolean; after?: string }) => this.#http.environments.list(query),
-    retrieve: (deviceId: string) => this.#http.environments.retrieve(deviceId),
-    resolve: async (deviceId: string) => {
+  readonly computers: CloudAgentClient['computers'] = {
+    list: query => this.#http.environments.list(query),
+    retrieve: deviceId => this.#http.environments.retrieve(deviceId),
+    resolve: async deviceId => {
       const { connectionId } = await this.#http.environments.retrieve(deviceId)
       if (!connectionId) throw new LettaError('Remote environment is offline')
       return connectionId

@@ -1,5 +1,6 @@
 import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from 'ws'
 import { WebSocket as PlainSocket } from 'ws'
+import type { Request } from '../letta-runtime/protocol.ts'
 import type { AppServerClient, AppServerOptions, Frame, RuntimeScope, ServerInfo } from './contract.ts'
 import { LettaConnectionError, LettaError, LettaTimeoutError, openingFailure } from './errors.ts'
 
@@ -11,6 +12,9 @@ const SIGN_OF_LIFE_MS = 20_000
 const MISSED_SIGNS = 3
 /** A year of a chat with its pictures may come as one frame. */
 const LARGEST_FRAME = 512 * 1024 * 1024
+
+/** What a request says beside its type and id. */
+export type BodyOf<T extends Request['type']> = Omit<Extract<Request, { type: T }>, 'type' | 'request_id'>
 
 interface Question {
   accept(frame: Frame): boolean
@@ -112,10 +116,10 @@ export class Connection implements AppServerClient {
   }
 
   /** Asks in the usual way, and fails in the runtime's own words when it refuses. */
-  async ask<T extends Frame = Frame>(type: string, body: Record<string, unknown>, timeoutMs?: number): Promise<T> {
+  async ask<T extends Request['type']>(type: T, body: BodyOf<T>, timeoutMs?: number): Promise<Frame> {
     const request_id = this.nextRequestId(type)
     const isReply = (frame: Frame) => frame.request_id === request_id && frame.type === `${type}_response`
-    const reply = await this.request<T>({ type, request_id, ...body }, isReply, { timeoutMs })
+    const reply = await this.request({ type, request_id, ...body }, isReply, { timeoutMs })
     if (reply.success === false) throw new LettaError(refusal(reply) ?? `${type} failed.`)
     return reply
   }

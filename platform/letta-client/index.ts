@@ -1,5 +1,5 @@
 // The library with which the main process opens sessions on a runtime and calls the service's REST interface.
-// All types, documented a line each, stand in contract.ts.
+// All types, documented a line each, stand in contract/.
 
 import { CloudClient } from './cloud-client.ts'
 import { Connection } from './connection.ts'

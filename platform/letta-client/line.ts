@@ -1,12 +1,13 @@
-import { failure } from './client-tools.ts'
-import { Connection } from './connection.ts'
+import type { PushedFrame, Request } from '../letta-runtime/protocol.ts'
+import { failure, resultFrame } from './client-tools.ts'
+import { type BodyOf, Connection } from './connection.ts'
 import type { AppServerOptions, Frame, RuntimeScope } from './contract.ts'
 import { LettaError } from './errors.ts'
 
 /** Who listens to one chat. */
 export interface Listener {
   /** Gives whether it took the frame for itself, so that nobody else gets it. */
-  receive(frame: Frame): boolean
+  receive(frame: PushedFrame): boolean
 }
 
 /** A chat's name among the frames: conversations have ids of their own, a main chat goes by its agent's. */
@@ -36,9 +37,9 @@ export class Line {
     return connection
   }
 
-  async ask(type: string, body: Record<string, unknown>, timeoutMs?: number): Promise<Frame> {
+  async ask<T extends Request['type']>(type: T, body: BodyOf<T>): Promise<Frame> {
     const connection = await this.connect()
-    return connection.ask(type, body, timeoutMs)
+    return connection.ask(type, body)
   }
 
   listen(chat: string, listener: Listener): void {
@@ -61,23 +62,20 @@ export class Line {
 
   #open(): Connection {
     const connection = new Connection(this.#options())
-    connection.onMessage(frame => this.#route(frame, connection))
+    connection.onMessage(frame => this.#route(frame as unknown as PushedFrame, connection))
     connection.onDisconnect(() => {
       if (this.#connection === connection) this.#connection = undefined
     })
     return connection
   }
 
-  #route(frame: Frame, connection: Connection): void {
-    const scope = (frame.runtime ?? frame) as RuntimeScope
-    const listeners = this.#listeners.get(chatOf(scope)) ?? []
+  #route(frame: PushedFrame, connection: Connection): void {
+    if (!('runtime' in frame)) return
+    const listeners = this.#listeners.get(chatOf(frame.runtime)) ?? []
     const taken = listeners.some(listener => listener.receive(frame))
-    if (!taken && frame.type === 'external_tool_call') refuseTool(frame, connection)
+    if (!taken && frame.type === 'external_tool_call') {
+      // The runtime would wait for a tool whose session is gone.
+      connection.send(resultFrame(frame, failure(`The tool ${frame.tool_name} is no longer available.`)))
+    }
   }
-}
-
-/** The runtime would wait for a tool whose session is gone. */
-function refuseTool({ request_id, runtime, tool_call_id, tool_name }: Frame, connection: Connection): void {
-  const { content } = failure(`The tool ${tool_name} is no longer available.`)
-  connection.send({ type: 'external_tool_result', request_id, runtime, tool_call_id, content, is_error: true })
 }

@@ -1,12 +1,6 @@
-import type { Frame, PermissionAnswer, PermissionCallback, PermissionContext, RuntimeScope } from './contract.ts'
+import type { ApprovalDecision, ControlRequestFrame, InputRequest, PushedFrame } from '../letta-runtime/protocol.ts'
+import type { PermissionAnswer, PermissionCallback } from './contract.ts'
 import { chatOf } from './line.ts'
-
-interface PermissionRequest {
-  tool_name: string
-  tool_call_id: string
-  input?: Record<string, unknown>
-  permission_suggestions?: PermissionContext['suggestions']
-}
 
 /** Puts the runtime's requests to the session's callback. What is repeated on a recovery is asked once. */
 export class Permissions {
@@ -18,10 +12,10 @@ export class Permissions {
   }
 
   /** Gives whether this session takes care of the request. The answer may come after hours, or never. */
-  ask(frame: Frame, reply: (payload: object) => void): boolean {
+  ask(frame: ControlRequestFrame, reply: (payload: InputRequest['payload']) => void): boolean {
     const canUseTool = this.#canUseTool
     if (!canUseTool) return false
-    const request_id = frame.request_id!
+    const request_id = frame.request_id
     if (!this.#asked.has(request_id)) {
       this.#asked.add(request_id)
       void answerOf(canUseTool, frame).then(answer => {
@@ -33,23 +27,26 @@ export class Permissions {
 }
 
 /** What a `control_request` for the chat asks about; undefined for every other frame. */
-export function pendingApproval(frame: Frame, chat: string) {
-  if (frame.type !== 'control_request' || chatOf(frame.runtime as RuntimeScope) !== chat) return undefined
-  const { tool_name, tool_call_id } = frame.request as PermissionRequest
-  return { requestId: frame.request_id!, toolName: tool_name, toolCallId: tool_call_id }
+export function pendingApproval(frame: PushedFrame, chat: string) {
+  if (frame.type !== 'control_request' || chatOf(frame.runtime) !== chat) return undefined
+  const { tool_name, tool_call_id } = frame.request
+  return { requestId: frame.request_id, toolName: tool_name, toolCallId: tool_call_id }
 }
 
-async function answerOf(canUseTool: PermissionCallback, frame: Frame): Promise<PermissionAnswer | undefined> {
-  const { tool_name, tool_call_id, input, permission_suggestions } = frame.request as PermissionRequest
-  const context = { requestId: frame.request_id!, toolCallId: tool_call_id, suggestions: permission_suggestions ?? [] }
+async function answerOf(
+  canUseTool: PermissionCallback,
+  frame: ControlRequestFrame,
+): Promise<PermissionAnswer | undefined> {
+  const { tool_name, tool_call_id, input, permission_suggestions } = frame.request
+  const context = { requestId: frame.request_id, toolCallId: tool_call_id, suggestions: permission_suggestions }
   try {
-    return await canUseTool(tool_name, input ?? {}, context)
+    return await canUseTool(tool_name, input, context)
   } catch (error) {
     return { behavior: 'deny', message: error instanceof Error ? error.message : String(error) }
   }
 }
 
-function decision(answer: PermissionAnswer) {
+function decision(answer: PermissionAnswer): ApprovalDecision {
   if (answer.behavior === 'deny') return answer
   const { updatedInput, updatedPermissions } = answer
   return {

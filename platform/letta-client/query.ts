@@ -1,11 +1,19 @@
 import { z } from 'zod'
-import type { AgentClient, Query, QueryMessage, QueryOptions, Session, StreamMessage } from './contract.ts'
+import type {
+  AgentClient,
+  PermissionCallback,
+  Query,
+  QueryMessage,
+  QueryOptions,
+  Session,
+  StreamMessage,
+} from './contract.ts'
 import { Transcript } from './transcript.ts'
 
 type Result = Extract<StreamMessage, { type: 'result' }>
 
 export function ask(client: AgentClient, options: QueryOptions): Query {
-  const { prompt, model, systemPrompt, name, parentAgentId, outputSchema } = options
+  const { prompt, model, systemPrompt, name, parentAgentId, outputSchema, canUseTool = denyAndEnd } = options
   const output = z.fromJSONSchema(outputSchema)
   const system = `${systemPrompt}\n\nAnswer with JSON alone that fits this schema:\n${JSON.stringify(outputSchema)}`
   let conversationId: string | undefined
@@ -20,7 +28,7 @@ export function ask(client: AgentClient, options: QueryOptions): Query {
       permissionMode: 'strict',
       allowedTools: [],
       tools: [],
-      canUseTool: async () => ({ behavior: 'deny', message: 'This query cannot use tools.', interrupt: true }),
+      canUseTool,
     })
     await session.ready()
     if (givenUp) return
@@ -49,6 +57,12 @@ export function ask(client: AgentClient, options: QueryOptions): Query {
     },
   }
 }
+
+const denyAndEnd: PermissionCallback = async () => ({
+  behavior: 'deny',
+  message: 'This query cannot use tools.',
+  interrupt: true,
+})
 
 function resultOf({ success, error, errorDetail }: Result, transcript: Transcript, output: z.ZodType): QueryMessage {
   if (!success) return { type: 'result', success, error: errorDetail ?? error, errorCode: 'turn_failed' }

@@ -1,16 +1,10 @@
 import type {
   AgentClient,
-  AgentListQuery,
   AgentRecord,
-  AgentUpdate,
-  ConversationListQuery,
   ConversationRecord,
-  ConversationUpdate,
   Frame,
-  MessageListQuery,
   MessageRecord,
   NewAgent,
-  NewConversation,
   Query,
   QueryOptions,
   RemoteClientOptions,
@@ -30,17 +24,17 @@ export class RuntimeClient implements AgentClient {
     this.#line = new Line(() => options)
   }
 
-  readonly agents = {
-    list: async (query: AgentListQuery = {}) => {
+  readonly agents: AgentClient['agents'] = {
+    list: async (query = {}) => {
       const { agents } = await this.#line.ask('agent_list', { query })
       return agents as AgentRecord[]
     },
-    retrieve: async (agent_id: string) => agentOf(await this.#line.ask('agent_retrieve', { agent_id })),
-    update: async (agent_id: string, { modelSettings, contextWindowLimit, ...fields }: AgentUpdate) => {
+    retrieve: async agent_id => agentOf(await this.#line.ask('agent_retrieve', { agent_id })),
+    update: async (agent_id, { modelSettings, contextWindowLimit, ...fields }) => {
       const body = { ...fields, model_settings: modelSettings, context_window_limit: contextWindowLimit }
       return agentOf(await this.#line.ask('agent_update', { agent_id, body }))
     },
-    delete: async (agent_id: string) => {
+    delete: async agent_id => {
       await this.#line.ask('agent_delete', { agent_id })
     },
   }
@@ -50,23 +44,23 @@ export class RuntimeClient implements AgentClient {
     return agentOf(await this.#line.ask('agent_create', { body })).id
   }
 
-  readonly conversations = {
-    create: async (agent_id: string, fields: NewConversation = {}) =>
+  readonly conversations: AgentClient['conversations'] = {
+    create: async (agent_id, fields = {}) =>
       conversationOf(await this.#line.ask('conversation_create', { body: { ...fields, agent_id } })),
-    list: async ({ agentId, archiveStatus, limit, order, after }: ConversationListQuery) => {
+    list: async ({ agentId, archiveStatus, limit, order, after }) => {
       const query = { agent_id: agentId, archive_status: archiveStatus, limit, order, after }
       const { conversations } = await this.#line.ask('conversation_list', { query })
       return conversations as ConversationRecord[]
     },
-    retrieve: async (conversation_id: string) =>
+    retrieve: async conversation_id =>
       conversationOf(await this.#line.ask('conversation_retrieve', { conversation_id })),
-    update: async (conversation_id: string, { summary, archived, contextWindowLimit }: ConversationUpdate) => {
+    update: async (conversation_id, { summary, archived, contextWindowLimit }) => {
       const body = { summary, archived, context_window_limit: contextWindowLimit }
       return conversationOf(await this.#line.ask('conversation_update', { conversation_id, body }))
     },
-    fork: async (conversation_id: string) =>
+    fork: async conversation_id =>
       conversationOf(await this.#line.ask('conversation_fork', { conversation_id, body: {} })),
-    listMessages: async (conversation_id: string, { limit = 100, order = 'desc', before, after }: MessageListQuery) => {
+    listMessages: async (conversation_id, { limit = 100, order = 'desc', before, after }) => {
       const query = { limit, order, before, after }
       const page = await this.#line.ask('conversation_messages_list', { conversation_id, query })
       const messages = page.messages as MessageRecord[]

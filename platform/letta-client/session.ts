@@ -1,3 +1,4 @@
+import type { InputRequest, PushedFrame, RuntimeStartRequest, TurnFinishedFrame } from '../letta-runtime/protocol.ts'
 import { ClientTools } from './client-tools.ts'
 import type { Connection } from './connection.ts'
 import type {
@@ -5,7 +6,6 @@ import type {
   DeviceStatus,
   Frame,
   MessageContent,
-  MessageRecord,
   PermissionCallback,
   PermissionMode,
   RuntimeScope,
@@ -21,14 +21,6 @@ import { TurnStream } from './turn-stream.ts'
 
 const QUESTION_MS = 5_000
 const LOST = 'Session transport disconnected before the turn was sent'
-
-type TurnFinished = Frame & {
-  success: boolean
-  error: string | null
-  error_detail: string | null
-  run_ids: string[]
-  otids: string[]
-}
 
 /** A session lives as long as the socket on which it was started; its tools may outlive that. */
 export class AgentSession implements Session {
@@ -87,7 +79,7 @@ export class AgentSession implements Session {
     const { connection, runtime } = await this.#startedSoon()
     let pending: ApprovalRecovery['pendingApproval']
     const stopWatching = connection.onMessage(frame => {
-      pending ??= pendingApproval(frame, this.#chat)
+      pending ??= pendingApproval(frame as unknown as PushedFrame, this.#chat)
     })
     try {
       const { recovered } = await this.#whileOpen(connection.ask('recover_approvals', { runtime }, QUESTION_MS))
@@ -133,37 +125,38 @@ export class AgentSession implements Session {
     else if (!isShared) this.#withdrawTools()
   }
 
-  receive(frame: Frame): boolean {
+  receive(frame: PushedFrame): boolean {
     switch (frame.type) {
       case 'stream_delta':
         if (frame.subagent_id) return false
-        for (const message of streamMessages(frame.delta as MessageRecord)) this.#stream.push(message)
+        for (const message of streamMessages(frame.delta)) this.#stream.push(message)
         return false
       case 'update_loop_status':
-        this.#tellStatus((frame.loop_status as { status: string }).status)
+        this.#tellStatus(frame.loop_status.status)
         return false
       case 'turn_finished':
-        this.#finish(frame as TurnFinished)
+        this.#finish(frame)
         return false
       case 'update_device_status':
-        for (const listener of this.#statusListeners) listener(frame.device_status as DeviceStatus)
+        for (const listener of this.#statusListeners) listener(frame.device_status)
         return false
       case 'control_request':
         return this.#permissions.ask(frame, payload => this.#answer(payload))
       case 'external_tool_call':
         return this.#tools.call(frame)
       case 'external_tool_cancel':
-        return this.#tools.cancel(frame.request_id!)
+        return this.#tools.cancel(frame.request_id)
       default:
         return false
     }
   }
 
-  async #start(fields: object) {
+  async #start(fields: Omit<RuntimeStartRequest, 'type' | 'request_id'>) {
     const connection = await this.#line.connect()
     const forget = connection.onDisconnect(() => this.#stream.end())
     this.#closing.promise.catch(forget)
-    const { runtime } = await connection.ask<Frame & { runtime: RuntimeScope }>('runtime_start', { ...fields })
+    const reply = await connection.ask('runtime_start', fields)
+    const runtime = reply.runtime as RuntimeScope
     const tools = this.#tools.descriptions
     if (tools.length > 0) await connection.ask('runtime_external_tools_update', { runtime, tools })
     return { connection, runtime }
@@ -211,13 +204,13 @@ export class AgentSession implements Session {
     this.recoverPendingApprovals().catch(() => {})
   }
 
-  #finish({ success, error, error_detail, run_ids, otids }: TurnFinished): void {
+  #finish({ success, error, error_detail, run_ids, otids }: TurnFinishedFrame): void {
     const failure = { ...(error && { error }), ...(error_detail && { errorDetail: error_detail }) }
     this.#stream.finish({ type: 'result', success, runIds: run_ids, ...failure }, otids)
   }
 
   /** An approval outlives the session that saw it: after a lost socket or a close, the next one is asked. */
-  async #answer(payload: object): Promise<void> {
+  async #answer(payload: InputRequest['payload']): Promise<void> {
     const { connection, runtime } = await this.#started
     if (this.#closed || !connection.isOpen) return
     // Somebody else may have answered first.
