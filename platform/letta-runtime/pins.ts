@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
-export const pinsFile = resolve(import.meta.dirname, '../../build/runtime-pins.json')
+// From the address: the bundler's configuration, which imports this, is itself bundled and keeps nothing else of a file.
+export const pinsFile = fileURLToPath(new URL('../../build/runtime-pins.json', import.meta.url))
 
 /** The pins as JSON, for the bundler to put into the program in place of `__RUNTIME_PINS__`; "null" before the build. */
 export function runtimePins(): string {
