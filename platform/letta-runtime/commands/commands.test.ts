@@ -70,7 +70,12 @@ test('a dream keeps what matters in the memory, beside an idle chat', async () =
 test('mods bring commands and tools after a reload, and a broken one is reported', async () => {
   const home = temporaryHome()
   const folder = join(home, '.letta', 'mods')
-  const client = await (await TestServer.start({ home })).connect()
+  const server = await TestServer.start({ home })
+  const client = await server.connect()
+  let log = ''
+  server.child.stderr!.on('data', data => {
+    log += data
+  })
   const chat = await client.newChat()
   mkdirSync(folder, { recursive: true })
   writeFileSync(
@@ -79,6 +84,7 @@ test('mods bring commands and tools after a reload, and a broken one is reported
       mod.command({ id: 'roll', description: 'Rolls dice', args: '[sides]', run: ({ args }: { args: string }) => 'Rolled ' + args })
       mod.command({ id: 'tell', run: () => ({ prompt: '!say A story.' }) })
       mod.tool({ name: 'double', description: 'Doubles', parameters: { type: 'object' }, run: (input: { n: number }) => String(input.n * 2) })
+      mod.on('tool.end', (event: any) => console.error('told of ' + event.tool))
       mod.permission(({ tool }: { tool: string }) => (tool === 'double' ? 'allow' : tool === 'LS' ? 'deny' : undefined))
     }`,
   )
@@ -109,4 +115,5 @@ test('mods bring commands and tools after a reload, and a broken one is reported
     (delta as Json)?.message_type === 'tool_return_message' ? [(delta as Json).tool_return] : [],
   )
   expect(results.sort()).toEqual(['42', 'A mod does not allow this call.'])
+  await expect.poll(() => log).toContain('told of double')
 })

@@ -164,7 +164,8 @@ export class ChatLoop {
       this.statusChanged()
     }
     // The note of the next turn holds the queue already: no message is without a place on disk.
-    turn.note.close()
+    // One that was taken and could not be stored keeps its own for the next start.
+    if (isTaken || !promised) turn.note.close()
     if (unanswered.length === 0) this.finished(turn, outcome)
   }
 

@@ -29,7 +29,6 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const agent = await store.retrieveAgent(chat.agent_id)
     const conversation = await store.retrieveConversation(chat)
     const messages = await store.activeMessages(chat)
-    await runtime.models.refresh()
     const exchange = await newExchange(runtime, loop, {
       chat,
       agent,
@@ -44,7 +43,10 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     exchange.start = messages.length
     await append(exchange, [turn.input.message])
     taken()
-    await converse(exchange)
+    await runtime.models.refresh()
+    const about = { conversationId: chat.conversation_id }
+    await runtime.mods.tell(agent.id, 'turn.start', about)
+    await converse(exchange).finally(() => runtime.mods.tell(agent.id, 'turn.end', about))
     return { stopReason: 'end_turn' }
   } catch (error) {
     if (signal.aborted) return { stopReason: 'cancelled' }
@@ -123,7 +125,11 @@ export async function newExchange(runtime: Runtime, loop: ChatLoop, place: Place
     contextFor: call => contextFor(call.id),
     say: delta => loop.say(delta, subagentId),
     phase: state => own && loop.enter(state),
-    executing: (callId, name, running) => own && loop.runs(callId, name, running),
+    executing(callId, name, running) {
+      if (own) loop.runs(callId, name, running)
+      const event = { conversationId: chat.conversation_id, tool: name, callId }
+      void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
+    },
     draft: message => place.note?.draft(message),
     interrupt: () => place.stop.abort(),
     async permit(tool, call, asksAnyway) {
