@@ -1,0 +1,117 @@
+// What a reply of 1,000 pieces costs on its way through runtime and client into rows, beside the same frames over a
+// bare pair of sockets. The server runs beside this process in both cases.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { Worker } from 'node:worker_threads'
+import { WebSocket } from 'ws'
+import { createAgentClient, createTranscript } from '#letta-client'
+import type { Measure } from '../bench.ts'
+
+const PIECES = 1_000
+const ROUNDS = 41
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!
+
+export const measure: Measure = async () => {
+  const { frames, ms } = await throughRuntime()
+  return [
+    {
+      what: `${PIECES} pieces through runtime and client`,
+      ms,
+      reference: { what: 'over a bare pair of sockets', ms: await overBareSockets(frames) },
+      goal: { timesReference: 2 },
+    },
+  ]
+}
+
+async function throughRuntime(): Promise<{ frames: string[]; ms: number }> {
+  const home = mkdtempSync(join(tmpdir(), 'bench-'))
+  const authToken = 'a1'.repeat(32)
+  writeFileSync(join(home, 'token'), authToken)
+  const program = join(import.meta.dirname, '../../platform/letta-runtime/main.ts')
+  const auth = ['--ws-auth', 'capability-token', '--ws-token-file', join(home, 'token')]
+  const runtime = spawn(
+    process.execPath,
+    [program, '--backend', 'local', 'server', '--listen', 'ws://127.0.0.1:0', ...auth],
+    { env: { PATH: process.env.PATH, HOME: home, BUILT_IN_SCRIPTS: '1' }, stdio: ['ignore', 'pipe', 'ignore'] },
+  )
+  try {
+    let url = ''
+    for await (const line of createInterface({ input: runtime.stdout })) {
+      url = /^Listening on (\S+)/.exec(line)?.[1] ?? ''
+      if (url) break
+    }
+    const frames: string[] = []
+    const client = createAgentClient({ backend: 'remote', url, authToken })
+    const agentId = await client.createAgent({ name: 'Bench', model: 'built-in/companion' })
+    const times: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      // A chat of its own for each reply: the history isn't what is measured.
+      const { id } = await client.conversations.create(agentId)
+      const session = client.resumeSession(id, { permissionMode: 'standard' })
+      await session.send(`!stream ${PIECES} 0`, { otid: `round-${round}` })
+      const transcript = createTranscript()
+      let began = 0
+      let ended = 0
+      for await (const message of session.stream()) {
+        transcript.apply(message)
+        if (message.type !== 'assistant') continue
+        began ||= performance.now()
+        ended = performance.now()
+        if (round === 0) {
+          const delta = { id: message.id, message_type: 'assistant_message', date: new Date(), content: message.text }
+          const runtime = { agent_id: agentId, conversation_id: id }
+          frames.push(JSON.stringify({ type: 'stream_delta', runtime, delta }))
+        }
+      }
+      times.push(ended - began)
+      await session.close()
+    }
+    await client.close()
+    return { frames, ms: median(times) }
+  } finally {
+    const exited = once(runtime, 'exit')
+    runtime.kill()
+    await exited
+    rmSync(home, { recursive: true, force: true })
+  }
+}
+
+const bareServer = `
+  const { parentPort, workerData } = require('node:worker_threads')
+  const { WebSocketServer } = require('ws')
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  server.on('listening', () => parentPort.postMessage(server.address().port))
+  server.on('connection', socket => socket.on('message', () => {
+    for (const frame of workerData) socket.send(frame)
+  }))
+`
+
+async function overBareSockets(frames: string[]): Promise<number> {
+  const server = new Worker(bareServer, { eval: true, workerData: frames })
+  const [port] = await once(server, 'message')
+  const socket = new WebSocket(`ws://127.0.0.1:${port}`)
+  await once(socket, 'open')
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    let count = 0
+    let began = 0
+    const all = Promise.withResolvers<void>()
+    const hear = () => {
+      began ||= performance.now()
+      if (++count === frames.length) all.resolve()
+    }
+    socket.on('message', hear)
+    socket.send('go')
+    await all.promise
+    times.push(performance.now() - began)
+    socket.off('message', hear)
+  }
+  socket.terminate()
+  await server.terminate()
+  return median(times)
+}
