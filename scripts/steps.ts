@@ -6,7 +6,11 @@ import { delimiter, join, resolve } from 'node:path'
 export const root = resolve(import.meta.dirname, '..')
 
 /** Arguments with which Node starts the built application where there is no Electron. */
-export const withoutElectron = [`--import=${root}/platform/electron/register.ts`, `${root}/out/main/index.js`]
+export const withoutElectron = [
+  `--import=${root}/scripts/compile-cache.mjs`,
+  `--import=${root}/platform/electron/register.ts`,
+  `${root}/out/main/index.js`,
+]
 
 /** Runs a program in the project's folder with its output shown; gives whether it succeeded. */
 export function run(program: string, args: string[], env: NodeJS.ProcessEnv = process.env): boolean {

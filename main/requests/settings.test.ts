@@ -7,8 +7,15 @@ import { settingsHandlers } from './settings.ts'
 
 test('a stored setting takes effect at once, and only the one that was given', () => {
   const { settings, written } = settingsFixture({ useRealLettaHome: true })
-  const services = { settings, recovery: new MutationGate(), applyLoginItem: vi.fn(), applyRuntimeDebugLog: vi.fn() }
-  const { updateSettings } = settingsHandlers(services as Partial<Services> as Services)
+  const reconnect = vi.fn()
+  const services = {
+    settings,
+    recovery: new MutationGate(),
+    live: { connection: { reconnect } },
+    applyLoginItem: vi.fn(),
+    applyRuntimeDebugLog: vi.fn(),
+  }
+  const { updateSettings } = settingsHandlers(services as unknown as Services)
 
   expect(updateSettings({ theme: 'dark', useRealLettaHome: true })).toMatchObject({ theme: 'dark' })
   expect(nativeTheme.themeSource).toBe('dark')
