@@ -1,5 +1,6 @@
 const PART = 1 << 16
-const scratch = Buffer.allocUnsafe(PART)
+/** The page has no such buffer, and looks at every character. */
+const scratch = typeof Buffer === 'undefined' ? undefined : Buffer.allocUnsafe(PART)
 
 /**
  * Whether a text holds only the characters of base64, in any order and number. Attachments have up to 28 million
@@ -10,7 +11,7 @@ export function isBase64(data: string): boolean {
   if (data.includes('-') || data.includes('_')) return false
   for (let at = 0; at < data.length; at += PART) {
     const part = data.slice(at, at + PART)
-    const complete = scratch.write(part, 'base64') === part.length * 0.75
+    const complete = scratch?.write(part, 'base64') === part.length * 0.75
     if (!complete && /[^A-Za-z0-9+/=]/.test(part)) return false
   }
   return true
