@@ -27,7 +27,7 @@ interface PassingProps {
 const Passing = ({ role, look, onDismiss, children }: PassingProps) => (
   <div
     role={role}
-    className={`fixed top-3 left-1/2 flex max-w-[min(560px,calc(100vw-24px))] -translate-x-1/2 items-center gap-3 rounded-box border py-2 pr-2 pl-4 leading-normal shadow-lifted ${look}`}
+    className={`fixed inset-x-3 mx-auto flex w-fit max-w-[560px] items-center gap-3 rounded-box border py-2 pr-2 pl-4 leading-normal shadow-lifted ${look}`}
   >
     {children}
     <IconButton small label="Dismiss" onClick={onDismiss}>
@@ -43,7 +43,12 @@ export function Notice() {
   useTimeout(notice, NOTICE_TIMEOUT_MS, dismiss)
   if (!notice) return null
   return (
-    <Passing role="alert" look="z-[70] border-bad bg-bad-tint text-ink" onDismiss={dismiss}>
+    // Below the other message, when both show.
+    <Passing
+      role="alert"
+      look="top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] border-bad bg-bad-tint text-ink"
+      onDismiss={dismiss}
+    >
       <span className="min-w-0 flex-1 break-words">{notice}</span>
     </Passing>
   )
@@ -63,7 +68,7 @@ export function FinishedNotice() {
   return (
     <Passing
       role="status"
-      look={`z-[50] bg-card ${waiting ? 'border-warn' : 'border-line-strong'}`}
+      look={`top-3 z-[50] bg-card [anchor-name:--finished] ${waiting ? 'border-warn' : 'border-line-strong'}`}
       onDismiss={dismiss}
     >
       <span aria-hidden className={`size-2 shrink-0 rounded-full ${waiting ? 'bg-warn' : 'bg-accent'}`} />

@@ -31,7 +31,7 @@ import { UnsentWords } from './unsent-words.ts'
 import { viewActions } from './view-actions.ts'
 
 export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore> {
-  return createStore<AppStore>()((replace, get) => {
+  return createStore<AppStore>()((replace, get, { subscribe }) => {
     // A spread copies a record of this size many times faster than the store's own merging.
     const set: StoreTools['set'] = change => {
       const state = get()
@@ -54,6 +54,7 @@ export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore>
         const { backendEpoch, agentId } = get()
         return () => get().backendEpoch === backendEpoch && get().agentId === agentId
       },
+      onChange: subscribe,
       turns: new TurnCounts(),
       unsent: new UnsentWords((key, messageId) => {
         if (!get().chats[key]) return

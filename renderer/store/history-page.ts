@@ -3,6 +3,7 @@ import type { HistoryPage } from '../../bridge/records/chat.ts'
 import type { HistoryLoad } from './actions.ts'
 import { unansweredCalls } from './channel-calls.ts'
 import { historyConnects, mergeHistory, prependHistory } from './row-merging.ts'
+import { keepSame } from './same-value.ts'
 import type { ChatState } from './state.ts'
 import { NO_TURN } from './turn-end.ts'
 
@@ -46,8 +47,8 @@ export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: Pag
     historyError: null,
     ...turnFields(chat, page, rows, running),
     ...(!overtaken && !running && { stopRequested: false }),
-    approvals: overtaken ? chat.approvals : page.approvals,
-    usage: page.usage ?? chat.usage,
+    approvals: overtaken ? chat.approvals : keepSame(chat.approvals, page.approvals),
+    usage: keepSame(chat.usage, page.usage ?? chat.usage),
   }
 }
 

@@ -1,7 +1,7 @@
 // A chat's rows come from three sides: shown at once when a message is sent, streamed, and read in pages. Here
 // they meet in one list, in which a row that didn't change stays the same object, so that it isn't drawn again.
 import type { ShownRow, ShownUserRow } from './rows.ts'
-import { sameValue } from './same-value.ts'
+import { keepSame } from './same-value.ts'
 
 type Rows = readonly ShownRow[]
 
@@ -32,7 +32,7 @@ export function preserveToolResult(incoming: ShownRow, current: ShownRow | undef
     !incoming.result &&
     current.result !== undefined
   if (losesResult) return current
-  return current && sameValue(incoming, current) ? current : incoming
+  return current ? keepSame(current, incoming) : incoming
 }
 
 /** Identity to position. It goes along from each list to the next, so that a streamed row needs no scan. */

@@ -8,3 +8,6 @@ export function sameValue(a: unknown, b: unknown): boolean {
     keys.every(key => Object.hasOwn(b, key) && sameValue(a[key as keyof typeof a], b[key as keyof typeof b]))
   )
 }
+
+/** The held value when the next one holds the same, so that nothing is drawn again for it. */
+export const keepSame = <Value>(held: Value, next: Value): Value => (sameValue(held, next) ? held : next)

@@ -1,7 +1,7 @@
 import type { SelectionActions } from './actions.ts'
 import { mainChatId } from './conversation-list.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from './state.ts'
-import type { StoreTools } from './store-tools.ts'
+import { errorMessage, type StoreTools } from './store-tools.ts'
 
 export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompanion }: StoreTools): SelectionActions {
   function showsMessage(conversationId: string, messageId: string): boolean {
@@ -78,8 +78,9 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
       try {
         const conversations = await bridge.listConversations(agentId)
         if (current()) set({ conversations, conversationsLoaded: true })
-      } catch {
-        if (current()) set({ conversationsLoaded: true })
+      } catch (error) {
+        // The list that stands is good enough; without one the person must know.
+        if (current() && !get().conversationsLoaded) set({ conversationsLoaded: true, notice: errorMessage(error) })
       }
     },
   }

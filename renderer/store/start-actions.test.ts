@@ -28,9 +28,13 @@ test('what is pushed while the first reads are out wins over what they bring', a
   slow.resolve(sampleSettings({ theme: 'light' }))
   await started
   expect(get()).toMatchObject({ connection: connecting, settings: { theme: 'dark' } })
+})
 
-  replies.getLooks = () => Promise.reject(new Error('No looks.'))
+test('a read that fails at the start costs no more than itself', async () => {
+  const { get } = scriptedStore({ getLooks: () => Promise.reject(new Error('No looks.')) })
   await expect(get().bootstrap()).rejects.toThrow('No looks.')
+  await settled()
+  expect(get()).toMatchObject({ looks: null, agentId: 'anna' })
 })
 
 test('the companions are asked for again after 2, 4 and 6 s, and then the person is told', async () => {

@@ -8,6 +8,9 @@ import { errorMessage, type StoreTools } from './store-tools.ts'
 
 const MODEL_RETRY_MS = 3000
 
+const resultOf = <Value>(read: PromiseSettledResult<Value>, otherwise: Value | null) =>
+  read.status === 'fulfilled' ? read.value : otherwise
+
 export function startActions(tools: StoreTools): StartActions {
   const { bridge, clock, get, set, chat, sameEpoch, sameCompanion, unsent } = tools
   const retry = loadRetry(tools, () => void get().refreshAgents())
@@ -60,24 +63,31 @@ export function startActions(tools: StoreTools): StartActions {
   return {
     async bootstrap() {
       const before = get()
-      const [settings, connection, updateReady, looks, channelService] = await Promise.all([
+      const serviceRead = bridge.getChannelServiceStatus().catch(() => null)
+      const reads = await Promise.allSettled([
         bridge.getSettings(),
         bridge.getConnection(),
         bridge.getUpdateReady(),
         bridge.getLooks(),
-        bridge.getChannelServiceStatus().catch(() => null),
       ])
+      const [settings, connection, updateReady, looks] = reads
+      const channelService = await serviceRead
       // What was pushed meanwhile is newer than what was read.
       set(state => ({
-        settings: state.settings === before.settings ? settings : state.settings,
-        updateReady: state.updateReady ?? updateReady,
-        looks: state.looks ?? looks,
+        settings: state.settings === before.settings ? resultOf(settings, state.settings) : state.settings,
+        updateReady: state.updateReady ?? resultOf(updateReady, null),
+        looks: state.looks ?? resultOf(looks, null),
         channelService:
           channelService && (state.channelService?.revision ?? -1) <= channelService.revision
             ? channelService
             : state.channelService,
       }))
-      if (!get().connection) get().handleEvent({ type: 'connection', state: connection })
+      if (!get().connection && connection.status === 'fulfilled') {
+        get().handleEvent({ type: 'connection', state: connection.value })
+      }
+      // The window works with what it has, and the person is told of the rest.
+      const failed = reads.find(read => read.status === 'rejected')
+      if (failed) throw failed.reason
     },
 
     async refreshAgents() {

@@ -22,6 +22,8 @@ export interface StoreTools {
   sameEpoch(): () => boolean
   /** The same, for what belongs to the selected companion. */
   sameCompanion(): () => boolean
+  /** Called after every change, for the life of the store. */
+  onChange(listener: (now: AppStore, before: AppStore) => void): void
   turns: TurnCounts
   unsent: UnsentWords
 }
