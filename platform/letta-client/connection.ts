@@ -64,6 +64,11 @@ export class Connection implements AppServerClient {
     return this.#socket.readyState === this.#socket.OPEN
   }
 
+  /** Open, or about to be. */
+  get isAlive(): boolean {
+    return this.isOpen || this.#socket.readyState === this.#socket.CONNECTING
+  }
+
   onMessage(listener: (frame: Frame) => void): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)

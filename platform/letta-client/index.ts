@@ -43,6 +43,9 @@ export const createTranscript: () => TranscriptAccumulator = () => new Transcrip
 /** The service's REST interface. */
 export const createRestClient: (options: RestClientOptions) => RestClient = options => new HttpInterface(options)
 
+/** The tags of a new agent with memory files, the given ones among them. */
+export const newAgentTags = (tags: string[]): string[] => [...new Set([...tags, 'memory-files'])]
+
 // The protocol of the tool servers is large, so it is loaded when the first one is wanted.
 
 /** Connects to a tool server and lists its tools. The failure's message carries the cause. */

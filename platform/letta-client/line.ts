@@ -32,7 +32,8 @@ export class Line {
 
   async connect(): Promise<Connection> {
     if (this.#closed) throw new LettaError('The Letta client is closed.')
-    const connection = (this.#connection ??= this.#open())
+    if (!this.#connection?.isAlive) this.#connection = this.#open()
+    const connection = this.#connection
     await connection.opened
     return connection
   }
@@ -63,9 +64,6 @@ export class Line {
   #open(): Connection {
     const connection = new Connection(this.#options())
     connection.onMessage(frame => this.#route(frame as unknown as PushedFrame, connection))
-    connection.onDisconnect(() => {
-      if (this.#connection === connection) this.#connection = undefined
-    })
     return connection
   }
 

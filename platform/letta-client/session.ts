@@ -204,7 +204,8 @@ export class AgentSession implements Session {
     this.recoverPendingApprovals().catch(() => {})
   }
 
-  #finish({ success, error, error_detail, run_ids, otids }: TurnFinishedFrame): void {
+  #finish({ success, stop_reason, error_detail, run_ids, otids, ...frame }: TurnFinishedFrame): void {
+    const error = frame.error ?? (stop_reason === 'cancelled' ? 'The reply was stopped.' : null)
     const failure = { ...(error && { error }), ...(error_detail && { errorDetail: error_detail }) }
     this.#stream.finish({ type: 'result', success, runIds: run_ids, ...failure }, otids)
   }
