@@ -49,7 +49,7 @@ export interface MessageSearchResult {
   conversationId: string
   role: string
   text: string
-  date?: string
+  date: string | null
 }
 
 const requestId = id

@@ -2,6 +2,9 @@
 import { dirname, join } from 'node:path'
 import { app, dialog, Menu, nativeTheme, powerMonitor, safeStorage, type Tray } from 'electron'
 import type { AppEvent } from '../../bridge/events.ts'
+import { ChatPreferences } from '../chat/chat-preferences.ts'
+import { Conversations } from '../chat/conversations.ts'
+import { Companions } from '../companions/companions.ts'
 import { ChatRuntime } from '../live/chat-runtime.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
@@ -61,6 +64,10 @@ export function createApplication(log: LogFile) {
     lastReply: chatId => live.lastReplyFor(chatId),
   })
   const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit })
+  const stopBeforeRemoval = async (chatId: string) => live.turns.get(chatId)?.finish()
+  const companions = new Companions(live, { runtimeHome: () => program.effectiveRuntimeHome(), stopBeforeRemoval })
+  const conversations = new Conversations(live, { stopBeforeRemoval })
+  const chatPreferences = new ChatPreferences(userDataPath('chat-preferences.json'), settings)
 
   /** The road of every event: to the page, then to the desktop for a person who looks elsewhere. */
   function emit(event: AppEvent, options?: EventOptions): void {
@@ -79,7 +86,11 @@ export function createApplication(log: LogFile) {
     settings,
     lettaSignIn,
     recovery,
+    program,
     live,
+    companions,
+    conversations,
+    chatPreferences,
     logPath: log.path,
     applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin),
     applyRuntimeDebugLog,

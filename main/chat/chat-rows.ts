@@ -2,6 +2,7 @@
 import { type ApprovalRecord, createTranscript, type MessageRecord, type TranscriptRow } from '#letta-client'
 import type { ChatRow, CompactionRow, ToolRow } from '../../bridge/records/chat.ts'
 import { rowIdentity } from '../../bridge/row-identity.ts'
+import { cutText } from './cut-text.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000
 const SYSTEM_REMINDERS = /<system-reminder>[\s\S]*?<\/system-reminder>\s*/g
@@ -29,7 +30,7 @@ export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string
 
 function clipped(content: string): string {
   const rest = content.length - MAX_TOOL_OUTPUT_CHARS
-  return rest > 0 ? `${content.slice(0, MAX_TOOL_OUTPUT_CHARS)}\n... ${rest.toLocaleString()} more characters` : content
+  return rest > 0 ? `${cutText(content, MAX_TOOL_OUTPUT_CHARS)}\n... ${rest.toLocaleString()} more characters` : content
 }
 
 /** The row that stands where earlier messages were summarised. */

@@ -25,3 +25,9 @@ export async function newestMessage(live: ChatRuntime, chatId: string): Promise<
   const { messages } = await readMessages(live, chatId, { limit: 1, order: 'desc' })
   return messages[0]
 }
+
+/** Changes whenever a newer message arrives; null while the chat has none. */
+export async function latestMessageMark(live: ChatRuntime, chatId: string): Promise<string | null> {
+  const newest = await newestMessage(live, chatId)
+  return newest ? `${newest.id ?? ''}@${newest.date ?? newest.created_at ?? ''}` : null
+}

@@ -1,4 +1,4 @@
-const PAGE = 100
+export const PAGE = 100
 
 /**
  * Reads a list page by page, each after the last record of the one before. A short page ends it, and so does one

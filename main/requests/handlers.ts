@@ -1,11 +1,19 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
+import type { ChatPreferences } from '../chat/chat-preferences.ts'
+import type { Conversations } from '../chat/conversations.ts'
+import type { Companions } from '../companions/companions.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { MutationGate } from '../recovery/mutation-gate.ts'
+import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { LettaSignIn } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
+import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
+import { chatHandlers } from './chat.ts'
+import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { connectionHandlers } from './connection.ts'
+import { conversationHandlers } from './conversations.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
 
@@ -14,7 +22,11 @@ export interface Services {
   settings: Settings
   lettaSignIn: LettaSignIn
   recovery: MutationGate
+  program: LettaProgram
   live: ChatRuntime
+  companions: Companions
+  conversations: Conversations
+  chatPreferences: ChatPreferences
   logPath: string
   /** These bring a stored setting into effect. */
   applyLoginItem(): void
@@ -31,5 +43,9 @@ export function createHandlers(services: Services) {
     ...signInHandlers(services),
     ...connectionHandlers(services),
     ...applicationHandlers(services),
+    ...agentHandlers(services),
+    ...conversationHandlers(services),
+    ...chatHandlers(services),
+    ...chatPreferenceHandlers(services),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }

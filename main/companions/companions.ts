@@ -1,0 +1,179 @@
+// The person's companions: made, changed and deleted here. They are listed and described in the files beside this one.
+import type { AgentRecord } from '#letta-client'
+import { describeError } from '../../bridge/describe-error.ts'
+import type { AgentDetails, AgentSummary, ModelSummary } from '../../bridge/records/agents.ts'
+import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
+import { mainChatId } from '../live/chat-ids.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { effectiveContextWindow, toAgentSummary } from './agent-record.ts'
+import { removeLocalAgentFiles } from './local-agent-files.ts'
+import { isLocalRuntime, settleLocalModel, showInMainChat } from './local-models.ts'
+import { handleForModel, localModelFields } from './model-choice.ts'
+import { patientCreation } from './slow-creation.ts'
+import { startsFresh } from './starts-fresh.ts'
+
+const MEMORY_COMMIT_TIMEOUT_MS = 120_000
+
+interface CompanionServices {
+  /** Where the runtime has its `.letta` folder. */
+  runtimeHome(): string
+  /** Ends whatever runs in a chat that is about to go; never fails. */
+  stopBeforeRemoval(chatId: string): Promise<void>
+  /** The connected models. */
+  listModels?(): Promise<ModelSummary[]>
+}
+
+export class Companions {
+  readonly #live: ChatRuntime
+  readonly #services: CompanionServices
+
+  constructor(live: ChatRuntime, services: CompanionServices) {
+    this.#live = live
+    this.#services = services
+  }
+
+  async getAgent(agentId: string): Promise<AgentDetails> {
+    const agent = await this.#retrieve(agentId)
+    return {
+      ...toAgentSummary(this.#live, agent),
+      system: agent.system ?? null,
+      contextWindow: effectiveContextWindow(agent),
+    }
+  }
+
+  /** The new companion is also the selected one. What fails after its creation leaves it there. */
+  async createAgent({
+    model: asked,
+    systemPrompt,
+    coreMemory,
+    memory = [],
+    ...input
+  }: NewAgent): Promise<AgentSummary> {
+    const { settings, clock } = this.#live
+    const client = await this.#live.connection.ensureClient()
+    const account = settings.getSettings().connectionRevision
+    const name = input.name.trim() || 'My agent'
+    const models = await this.#models()
+    const create = await patientCreation(client, clock)
+    const fields = { name, memory: coreMemory, systemPrompt: systemPrompt?.trim() ? systemPrompt : undefined }
+
+    let model = asked ? (handleForModel(models, asked) ?? asked) : undefined
+    const isOtherName = model !== asked
+    let id: string
+    try {
+      id = await create({ ...fields, model })
+    } catch (error) {
+      if (!model || !/unknown model/i.test(describeError(error))) throw error
+      console.warn(`[agents] model ${model} wasn't accepted when creating ${name}; created without one`)
+      model = undefined
+      id = await create(fields)
+    }
+    if (settings.getSettings().connectionRevision === account) settings.setAgentId(id)
+
+    const local = await isLocalRuntime(this.#live)
+    if (asked && isOtherName) {
+      const chosen = local ? localModelFields(models, asked) : { model: asked }
+      if (chosen) {
+        await client.agents.update(id, chosen).catch(error => {
+          console.warn(`[agents] default model ${asked} not applied: ${describeError(error)}`)
+        })
+      }
+    }
+    if (local && model) settings.noteLocalModel(model)
+    if (local && !asked) {
+      await settleLocalModel(this.#live, id, models).catch(error => {
+        console.warn(`[agents] could not check ${name}'s model: ${describeError(error)}`)
+      })
+    }
+    for (const { path, content } of memory) {
+      await this.#writeMemoryFile(id, path, content).catch(error => {
+        const who = input.name.trim() || 'The agent'
+        throw new Error(
+          `${who} was created, but its memory file ${path} couldn't be written: ${describeError(error)}. You can add it in Memory → Files.`,
+        )
+      })
+    }
+    return toAgentSummary(this.#live, await client.agents.retrieve(id))
+  }
+
+  async updateAgent(agentId: string, update: AgentUpdate): Promise<AgentSummary> {
+    const live = this.#live
+    const { name, description, model, system, contextWindowLimit } = update
+    const client = await live.connection.ensureClient()
+    const modelFields = model ? await this.#modelFields(model) : undefined
+    const changesContext = Boolean(model) || contextWindowLimit !== undefined || system !== undefined
+    // Before and after: a reading that began meanwhile may have seen either state.
+    if (changesContext) live.reviseContext(agentId)
+    const agent = await client.agents.update(agentId, {
+      ...(name?.trim() && { name: name.trim() }),
+      ...(description !== undefined && { description: description.trim() }),
+      ...modelFields,
+      ...(system !== undefined && { system }),
+      ...(contextWindowLimit !== undefined && { contextWindowLimit }),
+    })
+    const summary = toAgentSummary(live, agent)
+    if (modelFields) {
+      live.settings.setAwaitingModel(agentId, false)
+      if (live.settings.getConnectionConfig().backend === 'local') live.settings.noteLocalModel(modelFields.model!)
+      showInMainChat(live, summary)
+    }
+    if (changesContext) this.#publishContextWindow(agent)
+    return summary
+  }
+
+  async #modelFields(model: string) {
+    if (!(await isLocalRuntime(this.#live))) return { model }
+    const fields = localModelFields(await this.#models(), model)
+    if (fields) return fields
+    throw new Error(
+      "That model isn't available on this computer right now. Check its provider in Settings → Models, then pick it again.",
+    )
+  }
+
+  #publishContextWindow(agent: AgentRecord): void {
+    const live = this.#live
+    const own = effectiveContextWindow(agent)
+    live.reviseContext(agent.id)
+    live.agentContextWindow.set(agent.id, own)
+    for (const chat of live.conversations.values()) {
+      if (chat.agentId !== agent.id) continue
+      live.publishUsage(chat.id, { contextTokens: null, contextWindow: chat.contextWindowLimit ?? own })
+    }
+  }
+
+  /** Gives a notice when some of the companion's files couldn't be removed from this computer. */
+  async deleteAgent(agentId: string): Promise<{ notice: string } | undefined> {
+    const live = this.#live
+    const { settings } = live
+    const client = await live.connection.ensureClient()
+    for (const chat of [...live.conversations.values()].filter(chat => chat.agentId === agentId)) {
+      await this.#services.stopBeforeRemoval(chat.id)
+      live.conversations.delete(chat.id)
+      startsFresh(live, chat.id)
+    }
+    live.helpers.forgetHelpers(mainChatId(agentId))
+    const hasLocalFiles = settings.getConnectionConfig().backend === 'local' && (await isLocalRuntime(live))
+    await client.agents.delete(agentId)
+
+    settings.setAwaitingModel(agentId, false)
+    if (settings.getSettings().agentId === agentId) settings.setAgentId(null)
+    const left = hasLocalFiles ? await removeLocalAgentFiles(agentId, this.#services.runtimeHome()) : []
+    if (left.length === 0) return undefined
+    return {
+      notice: `The companion was deleted, but some of its files couldn't be removed (they may be open in another program). You can delete them yourself: ${left.join(', ')}`,
+    }
+  }
+
+  async #retrieve(agentId: string): Promise<AgentRecord> {
+    return (await this.#live.connection.ensureClient()).agents.retrieve(agentId)
+  }
+
+  async #models(): Promise<ModelSummary[]> {
+    return (await this.#services.listModels?.().catch(() => [])) ?? []
+  }
+
+  async #writeMemoryFile(agent_id: string, path: string, content: string): Promise<void> {
+    const body = { agent_id, path, content, commit_message: `Edit ${path} in Tallowmere` }
+    await this.#live.control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS)
+  }
+}

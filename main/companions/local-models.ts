@@ -1,0 +1,55 @@
+// Companions of this computer need a model that is connected here. One made before there was any waits for it.
+import { describeError } from '../../bridge/describe-error.ts'
+import type { ModelSummary } from '../../bridge/records/agents.ts'
+import { mainChatId } from '../live/chat-ids.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { modelOf, toAgentSummary } from './agent-record.ts'
+import { modelToAdopt } from './model-choice.ts'
+
+/** Whether the runtime keeps its companions on its own computer; false when it can't be asked. */
+export const isLocalRuntime = async (live: ChatRuntime) =>
+  (await live.control.serverBackend().catch(() => null)) === 'local'
+
+/** Gives a companion a connected model unless it has one. */
+export async function settleLocalModel(live: ChatRuntime, agentId: string, models: ModelSummary[]): Promise<void> {
+  const { settings } = live
+  const client = await live.connection.ensureClient()
+  const agent = await client.agents.retrieve(agentId)
+  if (models.length === 0) {
+    settings.setAwaitingModel(agentId, true)
+    return
+  }
+  const current = modelOf(agent)
+  const model = modelToAdopt(models, current, settings.lastLocalModel())
+  if (model) {
+    const updated = await client.agents.update(agentId, { model })
+    live.reviseContext(agentId)
+    console.log(`[agents] ${agent.name || agentId}: ${current ?? 'no model'} isn't connected here; using ${model}`)
+    const summary = toAgentSummary(live, { ...updated, name: updated.name || agent.name })
+    showInMainChat(live, summary)
+    live.emit({ type: 'agent.updated', agent: summary })
+  }
+  settings.setAwaitingModel(agentId, false)
+}
+
+/** To be called with every new list of models: gives one to each companion that waits. */
+export async function adoptConnectedModels(live: ChatRuntime, models: ModelSummary[]): Promise<void> {
+  const waiting = live.settings.agentsAwaitingModel()
+  if (waiting.length === 0 || models.length === 0 || live.connection.getConnection().status !== 'ready') return
+  if (!(await isLocalRuntime(live))) return
+  for (const agentId of waiting) {
+    try {
+      await settleLocalModel(live, agentId, models)
+    } catch (error) {
+      const reason = describeError(error)
+      if (/not found/i.test(reason)) live.settings.setAwaitingModel(agentId, false)
+      else console.warn(`[agents] could not give ${agentId} a connected model: ${reason}`)
+    }
+  }
+}
+
+/** A companion's main chat runs with the companion's own model. */
+export function showInMainChat(live: ChatRuntime, { id, model, effort }: ReturnType<typeof toAgentSummary>): void {
+  const chat = live.conversations.get(mainChatId(id))
+  if (chat) live.conversations.set(chat.id, { ...chat, model, effort })
+}

@@ -1,0 +1,34 @@
+import type { AgentClient, NewAgent } from '#letta-client'
+import { describeError } from '../../bridge/describe-error.ts'
+import type { Clock } from '../system/clock.ts'
+import { readPages } from './record-pages.ts'
+
+const LOOKS = 24
+const LOOK_EVERY_MS = 5000
+
+/**
+ * Makes agents, and waits for one whose creation takes longer than the answer is waited for: it's the one of that name
+ * that wasn't there before. When nobody knows who was there, it isn't looked for, since an older companion of the same
+ * name would be taken for the new one.
+ */
+export async function patientCreation(client: AgentClient, clock: Clock) {
+  const everybody = () => readPages(client.agents.list)
+  const before = await everybody().catch(() => null)
+  const known = before && new Set(before.map(agent => agent.id))
+
+  return async (fields: NewAgent): Promise<string> => {
+    try {
+      return await client.createAgent(fields)
+    } catch (failure) {
+      if (!known || !describeError(failure).startsWith('Timed out waiting for')) throw failure
+      console.warn(`[agents] creating ${fields.name} is slow; looking for it`)
+      for (let look = 0; look < LOOKS; look++) {
+        await new Promise<void>(resolve => clock.after(LOOK_EVERY_MS, resolve))
+        const agents = await everybody().catch(() => [])
+        const created = agents.find(agent => !known.has(agent.id) && agent.name === fields.name)
+        if (created) return created.id
+      }
+      throw failure
+    }
+  }
+}

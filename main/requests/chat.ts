@@ -1,0 +1,38 @@
+import { writeFile } from 'node:fs/promises'
+import { BrowserWindow, dialog, type SaveDialogOptions } from 'electron'
+import type { Handlers } from '../../bridge/request.ts'
+import type { chatRequests } from '../../bridge/requests/chat.ts'
+import { conversationMarkdown } from '../chat/chat-export.ts'
+import { cutText } from '../chat/cut-text.ts'
+import { searchMessages } from '../chat/message-search.ts'
+import type { Services } from './handlers.ts'
+
+type Missing = 'sendMessage' | 'stopTurn' | 'respondApproval' | 'setConversationContextWindow' | 'listChatHelpers'
+
+export const chatHandlers = (services: Services) =>
+  ({
+    searchMessages: (agentId, query) => searchMessages(services, agentId, query),
+
+    async exportConversation(chatId) {
+      const { markdown, title } = await conversationMarkdown(services.live, chatId)
+      const path = await chooseNewFile({
+        title: 'Save chat',
+        defaultPath: `${fileName(title)}.md`,
+        filters: [{ name: 'Markdown', extensions: ['md'] }],
+      })
+      if (path) await writeFile(path, markdown)
+      return path
+    },
+  }) satisfies Handlers<typeof chatRequests, Missing>
+
+/** A title without what no file system takes. */
+const fileName = (title: string) => cutText(title.replace(/[\\/:*?"<>|]+/g, '-'), 80) || 'chat'
+
+/** Asks on the window that the person uses; null when it was cancelled. */
+async function chooseNewFile(options: SaveDialogOptions): Promise<string | null> {
+  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
+  const { canceled, filePath } = await (window
+    ? dialog.showSaveDialog(window, options)
+    : dialog.showSaveDialog(options))
+  return canceled || !filePath ? null : filePath
+}
