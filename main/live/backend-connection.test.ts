@@ -249,6 +249,43 @@ test('a lost runtime ends the replies that ran on it, comes back by itself, and 
   expect(eventsOf('connection').at(-1)?.state.status).toBe('ready')
 }, 60_000)
 
+test('a reconnect does not wait for the restart that is due, and nothing else starts then', async () => {
+  const restartClock = new ManualClock()
+  const fixture = await liveFixture({ restartClock })
+  const { connection } = fixture.live
+  await connection.ensureClient()
+  await kill(fixture)
+  await vi.waitFor(() => expect(fixture.runtime.restartCount).toBe(1), 5000)
+  expect(await connection.reconnect()).toMatchObject({ status: 'ready' })
+  const [started] = await fixture.runtimes()
+  restartClock.advance(60_000)
+  expect(await (await connection.ensureClient()).agents.list()).toEqual([])
+  expect((await fixture.runtimes()).map(({ pid }) => pid)).toEqual([started!.pid])
+})
+
+test.each([
+  ['is led to the runtime, and started only where channels were used', {}, ['1', false]],
+  ['starts with the runtime then', { channelsUsed: true }, ['1', true]],
+  [
+    'has no place beside another computer',
+    { channelsUsed: true, backend: 'cloud', executionComputer: { deviceId: 'desk', name: 'Desk' } },
+    [undefined, false],
+  ],
+])('the channel gateway %s', async (_case, stored, expected) => {
+  const cloud = await startCloud()
+  onTestFinished(cloud.close)
+  const { live, settings } = await liveFixture({ stored: { backend: 'local', ...stored, apiBaseUrl: cloud.apiUrl } })
+  settings.updateSettings({ apiKey: cloud.createApiKey() })
+  const told: unknown[][] = []
+  live.connection.serve({
+    setGatewayTarget: (target, startNow) => told.push([target?.env.LETTA_LOCAL_BACKEND_EXPERIMENTAL, startNow]),
+  })
+  await live.connection.ensureClient()
+  expect(told).toEqual([expected])
+  await live.connection.disconnect()
+  expect(told).toEqual([expected, [undefined, false]])
+})
+
 test('a disconnect ends each reply as it must, and forgets what belonged to the connection', async () => {
   const { live, eventsOf } = await liveFixture({ stored: { backend: 'remote' } })
   const stopObserving = vi.fn()
