@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Json, Scope } from '../protocol.ts'
@@ -130,6 +130,21 @@ test('a stop ends model and tools, keeps what was said, and stores what waited',
   expect(Date.now() - began).toBeLessThan(2_000)
 })
 
+test('a polite end is quick while a command runs, and nothing of it is left', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat({ mode: 'unrestricted', cwd: server.home })
+  await begin(client, chat, '!call Bash {"command":"echo $$ > pid; sleep 60"}')
+  const pid = () => Number(readFileSync(join(server.home, 'pid'), 'utf8'))
+  await expect.poll(() => existsSync(join(server.home, 'pid')) && pid()).toBeGreaterThan(0)
+  const began = Date.now()
+  await server.end()
+  expect(Date.now() - began).toBeLessThan(2_000)
+  expect(() => process.kill(pid(), 0)).toThrow()
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  expect((await next.history(chat)).at(-1)).toMatchObject({ message_type: 'tool_return_message', status: 'error' })
+})
+
 test('a retry tells the whole turn afresh; a failure that stays ends it in words', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
@@ -194,26 +209,16 @@ test('a client-side tool is asked, and its late result becomes a message', async
     runtime: chat,
     tools: [{ name: 'generate_image', description: 'Makes an image', parameters }],
   })
-  const finish = (call: Json, text: string) =>
-    client.send('external_tool_result', {
-      ...call,
-      type: 'external_tool_result',
-      content: [{ type: 'text', text }],
-      is_error: false,
-    })
+  const finish = (frame: Json, text: string) => {
+    const content = [{ type: 'text', text }]
+    client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+  }
   const call = (from: number) => client.frame(({ type }) => type === 'external_tool_call', from)
 
   await begin(client, chat, '!call generate_image {"prompt":"a cat"}\n!say $result', 'quick')
   const quick = await call(0)
   expect(quick.input).toEqual({ prompt: 'a cat' })
-  client.socket.send(
-    JSON.stringify({
-      ...quick,
-      type: 'external_tool_result',
-      content: [{ type: 'text', text: 'Image saved as: /a.png' }],
-      is_error: false,
-    }),
-  )
+  finish(quick, 'Image saved as: /a.png')
   await ended(client, 'quick')
   expect(textOf(client.frames)).toBe('Image saved as: /a.png')
 
@@ -221,14 +226,7 @@ test('a client-side tool is asked, and its late result becomes a message', async
   await client.say(chat, '!call generate_image {"prompt":"b","run_in_background":true}\n!say Wait a moment.')
   const slow = await call(from)
   expect(slow.input).toEqual({ prompt: 'b' })
-  client.socket.send(
-    JSON.stringify({
-      ...slow,
-      type: 'external_tool_result',
-      content: [{ type: 'text', text: 'Image saved as: /<b>.png' }],
-      is_error: false,
-    }),
-  )
+  finish(slow, 'Image saved as: /<b>.png')
   const note = await client.frame(
     ({ delta }) => String((delta as Json)?.content).startsWith('<task-notification>'),
     from,
@@ -237,7 +235,6 @@ test('a client-side tool is asked, and its late result becomes a message', async
     '<task-notification>\n<status>completed</status>\n<summary>External tool generate_image finished</summary>\n<result>Image saved as: /&lt;b&gt;.png</result>\n</task-notification>',
   )
   expect((await client.history(chat)).at(-1).id).toBe((note.delta as Json).id)
-  void finish
 })
 
 test('a helper works beside the chat with its own stream and reports', async () => {
