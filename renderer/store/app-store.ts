@@ -8,7 +8,7 @@ import type { Bridge } from '../../bridge/bridge.ts'
 import type { Clock } from '../../bridge/clock.ts'
 import type { AppStore } from './actions.ts'
 import { attachmentActions } from './attachment-actions.ts'
-import { changedChat } from './chat-records.ts'
+import { patchChat } from './chat-records.ts'
 import { commandActions } from './command-actions.ts'
 import { companionActions } from './companion-actions.ts'
 import { composerActions } from './composer-actions.ts'
@@ -38,7 +38,7 @@ export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore>
       const fields = typeof change === 'function' ? change(state) : change
       if (Object.keys(fields).length > 0) replace({ ...state, ...fields }, true)
     }
-    const changeChat: StoreTools['changeChat'] = (key, patch) => set(state => changedChat(state, key, patch))
+    const changeChat: StoreTools['changeChat'] = (key, patch) => set(state => patchChat(state, key, patch))
     const tools: StoreTools = {
       bridge,
       clock,

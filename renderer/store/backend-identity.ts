@@ -1,7 +1,7 @@
 // Whose data the store holds. When that changes, or the connection is lost, the epoch rises, and replies to
 // requests from before it are dropped.
 import type { SettingsView } from '../../bridge/records/settings.ts'
-import { changedChats } from './chat-records.ts'
+import { patchChats } from './chat-records.ts'
 import { type AppState, type ChatState, CLEARED } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 
@@ -44,7 +44,7 @@ export const raiseEpoch = (
   patch: (chat: ChatState, key: string) => Partial<ChatState>,
 ): Partial<AppState> => ({
   backendEpoch: state.backendEpoch + 1,
-  chats: changedChats(state, (chat, key) => ({
+  chats: patchChats(state, (chat, key) => ({
     loading: false,
     executionLoading: false,
     executionSaving: false,

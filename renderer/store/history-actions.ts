@@ -35,7 +35,7 @@ export function historyActions(tools: StoreTools): HistoryActions {
       const request = (newest.get(id) ?? 0) + 1
       newest.set(id, request)
       const valid = () => sameOne() && newest.get(id) === request
-      const turnMark = () => turns.mark(id, chat(id).running)
+      const turnMark = () => turns.turnChanges(id, chat(id).running)
       const markBefore = turnMark()
       const limit = Math.min(Math.max(load.limit ?? HISTORY_PAGE, 1), HISTORY_MAX)
       if (!quiet) changeChat(id, { loading: true, limit })

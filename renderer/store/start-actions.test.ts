@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { SettingsView } from '../../bridge/records/settings.ts'
-import { sampleAgent, sampleChat, sampleSettings } from './scripted-bridge.ts'
+import { sampleAgent, sampleChat, samplePage, sampleSettings } from './scripted-bridge.ts'
 import { scriptedStore, settled, startedStore } from './scripted-store.ts'
 
 const ready = { status: 'ready', backend: 'local', detail: 'This computer', providers: false } as const
@@ -101,16 +101,7 @@ test('what a lost connection cut short is read when it returns', async () => {
     listConversations: () => [sampleChat('c1', { agentId: 'bert' })],
     getChatPreferences: () => ({ scope: 's', revision: 1, items: {} }),
     listHistory: () => [sampleChat('h1', { agentId: 'bert' })],
-    loadHistory: () => ({
-      rows: [{ kind: 'assistant', key: 'a', text: 'Hello' }],
-      nextBefore: null,
-      messageKeys: {},
-      hasMore: false,
-      running: false,
-      activity: null,
-      approvals: [],
-      usage: null,
-    }),
+    loadHistory: () => samplePage({ rows: [{ kind: 'assistant', key: 'a', text: 'Hello' }] }),
   })
   emit({ type: 'connection', state: ready })
   await settled()

@@ -3,7 +3,7 @@ import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { StartActions } from './actions.ts'
 import { backendKey, resetIdentity } from './backend-identity.ts'
 import { loadRetry } from './load-retry.ts'
-import { NO_CHAT_PREFERENCES } from './state.ts'
+import { NEWLY_SELECTED } from './state.ts'
 import { errorMessage, type StoreTools } from './store-tools.ts'
 
 const MODEL_RETRY_MS = 3000
@@ -39,8 +39,8 @@ export function startActions(tools: StoreTools): StartActions {
     if (!activeId) return
     void get().refreshExecution(activeId)
     void get().loadChatCommands(activeId)
-    const { loaded, loading } = chat(activeId)
-    if (!loaded && !loading) void get().loadHistory(activeId)
+    const { loaded, loading, historyError } = chat(activeId)
+    if (!loading && (!loaded || historyError)) void get().loadHistory(activeId)
   }
 
   async function settleSelection(agents: AgentSummary[]) {
@@ -48,14 +48,7 @@ export function startActions(tools: StoreTools): StartActions {
     const listed = (id: string | null | undefined) => agents.find(agent => agent.id === id)
     const chosen = listed(unsavedChoice) ?? listed(settings?.agentId) ?? agents[0]
     if (!chosen) {
-      set({
-        agentId: null,
-        conversations: [],
-        conversationsLoaded: true,
-        activeId: null,
-        view: 'presence',
-        memory: null,
-      })
+      set({ ...NEWLY_SELECTED, agentId: null, conversationsLoaded: true })
     } else if (chosen.id === agentId) await refreshSelected()
     else await get().selectAgent(chosen.id)
   }
@@ -126,19 +119,7 @@ export function startActions(tools: StoreTools): StartActions {
     async selectAgent(agentId) {
       const sameAccount = sameEpoch()
       unsavedChoice = agentId
-      set({
-        agentId,
-        ...NO_CHAT_PREFERENCES,
-        conversations: [],
-        conversationsLoaded: false,
-        historyVolumes: [],
-        historyVolumesError: null,
-        focus: null,
-        activeId: null,
-        pendingFirstMessage: null,
-        view: 'presence',
-        memory: null,
-      })
+      set({ ...NEWLY_SELECTED, agentId })
       const current = sameCompanion()
       get().openPresence()
       void get().loadHistoryVolumes()

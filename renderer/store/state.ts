@@ -187,23 +187,13 @@ export interface AppState extends IdentityState {
   agentSettingsOpen: boolean
 }
 
-/** The chat organisation before it is read. */
-export const NO_CHAT_PREFERENCES = {
+/** Where the window begins with each companion. */
+export const NEWLY_SELECTED = {
   chatPreferences: {},
   chatPreferencesLoaded: false,
   chatPreferencesScope: null,
   chatPreferencesRevision: 0,
   chatPreferencesError: null,
-} satisfies Partial<IdentityState>
-
-/** Where a change of account or connection begins anew. */
-export const CLEARED: IdentityState = {
-  ...NO_CHAT_PREFERENCES,
-  agents: [],
-  agentsLoaded: false,
-  agentId: null,
-  models: [],
-  providers: null,
   view: 'presence',
   memory: null,
   conversations: [],
@@ -212,9 +202,19 @@ export const CLEARED: IdentityState = {
   historyVolumesError: null,
   focus: null,
   activeId: null,
+  pendingFirstMessage: null,
+} satisfies Partial<IdentityState>
+
+/** Where a change of account or connection begins anew. */
+export const CLEARED: IdentityState = {
+  ...NEWLY_SELECTED,
+  agents: [],
+  agentsLoaded: false,
+  agentId: null,
+  models: [],
+  providers: null,
   chats: {},
   chatCommands: {},
-  pendingFirstMessage: null,
   unread: {},
   finished: null,
   drafts: {},

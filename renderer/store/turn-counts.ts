@@ -4,13 +4,13 @@ export class TurnCounts {
   #fromHistory = new Set<string>()
 
   /** A turn began here, ended or was let go. */
-  note(conversationId: string): void {
+  noteTurnChange(conversationId: string): void {
     this.#changes.set(conversationId, (this.#changes.get(conversationId) ?? 0) + 1)
     this.#fromHistory.delete(conversationId)
   }
 
   /** Differs once anything has happened since the last time it was asked. */
-  mark(conversationId: string, running: boolean): string {
+  turnChanges(conversationId: string, running: boolean): string {
     return `${this.#changes.get(conversationId) ?? 0}:${running ? 1 : 0}`
   }
 

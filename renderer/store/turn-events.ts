@@ -36,7 +36,7 @@ export type EventHandlers = {
 
 export function turnEvents({ get, set, chat, changeChat, clock, turns }: StoreTools): EventHandlers {
   function turnFinished(id: string, error: string | undefined) {
-    turns.note(id)
+    turns.noteTurnChange(id)
     const before = chat(id)
     changeChat(id, afterTurn(before, error))
     if (error === undefined) {
@@ -75,7 +75,7 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns }: StoreTo
         ...(tools === 0 && { backgroundEndedAt: clock.now() }),
       }),
     'turn.detached': ({ conversationId }) => {
-      turns.note(conversationId)
+      turns.noteTurnChange(conversationId)
       changeChat(conversationId, { ...NO_TURN, queuePaused: true, queuePauseReason: 'detached' })
     },
     'turn.finished': ({ conversationId, error }) => turnFinished(conversationId, error),
