@@ -39,7 +39,8 @@ export class ClientTools {
   /** The runtime waits for calls that it didn't cancel itself, so it is told that they are given up. */
   close(): void {
     for (const { frame, cancel } of this.#running.values()) {
-      if (!cancel.signal.aborted) this.#report(frame, failure('The session was closed before this tool had finished.'))
+      const result = failure('The session was closed before this tool had finished.')
+      if (!cancel.signal.aborted) this.#line.tell(resultFrame(frame, result))
       cancel.abort()
     }
     this.#running.clear()
@@ -53,11 +54,7 @@ export class ClientTools {
     if (!this.#running.delete(id)) return
     // Told of a call that failed because it was cancelled, the companion would take up again what was stopped.
     if (cancel.signal.aborted && result.isError) return
-    this.#report(frame, result)
-  }
-
-  /** The socket that brought the call may be gone since; the result still belongs to it. */
-  #report(frame: ExternalToolCallFrame, result: ClientToolResult): void {
+    // The socket that brought the call may be gone since; the result still belongs to it.
     this.#line
       .connect()
       .then(connection => connection.send(resultFrame(frame, result)))

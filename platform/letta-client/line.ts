@@ -43,6 +43,11 @@ export class Line {
     return connection.ask(type, body)
   }
 
+  /** Says something that is only worth saying to somebody who is there. */
+  tell(frame: Frame): void {
+    if (this.#connection?.isOpen) this.#connection.send(frame)
+  }
+
   listen(chat: string, listener: Listener): void {
     // The newest comes first: it is asked first, too.
     this.#listeners.set(chat, [listener, ...(this.#listeners.get(chat) ?? [])])
