@@ -18,7 +18,7 @@ export const moveInFlight = (move: MoveState | undefined) => move !== undefined 
 export const isRetryOfSamePlace = (move: MoveState | undefined, placeId: string) =>
   move !== undefined && move.place.id === placeId && MAY_BE_RETRIED.includes(move.phase)
 
-export function whereItIs({ location, place }: MoveState): string {
+function whereItIs({ location, place }: MoveState): string {
   if (location === 'source') return 'It did not move: it stays wherever it already was.'
   if (location === 'destination') return `It is running on ${place.name}.`
   return 'Which computer is running it has not been confirmed.'

@@ -4,7 +4,7 @@ import type { ExecutionView } from '../../bridge/records/execution.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { type AppState, EMPTY_CHAT } from './state.ts'
 
-export const NEW_CHAT = 'new'
+const NEW_CHAT = 'new'
 
 export const newChatKey = (agentId: string | null) => `${NEW_CHAT}:${agentId ?? ''}`
 

@@ -22,7 +22,7 @@ export const optimisticUserRow = (text: string, otid: string, now: number): Show
 })
 
 /** A result once shown isn't lost to a late copy without it. */
-export function preserveToolResult(incoming: ShownRow, current: ShownRow | undefined): ShownRow {
+function preserveToolResult(incoming: ShownRow, current: ShownRow | undefined): ShownRow {
   const losesResult =
     incoming.kind === 'tool_call' &&
     current?.kind === 'tool_call' &&

@@ -9,7 +9,7 @@ import type { StoreTools } from './store-tools.ts'
 import { NO_TURN } from './turn-end.ts'
 import { markUnread } from './unread.ts'
 
-export function withTurnRows(chat: ChatState, incoming: ChatRow[]): Partial<ChatState> {
+function withTurnRows(chat: ChatState, incoming: ChatRow[]): Partial<ChatState> {
   const rows = upsertRows(chat.rows, incoming)
   const live = [...(chat.liveChannelCallIds ?? []), ...newChannelCalls(incoming, chat.rows)]
   if (live.length === 0) return { rows }
@@ -17,7 +17,7 @@ export function withTurnRows(chat: ChatState, incoming: ChatRow[]): Partial<Chat
 }
 
 /** The queue goes on only after a turn that ended well and wasn't stopped. A hold over no message ends here. */
-export function afterTurn(chat: ChatState, error: string | undefined): Partial<ChatState> {
+function afterTurn(chat: ChatState, error: string | undefined): Partial<ChatState> {
   const stopped = chat.stopRequested === true
   const held = error !== undefined || chat.queuePaused || stopped
   const reason = stopped ? 'stopped' : error !== undefined ? 'error' : chat.queuePauseReason
