@@ -7,18 +7,16 @@ import { helperAwareWebSocket } from '../runtime/helper-aware-socket.ts'
 import { type OwnedServer, startOwnedServer } from '../runtime/owned-server.ts'
 import type { RuntimeEndpoint, RuntimeManager } from '../runtime/runtime-manager.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
-import type { LettaSignIn } from '../settings/letta-sign-in.ts'
 import type { ChatRuntime } from './chat-runtime.ts'
-import type { CloudLink, RuntimeBackend } from './cloud-link.ts'
+import { accessCloud, type CloudLink, localBackend, type RuntimeBackend, type SignInTokens } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
 import { describeConnectionError } from './connection-error.ts'
+import { endWorkOfConnection, endWorkOfLostRuntime } from './connection-work.ts'
 import type { HigherRooms } from './higher-rooms.ts'
-import type { Turn } from './turn.ts'
 
 /** When a runtime dies, its sockets close before it is known how it ended. */
 const LOSS_NEWS_MS = 1000
 const CANCELLED = 'The runtime connection was cancelled.'
-const RUNTIME_RESTARTED = 'The Letta runtime restarted. Send your message again.'
 const CONNECTION_RESTARTED =
   'Tallowmere restarted its connection (a setting changed, or you pressed Reconnect), so this reply was stopped part-way. Send your message again.'
 const MOVES_RELEASED =
@@ -34,7 +32,7 @@ interface DisconnectOptions {
 
 interface ConnectionServices {
   runtime: RuntimeManager
-  lettaSignIn: Pick<LettaSignIn, 'currentLettaAccessToken' | 'onLettaAccessToken'>
+  lettaSignIn: SignInTokens
 }
 
 export class BackendConnection {
@@ -44,7 +42,7 @@ export class BackendConnection {
   readonly computerAccess: ComputerAccess
   readonly #live: ChatRuntime
   readonly #runtime: RuntimeManager
-  readonly #lettaSignIn: ConnectionServices['lettaSignIn']
+  readonly #lettaSignIn: SignInTokens
   readonly #socketClass: SocketClass
   readonly #rooms: Partial<HigherRooms> = {}
 
@@ -205,38 +203,14 @@ export class BackendConnection {
   }
 
   async #startRuntime(config: ConnectionConfig, cancelled: AbortSignal): Promise<OwnedServer> {
-    if (config.backend === 'local') {
-      this.#cloudLink = null
-      this.#gatewayBackend = { env: { LETTA_LOCAL_BACKEND_EXPERIMENTAL: '1' } }
-      const env = { LETTA_CRON_SCHEDULER_SCOPE: 'local' }
-      return startOwnedServer(this.#runtime, { backend: 'local', env }, cancelled)
-    }
-    let token = config.lettaSignedIn ? ((await this.#lettaSignIn.currentLettaAccessToken()) ?? '') : ''
+    const access =
+      config.backend === 'cloud'
+        ? await accessCloud(config, this.#live.cloudAddress(config), this.#lettaSignIn)
+        : { link: null, ...localBackend }
     cancelled.throwIfAborted()
-    if (config.lettaSignedIn && !token) {
-      throw new Error(
-        "Tallowmere couldn't renew your Letta sign-in just now. Check your internet connection, then press Reconnect.",
-      )
-    }
-    if (!token && !config.apiKey) throw new Error('Sign in with Letta or add an API key in Settings.')
-
-    const baseUrl = this.#live.cloudAddress(config)
-    const credentials = token
-      ? {
-          current: () => token,
-          subscribe: (listener: (accessToken: string) => void) =>
-            this.#lettaSignIn.onLettaAccessToken(renewed => {
-              token = renewed
-              listener(renewed)
-            }),
-        }
-      : undefined
-    const account = { LETTA_BASE_URL: baseUrl, ...(!credentials && { LETTA_API_KEY: config.apiKey }) }
-    this.#gatewayBackend = { env: { LETTA_LOCAL_BACKEND_EXPERIMENTAL: '0', ...account }, credentials }
-    this.#cloudLink = { baseUrl, backend: this.#gatewayBackend, token: () => token || config.apiKey }
-    // Both backends keep their schedules in one file; the scope tells each runtime which are its own.
-    const env = { ...account, LETTA_CRON_SCHEDULER_SCOPE: 'cloud' }
-    return startOwnedServer(this.#runtime, { backend: 'api', env, credentials }, cancelled)
+    this.#cloudLink = access.link
+    this.#gatewayBackend = access.others
+    return startOwnedServer(this.#runtime, access.runtime, cancelled)
   }
 
   #watch(server: OwnedServer, ready: Ready): void {
@@ -246,13 +220,7 @@ export class BackendConnection {
 
     server.onLost(reason => {
       if (!isCurrent()) return
-      live.cancelPreparingTurns()
-      live.endConnectionLifetimes()
-      for (const turn of [...live.turns.values()]) {
-        if (turn.executionClient) continue
-        turn.stopped = false
-        turn.finish(RUNTIME_RESTARTED)
-      }
+      endWorkOfLostRuntime(live)
       this.#client?.close().catch(() => {})
       this.#client = null
       this.#pointAt(null)
@@ -293,16 +261,7 @@ export class BackendConnection {
   async disconnect({ preserveComputerAccess = false, reason }: DisconnectOptions = {}): Promise<void> {
     const live = this.#live
     this.#runtimeGaveUp = null
-    for (const chatId of [...live.remoteHelperObservers.keys()]) live.stopRemoteHelperObserver(chatId)
-    live.remoteHelperEvidence.clear()
-    for (const { observer, controller } of live.destinationTurns.values()) {
-      observer?.()
-      controller.abort()
-    }
-    live.destinationTurns.clear()
     this.#rooms.releaseAllMoveDestinations?.(MOVES_RELEASED)
-    for (const turn of [...live.remoteHelperSessions]) turn.closeSession()
-    live.cancelPreparingTurns()
     this.#connectionAttempt?.abort(new Error(CANCELLED))
     this.#connectionAttempt = null
     this.#connecting = null
@@ -312,21 +271,9 @@ export class BackendConnection {
       this.#listenerAccount = null
     }
     this.#cloudLink = null
-    for (const turn of [...live.turns.values()]) this.#endTurn(turn, reason)
-    for (const stopWatching of live.helperWatches.values()) stopWatching()
-    for (const known of [
-      live.helperWatches,
-      live.conversations,
-      live.admittedInputs,
-      live.turnEndedAt,
-      live.usageByConversation,
-      live.lastReplies,
-    ]) {
-      known.clear()
-    }
+    endWorkOfConnection(live, reason)
     this.#rooms.forgetModImport?.()
     this.#rooms.releaseCommandSlots?.()
-    live.endConnectionLifetimes()
     live.control.setControlTarget(null)
 
     const client = this.#client
@@ -334,19 +281,6 @@ export class BackendConnection {
     this.#server?.close()
     this.#server = null
     await client?.close().catch(() => {})
-  }
-
-  #endTurn(turn: Turn, reason: string | undefined): void {
-    const cutOff = reason !== undefined && !turn.stopped && !turn.handoffBlocked && !turn.executionClient
-    if (!cutOff) turn.stopped = true
-    if (turn.handoffBlocked) {
-      turn.executionObserver?.()
-      this.#live.turns.delete(turn.conversationId)
-    } else {
-      turn.finish(cutOff ? reason : undefined)
-    }
-    turn.stopped = true
-    turn.closeSession()
   }
 
   /** Connects anew; gives the state in which that ended. */

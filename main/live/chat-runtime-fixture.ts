@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest'
 import type { AppEvent } from '../../bridge/events.ts'
 import { buildRuntime } from '../../platform/letta-runtime/build.ts'
 import { LettaProgram } from '../runtime/letta-program.ts'
+import { checkRuntimeFolder, type RuntimePins } from '../runtime/runtime-folder.ts'
 import { RuntimeManager } from '../runtime/runtime-manager.ts'
 import { settingsFixture } from '../settings/settings-fixture.ts'
 import type { Clock } from '../system/clock.ts'
@@ -13,6 +14,21 @@ import { listProcesses } from '../system/process-tree.ts'
 import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
 
 const root = resolve(import.meta.dirname, '../..')
+
+/** A copy, since the next build replaces the files; one that replaces them during the copying is waited for. */
+async function installRuntime(folder: string): Promise<RuntimePins> {
+  for (let attempt = 1; ; attempt++) {
+    await buildRuntime()
+    try {
+      cpSync(join(root, 'build', 'patched-runtime'), folder, { recursive: true })
+      const pins: RuntimePins = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
+      checkRuntimeFolder(folder, pins)
+      return pins
+    } catch (error) {
+      if (attempt === 5) throw error
+    }
+  }
+}
 
 interface FixtureOptions extends Partial<ChatRuntimeOptions> {
   /** What stands in `settings.json`; the backend is this computer when it says nothing. */
@@ -29,11 +45,9 @@ interface FixtureOptions extends Partial<ChatRuntimeOptions> {
  * platform/letta-runtime/models/script.ts).
  */
 export async function liveFixture({ stored = {}, env = {}, restartClock, ...options }: FixtureOptions = {}) {
-  await buildRuntime()
   const folder = mkdtempSync(join(tmpdir(), 'tallowmere-live-'))
   const appPath = join(folder, 'installed')
-  // A copy, since the next build replaces the files.
-  cpSync(join(root, 'build'), join(appPath, 'build'), { recursive: true })
+  const pins = await installRuntime(join(appPath, 'build', 'patched-runtime'))
   const settings = options.settings ?? settingsFixture(stored).settings
   const program = new LettaProgram({
     packaged: false,
@@ -43,7 +57,7 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
     userData: folder,
     realHome: join(folder, 'home'),
     env: { PATH: process.env.PATH, BUILT_IN_SCRIPTS: '1', ...env },
-    pins: JSON.parse(readFileSync(join(appPath, 'build/patched-runtime/manifest.json'), 'utf8')),
+    pins,
   })
   const runtime = options.runtime ?? new RuntimeManager({ program, ...(restartClock && { clock: restartClock }) })
   const events: AppEvent[] = []

@@ -18,12 +18,13 @@ import type { ExecutionState } from '../../bridge/records/execution.ts'
 import { ControlConnection } from '../runtime/control-connection.ts'
 import type { RuntimeManager } from '../runtime/runtime-manager.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
-import { type LettaSignIn, lettaCloudApiUrl } from '../settings/letta-sign-in.ts'
+import { lettaCloudApiUrl } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { BackendConnection } from './backend-connection.ts'
 import { type ChatHelpers, noChatHelpers } from './chat-helpers.ts'
 import { mainChatAgent } from './chat-ids.ts'
+import type { SignInTokens } from './cloud-link.ts'
 import type { CommandRunHandle, DestinationTurn, RemoteHelperObserver, Timer, Turn } from './turn.ts'
 
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
@@ -31,7 +32,7 @@ export type Emit = (event: AppEvent, options?: { quiet?: boolean }) => void
 
 export interface ChatRuntimeOptions {
   settings: Settings
-  lettaSignIn: Pick<LettaSignIn, 'currentLettaAccessToken' | 'onLettaAccessToken'>
+  lettaSignIn: SignInTokens
   runtime: RuntimeManager
   emit: Emit
   helpers?: ChatHelpers
