@@ -40,7 +40,7 @@ test('a companion of the account chats in this runtime, and the account has ever
   })
   const frames = await busy
   expect(textOf(frames)).toBe('Hello there.')
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] }))
+  expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] })
 
   const listed = (await call(`GET /v1/agents/${chat.agent_id}/messages?order=asc`)).body
   expect(listed).toMatchObject([

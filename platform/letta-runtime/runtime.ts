@@ -98,6 +98,8 @@ export class Runtime {
         runTurn: async (loop, turn, taken) => {
           const outcome = await runTurn(this, loop, turn, taken)
           if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop)
+          // Told before the result goes out: whoever asks the account next finds the chat free.
+          await this.store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
           return outcome
         },
         storeNotice: (loop, notice) => storeNotice(this, loop, notice),
