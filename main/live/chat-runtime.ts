@@ -210,6 +210,18 @@ export class ChatRuntime {
     observer.close()
     this.remoteHelperObservers.delete(chatId)
   }
+
+  /** An observer is kept while this stays the same. */
+  helperObservationIntent(state: ExecutionState): string {
+    const { selected, moveFrom, desktopConnectionId, provenance, status, pendingDelivery } = state
+    return JSON.stringify({
+      selected,
+      moveFrom,
+      desktopConnectionId,
+      desktop: provenance === 'desktop',
+      unresolvedOwnership: status === 'blocked' && !pendingDelivery,
+    })
+  }
 }
 
 /** Adds what the runtime reports of a step; only figures that can be true count. */
@@ -224,16 +236,4 @@ export function applyUsage(
     promptTokens: usage.promptTokens + (count(event.prompt_tokens) ?? 0),
     completionTokens: usage.completionTokens + (count(event.completion_tokens) ?? 0),
   }
-}
-
-/** A relay of a chat's helpers is kept while this stays the same. */
-export function helperObservationIntent(state: ExecutionState): string {
-  const { selected, moveFrom, desktopConnectionId, provenance, status, pendingDelivery } = state
-  return JSON.stringify({
-    selected,
-    moveFrom,
-    desktopConnectionId,
-    desktop: provenance === 'desktop',
-    unresolvedOwnership: status === 'blocked' && !pendingDelivery,
-  })
 }
