@@ -1,0 +1,11 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { writeFileAtomically } from './atomic-file.ts'
+
+/** Replaces a file so that the new content outlives a power cut once this returns. Missing folders are made. */
+export function writeDurable(path: string, content: string | Uint8Array): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const temporary = `${path}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`
+  writeFileAtomically(path, content, { temporary, flushFolder: true })
+}
