@@ -1,8 +1,9 @@
 // Sends into a channel that a running turn has begun and whose result is still to come.
 import type { ShownRow, ToolRow } from './rows.ts'
 
-const isChannelSend = (row: ShownRow): row is ToolRow =>
-  row.kind === 'tool_call' && (row.toolName === 'MessageChannel' || row.toolName === 'message_channel')
+export const isChannelTool = (toolName: string) => toolName === 'MessageChannel' || toolName === 'message_channel'
+
+const isChannelSend = (row: ShownRow): row is ToolRow => row.kind === 'tool_call' && isChannelTool(row.toolName)
 
 /** Which of these calls still wait, in the order of their rows. */
 export function unansweredCalls(rows: readonly ShownRow[], callIds: readonly string[]): string[] {
