@@ -37,7 +37,7 @@ export class Page {
   #settings: PageSettings
   #session = ''
   #target = ''
-  #onFound = () => {}
+  #onAttached = () => {}
   #opened: Promise<void>
   #scripts: string[] = []
   #frames = new Map<string, Frame>()
@@ -45,7 +45,9 @@ export class Page {
   #contexts = new Map<number, string>()
   #parts = new Map<number, string>()
   #requested: string | undefined
-  #loading: { loader?: string; resolve: () => void; reject: (error: Error) => void } | undefined
+  #loading: PromiseWithResolvers<void> | undefined
+  /** The document that the main frame shows. */
+  #document = ''
   #painted = false
   #closing = false
 
@@ -65,16 +67,15 @@ export class Page {
 
   async load(url: string): Promise<void> {
     await this.#opened
-    const loaded = new Promise<void>((resolve, reject) => {
-      this.#loading?.reject(new Error(`ERR_ABORTED (-3) loading '${url}'`))
-      this.#loading = { resolve, reject }
-    })
-    loaded.catch(() => {})
-    this.#painted = false
+    this.#loading?.reject(new Error(`ERR_ABORTED (-3) loading '${this.#requested}'`))
+    const loading = Promise.withResolvers<void>()
+    loading.promise.catch(() => {})
+    this.#loading = loading
     this.#requested = withoutFragment(url)
-    const { errorText } = await this.command('Page.navigate', { url })
+    const { errorText, loaderId } = await this.command('Page.navigate', { url })
     if (errorText) throw new Error(`${errorText} loading '${url}'`)
-    return loaded
+    // Without a loader only the fragment has changed.
+    if (loaderId) await loading.promise
   }
 
   command(method: string, params: object = {}): Promise<Fields> {
@@ -120,18 +121,19 @@ export class Page {
 
   async #open({ background }: ChromiumOptions): Promise<void> {
     const browser = this.chromium.pipe
-    const found = new Promise<void>(resolve => (this.#onFound = resolve))
-    await browser.send('Target.setDiscoverTargets', { discover: true })
-    await found
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.#target, flatten: true })
-    this.#session = sessionId
+    const attached = new Promise<void>(resolve => (this.#onAttached = resolve))
+    const pages = [{ type: 'page' }, { exclude: true }]
+    browser
+      .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: pages })
+      .catch(() => {})
+    browser.send('Target.setDiscoverTargets', { discover: true, filter: pages }).catch(() => {})
+    await attached
     const [red, green, blue] = [1, 3, 5].map(start => Number.parseInt(background.slice(start, start + 2), 16))
     await Promise.all([
       this.command('Page.enable'),
       this.command('Runtime.enable'),
       this.command('Page.setLifecycleEventsEnabled', { enabled: true }),
       this.command('Runtime.addBinding', { name: SEND, executionContextName: WORLD }),
-      this.command('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
       this.command('Emulation.setDefaultBackgroundColorOverride', { color: { r: red, g: green, b: blue, a: 1 } }),
       this.#installScripts(),
     ])
@@ -151,15 +153,16 @@ export class Page {
   #onEvent(method: string, params: Fields, session?: string): void {
     if (session && session !== this.#session) return
     switch (method) {
-      case 'Target.targetCreated': {
-        const { type, targetId } = params.targetInfo
-        if (type !== 'page') return
+      case 'Target.attachedToTarget': {
+        const { targetId } = params.targetInfo
         if (!this.#target) {
           this.#target = targetId
-          this.#onFound()
+          this.#session = params.sessionId
+          this.#onAttached()
+        } else if (targetId !== this.#target) {
+          // Nothing may open a second window; what slips past the page's own guard is closed here.
+          this.chromium.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
         }
-        // Nothing may open a second window; what slips past the page's own guard is closed here.
-        else if (targetId !== this.#target) this.chromium.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
         return
       }
       case 'Target.targetDestroyed':
@@ -172,7 +175,7 @@ export class Page {
         this.#frames.set(params.frameId, { id: params.frameId, url: '', parent: params.parentFrameId })
         return
       case 'Page.frameNavigated':
-        this.#frames.set(params.frame.id, { id: params.frame.id, url: params.frame.url, parent: params.frame.parentId })
+        this.#onNavigated(params.frame)
         return
       case 'Page.navigatedWithinDocument':
         this.#frames.set(params.frameId, { ...this.#frames.get(params.frameId)!, url: params.url })
@@ -212,14 +215,19 @@ export class Page {
     }
   }
 
-  #onLifecycle({ name, frameId, loaderId }: Fields): void {
-    if (frameId !== this.#target || this.#requested === undefined) return
-    if (name === 'init') {
-      if (this.#loading) this.#loading.loader = loaderId
-    } else if (name === 'load' && this.#loading?.loader === loaderId) {
-      this.#loading?.resolve()
-      this.#loading = undefined
-    }
+  #onNavigated({ id, url, parentId, loaderId }: Fields): void {
+    this.#frames.set(id, { id, url, parent: parentId })
+    // The page of data that only makes the window is nobody's business.
+    if (id !== this.#target || url.startsWith('data:')) return
+    this.#document = loaderId
+    this.#painted = false
+    // Only a page can lead away, and the first one comes sooner without.
+    this.command('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }).catch(() => {})
+  }
+
+  #onLifecycle({ name, loaderId }: Fields): void {
+    if (loaderId !== this.#document) return
+    if (name === 'load') this.#loading?.resolve()
     if (name === 'firstPaint' && !this.#painted) {
       this.#painted = true
       this.#handlers.painted()
