@@ -29,8 +29,9 @@ export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string
 }
 
 function clipped(content: string): string {
-  const rest = content.length - MAX_TOOL_OUTPUT_CHARS
-  return rest > 0 ? `${cutText(content, MAX_TOOL_OUTPUT_CHARS)}\n... ${rest.toLocaleString()} more characters` : content
+  if (content.length <= MAX_TOOL_OUTPUT_CHARS) return content
+  const start = cutText(content, MAX_TOOL_OUTPUT_CHARS)
+  return `${start}\n... ${(content.length - start.length).toLocaleString()} more characters`
 }
 
 /** The row that stands where earlier messages were summarised. */

@@ -1,0 +1,162 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { BACKENDS } from '../../bridge/records/settings.ts'
+import { backendFixture } from '../companions/backend-fixture.ts'
+import { mainChatId } from '../live/chat-ids.ts'
+import { ManualClock } from '../system/manual-clock.ts'
+import { channelActivity } from './channel-activity.ts'
+import { listConversationPreviews } from './chat-previews.ts'
+import { Conversations } from './conversations.ts'
+import { loadHistory } from './history.ts'
+import { latestMessageMark } from './message-pages.ts'
+import { HISTORY_READ_ONLY } from './writable.ts'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  return () => void vi.restoreAllMocks()
+})
+
+async function chatsFixture(...options: Parameters<typeof backendFixture>) {
+  const fixture = await backendFixture(...options)
+  const stopped: string[] = []
+  const stopBeforeRemoval = async (chatId: string) => void stopped.push(chatId)
+  const conversations = new Conversations(fixture.live, { stopBeforeRemoval })
+  const agentId = await fixture.newCompanion()
+  const titles = async () => (await conversations.listConversations(agentId)).map(({ title }) => title)
+  return { ...fixture, conversations, agentId, stopped, titles, main: mainChatId(agentId) }
+}
+
+test.each(BACKENDS)('chats are listed, renamed, archived, brought back and copied (%s)', async backend => {
+  const { live, conversations, agentId, main, say, newChat, stopped, titles, eventsOf } = await chatsFixture(backend)
+  expect(await conversations.listConversations(agentId)).toMatchObject([
+    { id: main, agentId, title: 'Main chat', updatedAt: 0, model: 'built-in/companion', main: true },
+  ])
+
+  const garden = await newChat(agentId, 'Garden')
+  const untitled = await newChat(agentId)
+  await newChat(agentId)
+  await say(garden, '!say Roses')
+  await say(untitled, '!say Words')
+  await say(main, '!say Hello')
+  expect(await titles()).toEqual(['Main chat', '', 'Garden'])
+
+  live.settings.rememberCwd(garden, '/garden')
+  expect(await conversations.renameConversation(garden, ' Flowers ')).toMatchObject({
+    title: 'Flowers',
+    cwd: '/garden',
+  })
+  await conversations.archiveConversation(garden)
+  expect([stopped, live.conversations.has(garden), live.settings.getConversationCwd(garden)]).toEqual([
+    [garden],
+    false,
+    null,
+  ])
+  expect(await titles()).toEqual(['Main chat', ''])
+  expect(await conversations.listArchivedConversations(agentId)).toMatchObject([{ id: garden, title: 'Flowers' }])
+  await conversations.restoreConversation(garden)
+  expect(await titles()).toContain('Flowers')
+  expect(await conversations.listArchivedConversations(agentId)).toEqual([])
+
+  for (const [chatId, title, answer] of [
+    [garden, 'Flowers (fork)', 'Roses'],
+    [main, 'Main chat (fork)', 'Hello'],
+  ] as const) {
+    const copy = await conversations.forkConversation(chatId)
+    expect(copy).toMatchObject({ title, agentId })
+    expect((await loadHistory(live, copy.id, 10)).rows.at(-1)).toMatchObject({ text: answer })
+  }
+  expect(eventsOf('conversation.updated').map(({ conversation }) => conversation.title)).toEqual([
+    'Flowers',
+    'Flowers (fork)',
+    'Main chat (fork)',
+  ])
+})
+
+test('the main chat stays as it is', async () => {
+  const { conversations, main } = await chatsFixture()
+  await expect(conversations.renameConversation(main, 'x')).rejects.toThrow("The main chat can't be renamed.")
+  await expect(conversations.archiveConversation(main)).rejects.toThrow("The main chat can't be archived.")
+  await expect(conversations.restoreConversation(main)).rejects.toThrow('The main chat is never archived.')
+})
+
+test('what a recovery kept of older chats is listed apart, and can only be read', async () => {
+  const { live, conversations, agentId, newChat } = await chatsFixture()
+  const client = await live.connection.ensureClient()
+  const tagsOf: Record<string, string[]> = {
+    [await newChat(agentId, 'Second')]: [
+      'tallowmere-history-part:2',
+      'tallowmere-history',
+      'tallowmere-history-of:main',
+    ],
+    [await newChat(agentId, 'First')]: [
+      'tallowmere-history',
+      'tallowmere-history-of:main',
+      'tallowmere-history-part:1',
+      'tallowmere-history-span:2025-01-01T00:00:00Z/',
+    ],
+    [await newChat(agentId, 'Ordinary')]: ['tallowmere-history-of:main'],
+  }
+  // Tags come with a restored chat; nothing in the application sets them.
+  const { list, retrieve } = client.conversations
+  const tagged = <Chat extends { id: string }>(chat: Chat) => ({ ...chat, tags: tagsOf[chat.id] ?? null })
+  vi.spyOn(client.conversations, 'list').mockImplementation(async query => (await list(query)).map(tagged))
+  vi.spyOn(client.conversations, 'retrieve').mockImplementation(async id => tagged(await retrieve(id)))
+
+  const volumes = await conversations.listHistory(agentId)
+  expect(volumes.map(({ title, history }) => [title, history])).toEqual([
+    ['First', { of: 'main', part: 1, firstAt: '2025-01-01T00:00:00Z', lastAt: null }],
+    ['Second', { of: 'main', part: 2, firstAt: null, lastAt: null }],
+  ])
+  live.conversations.clear()
+  await expect(conversations.forkConversation(volumes[0]!.id)).rejects.toThrow(HISTORY_READ_ONLY)
+})
+
+test('of a long list only the newest page is read again for a while', async () => {
+  const clock = new ManualClock(Date.now())
+  const { live, conversations, agentId, newChat, titles } = await chatsFixture('local', { clock })
+  for (let number = 0; number < 101; number++) await newChat(agentId, `${number}`)
+  const client = await live.connection.ensureClient()
+  await client.conversations.update(await newChat(agentId, 'Gone'), { archived: true })
+  const listing = vi.spyOn(client.conversations, 'list')
+  const read = async () => {
+    listing.mockClear()
+    return [new Set(await titles()).size, listing.mock.calls.length]
+  }
+  expect(await read()).toEqual([102, 2])
+  await newChat(agentId, 'New')
+  expect(await read()).toEqual([103, 1])
+  clock.advance(120_000)
+  expect(await read()).toEqual([103, 2])
+  await conversations.renameConversation(await newChat(agentId, 'x'), 'Renamed')
+  expect(await read()).toEqual([104, 2])
+})
+
+describe('a look into chats', () => {
+  test("shows the newest words of each, on one line, and none of another companion's", async () => {
+    const { live, agentId, main, newChat, newCompanion, say } = await chatsFixture()
+    const [talk, empty] = [await newChat(agentId, 'Talk'), await newChat(agentId, 'Empty')]
+    await say(main, `!say ${'word\\n'.repeat(100)}`)
+    await say(talk, `!say Deep below\n${'!call WebSearch {} => x\n'.repeat(10)}`)
+    const others = mainChatId(await newCompanion('Bo'))
+    await say(others, '!say Secret')
+
+    const previews = await listConversationPreviews(live, agentId, [talk, others, empty, main, 'missing'])
+    expect(previews).toMatchObject([
+      { conversationId: talk, kind: 'assistant', text: 'Deep below', date: expect.any(String) },
+      { conversationId: main, text: `${'word '.repeat(48).trim().slice(0, 239)}…` },
+    ])
+    for (const chats of [[], [main, main], ['1', '2', '3', '4', '5', '6']]) {
+      await expect(listConversationPreviews(live, agentId, chats)).rejects.toThrow('between one and five unique')
+    }
+  })
+
+  test('tells whether there is anything new, and through which channels people came', async () => {
+    const { live, agentId, main, say } = await chatsFixture()
+    expect([await latestMessageMark(live, main), await channelActivity(live, agentId)]).toEqual([null, {}])
+    await say(main, '<channel-notification chat="1" source="Telegram">Hi</channel-notification>\n!say Hi')
+    const mark = await latestMessageMark(live, main)
+    expect(mark).toMatch(/^\S+@\d{4}-/)
+    await say(main, 'source="discord" is only talked about\n!say Yes')
+    expect(await latestMessageMark(live, main)).not.toBe(mark)
+    expect(await channelActivity(live, agentId)).toEqual({ telegram: expect.stringMatching(/Z$/) })
+  })
+})
