@@ -4,10 +4,14 @@ import { app, dialog, Menu, nativeTheme, powerMonitor, safeStorage, type Tray } 
 import type { AppEvent } from '../../bridge/events.ts'
 import { ChatPreferences } from '../chat/chat-preferences.ts'
 import { Conversations } from '../chat/conversations.ts'
+import type { MessageRoad } from '../chat/message-road.ts'
+import { stopBeforeRemoval } from '../chat/stop-turn.ts'
 import { Companions } from '../companions/companions.ts'
+import { Execution } from '../execution/execution.ts'
 import { ChatRuntime } from '../live/chat-runtime.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
+import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { createHandlers } from '../requests/handlers.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
 import { LettaProgram } from '../runtime/letta-program.ts'
@@ -64,9 +68,15 @@ export function createApplication(log: LogFile) {
     lastReply: chatId => live.lastReplyFor(chatId),
   })
   const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit })
-  const stopBeforeRemoval = async (chatId: string) => live.turns.get(chatId)?.finish()
-  const companions = new Companions(live, { runtimeHome: () => program.effectiveRuntimeHome(), stopBeforeRemoval })
-  const conversations = new Conversations(live, { stopBeforeRemoval })
+  const road: MessageRoad = {
+    live,
+    execution: new Execution(live),
+    fences: new RecoveryFences(userDataPath('recovery-fences.json')),
+    forgetListings: () => conversations.forgetListings(),
+  }
+  const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
+  const companions = new Companions(live, { runtimeHome: () => program.effectiveRuntimeHome(), ...beforeRemoval })
+  const conversations = new Conversations(live, beforeRemoval)
   const chatPreferences = new ChatPreferences(userDataPath('chat-preferences.json'), settings)
 
   /** The road of every event: to the page, then to the desktop for a person who looks elsewhere. */
@@ -88,6 +98,7 @@ export function createApplication(log: LogFile) {
     recovery,
     program,
     live,
+    road,
     companions,
     conversations,
     chatPreferences,

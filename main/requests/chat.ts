@@ -3,14 +3,20 @@ import { BrowserWindow, dialog, type SaveDialogOptions } from 'electron'
 import type { Handlers } from '../../bridge/request.ts'
 import type { chatRequests } from '../../bridge/requests/chat.ts'
 import { conversationMarkdown } from '../chat/chat-export.ts'
+import { setConversationContextWindow } from '../chat/context-window.ts'
 import { cutText } from '../chat/cut-text.ts'
 import { searchMessages } from '../chat/message-search.ts'
+import { sendMessageForIpc } from '../chat/send-message.ts'
+import { stopTurn } from '../chat/stop-turn.ts'
+import { respondApproval } from '../chat/turn-approvals.ts'
 import type { Services } from './handlers.ts'
-
-type Missing = 'sendMessage' | 'stopTurn' | 'respondApproval' | 'setConversationContextWindow' | 'listChatHelpers'
 
 export const chatHandlers = (services: Services) =>
   ({
+    sendMessage: input => sendMessageForIpc(services.road, input),
+    stopTurn: chatId => stopTurn(services.road, chatId),
+    respondApproval: (chatId, requestId, decision) => respondApproval(services.road, chatId, requestId, decision),
+    setConversationContextWindow: (chatId, limit) => setConversationContextWindow(services.live, chatId, limit),
     searchMessages: (agentId, query) => searchMessages(services, agentId, query),
 
     async exportConversation(chatId) {
@@ -23,7 +29,7 @@ export const chatHandlers = (services: Services) =>
       if (path) await writeFile(path, markdown)
       return path
     },
-  }) satisfies Handlers<typeof chatRequests, Missing>
+  }) satisfies Handlers<typeof chatRequests, 'listChatHelpers'>
 
 /** A title without what no file system takes. */
 const fileName = (title: string) => cutText(title.replace(/[\\/:*?"<>|]+/g, '-'), 80) || 'chat'

@@ -2,6 +2,7 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
 import type { ChatPreferences } from '../chat/chat-preferences.ts'
 import type { Conversations } from '../chat/conversations.ts'
+import type { MessageRoad } from '../chat/message-road.ts'
 import type { Companions } from '../companions/companions.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { MutationGate } from '../recovery/mutation-gate.ts'
@@ -14,6 +15,7 @@ import { chatHandlers } from './chat.ts'
 import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { connectionHandlers } from './connection.ts'
 import { conversationHandlers } from './conversations.ts'
+import { executionHandlers } from './execution.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
 
@@ -24,6 +26,7 @@ export interface Services {
   recovery: MutationGate
   program: LettaProgram
   live: ChatRuntime
+  road: MessageRoad
   companions: Companions
   conversations: Conversations
   chatPreferences: ChatPreferences
@@ -47,5 +50,6 @@ export function createHandlers(services: Services) {
     ...conversationHandlers(services),
     ...chatHandlers(services),
     ...chatPreferenceHandlers(services),
+    ...executionHandlers(services),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }

@@ -8,10 +8,11 @@ import { settingsHandlers } from './settings.ts'
 test('a stored setting takes effect at once, and only the one that was given', () => {
   const { settings, written } = settingsFixture({ useRealLettaHome: true })
   const reconnect = vi.fn()
+  const turns = new Map<string, object>()
   const services = {
     settings,
     recovery: new MutationGate(),
-    live: { connection: { reconnect } },
+    live: { settings, connection: { reconnect }, turns, preparingTurns: new Map(), destinationTurns: new Map() },
     applyLoginItem: vi.fn(),
     applyRuntimeDebugLog: vi.fn(),
   }
@@ -26,5 +27,8 @@ test('a stored setting takes effect at once, and only the one that was given', (
 
   const before = written()
   expect(() => updateSettings({ theme: 'light', useRealLettaHome: false })).toThrow('Nothing was changed.')
+  turns.set('main:wren', { handoffBlocked: false })
+  expect(() => updateSettings({ theme: 'light', runtimeDebugLog: false })).toThrow('A reply is still being written')
   expect(written()).toEqual(before)
+  expect(updateSettings({ theme: 'light', runtimeDebugLog: true })).toMatchObject({ theme: 'light' })
 })

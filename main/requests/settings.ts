@@ -1,9 +1,13 @@
+import { isDeepStrictEqual } from 'node:util'
 import { nativeTheme } from 'electron'
 import type { Handlers } from '../../bridge/request.ts'
-import type { settingsRequests } from '../../bridge/requests/settings.ts'
+import type { SettingsUpdate, settingsRequests } from '../../bridge/requests/settings.ts'
+import { assertExecutionTargetIdle, assertNoReplyRunning } from '../chat/busy-checks.ts'
+import { applyPermissionMode } from '../chat/permission-mode.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { Services } from './handlers.ts'
 
-export const settingsHandlers = ({ settings, recovery, live, applyLoginItem, applyRuntimeDebugLog }: Services) =>
+export const settingsHandlers = ({ settings, recovery, live, road, applyLoginItem, applyRuntimeDebugLog }: Services) =>
   ({
     getSettings: settings.getSettings,
 
@@ -15,8 +19,10 @@ export const settingsHandlers = ({ settings, recovery, live, applyLoginItem, app
           "The runtime's home is moved by its own switch, which makes a safety copy first. Nothing was changed.",
         )
       }
+      refuseDuringReplies(live, update)
       const { connectionChanged } = settings.updateSettings(update)
       if (update.startAtLogin !== undefined) applyLoginItem()
+      if (update.permissionMode) applyPermissionMode(road)
       if (update.theme) nativeTheme.themeSource = settings.getThemePreference()
       if (update.runtimeDebugLog !== undefined) applyRuntimeDebugLog()
       if (update.reachableComputer !== undefined || update.computerName !== undefined) {
@@ -26,3 +32,16 @@ export const settingsHandlers = ({ settings, recovery, live, applyLoginItem, app
       return settings.getSettings()
     },
   }) satisfies Handlers<typeof settingsRequests, 'setUseRealLettaHome'>
+
+/** Some changes would end what companions do now. */
+function refuseDuringReplies(live: ChatRuntime, update: SettingsUpdate): void {
+  const { settings } = live
+  const current = settings.getSettings()
+  const before = settings.getConnectionConfig()
+  const { backend = before.backend, executionComputer = current.executionComputer, runtimeDebugLog } = update
+  const nextComputer = backend === 'cloud' ? executionComputer : null
+  if (!isDeepStrictEqual(nextComputer, before.executionComputer)) assertExecutionTargetIdle(live)
+  if (runtimeDebugLog !== undefined && runtimeDebugLog !== current.runtimeDebugLog) {
+    assertNoReplyRunning(live, 'switching the detailed runtime log')
+  }
+}

@@ -1,0 +1,35 @@
+import { describeError } from '../../bridge/describe-error.ts'
+import type { NotSubmittedReply } from '../../bridge/records/chat.ts'
+import type { SendMessageInput } from '../../bridge/requests/chat.ts'
+import { AdmissionUnsettled } from '../execution/ownership.ts'
+
+/** A reply, a send or a handed-over message has the chat. */
+export class StillWorking extends Error {
+  override name = 'StillWorking'
+
+  constructor() {
+    super('This chat is still working. Stop it or wait for it to finish.')
+  }
+}
+
+/** The person has to choose where the chat runs before anything is sent. */
+export class DestinationRequired extends Error {
+  override name = 'DestinationRequired'
+}
+
+/** Tells the window that a message never left, and whether it may go later. */
+export function notSubmitted({ otid, conversationId }: SendMessageInput, failure: unknown): NotSubmittedReply {
+  const reason = reasonOf(failure)
+  return {
+    kind: 'not-submitted',
+    clientMessageId: otid,
+    conversationId,
+    error: describeError(failure),
+    ...(reason && { reason }),
+  }
+}
+
+function reasonOf(failure: unknown): NotSubmittedReply['reason'] {
+  if (failure instanceof StillWorking || failure instanceof AdmissionUnsettled) return 'retry-later'
+  return failure instanceof DestinationRequired ? 'destination-required' : undefined
+}

@@ -1,0 +1,141 @@
+// What Ruror Oviva says about who runs a conversation, and how much of it can be believed.
+import type { ExecutionObservation } from '../../bridge/records/execution.ts'
+
+/** The runtime status of one agent. It comes from outside, so no field can be counted on. */
+export interface RuntimeStatusReply {
+  agent_id?: unknown
+  snapshot_at?: unknown
+  revision?: unknown
+  statuses?: unknown
+}
+
+export interface ConversationStatus {
+  conversation_id?: unknown
+  revision?: unknown
+  state?: unknown
+  active_run_ids?: unknown
+  active_harness?: unknown
+  has_conflicting_listeners?: unknown
+  last_activity_at?: unknown
+  [field: string]: unknown
+}
+
+/** The computer that runs a conversation. */
+interface Harness {
+  connection_id?: unknown
+  device_id?: unknown
+  connection_name?: unknown
+  name?: unknown
+  managed_sandbox?: unknown
+  type?: unknown
+  kind?: unknown
+}
+
+const AHEAD_MS = 5000
+export const OLDEST_EVIDENCE_MS = 120_000
+export const IDLE = 'Conversation is idle; no active harness.'
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
+const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
+
+/** The entries about a conversation. Only a single one is evidence. */
+export function statusesOf(reply: RuntimeStatusReply | null | undefined, conversationId: string): ConversationStatus[] {
+  const statuses = Array.isArray(reply?.statuses) ? reply.statuses : []
+  return statuses.filter(entry => isRecord(entry) && entry.conversation_id === conversationId)
+}
+
+export const isIdle = ({ state, active_run_ids }: ConversationStatus) => state === 'IDLE' && isEmptyList(active_run_ids)
+
+/** Only shell commands or monitors go on: nobody has the conversation. */
+export function onlyBackgroundWork(entry: ConversationStatus): boolean {
+  const { active_bash_count: commands, active_monitor_count: monitors } = entry
+  return (
+    entry.state === 'ACTIVE_UNATTRIBUTED' &&
+    entry.active_harness === null &&
+    entry.loop_state === null &&
+    isEmptyList(entry.active_run_ids) &&
+    isEmptyList(entry.queue) &&
+    entry.has_conflicting_listeners === false &&
+    entry.has_active_background_subagents === false &&
+    entry.pending_task_notification_count === 0 &&
+    entry.active_subagent_count === 0 &&
+    entry.active_workflow_count === 0 &&
+    isCount(commands) &&
+    isCount(monitors) &&
+    commands + monitors > 0
+  )
+}
+
+/** Nobody runs the conversation, and nobody holds it. */
+export const isUnowned = (entry: ConversationStatus) =>
+  entry.active_harness === null &&
+  entry.has_conflicting_listeners !== true &&
+  (isIdle(entry) || onlyBackgroundWork(entry))
+
+/** A time not long ago; clocks may differ a little. */
+export const isFreshTime = (time: unknown, now: number) =>
+  Number.isFinite(time) &&
+  (time as number) >= 0 &&
+  (time as number) <= now + AHEAD_MS &&
+  now - (time as number) <= OLDEST_EVIDENCE_MS
+
+/** A reply without a time counts as taken now. */
+export const isFreshSnapshot = ({ snapshot_at: at }: RuntimeStatusReply, now: number, windowMs: number) =>
+  at === undefined || (Number.isFinite(at) && Math.abs(now - (at as number)) <= windowMs)
+
+export const harnessConnection = ({ active_harness: harness }: ConversationStatus): string | null =>
+  isRecord(harness) && isText(harness.connection_id) ? harness.connection_id : null
+
+/** What a reply says of a chat's place; `revision` is how new it is, when it tells. */
+export type Verdict =
+  /** Older than what is known already. */
+  | { kind: 'outdated' }
+  | { kind: 'unknown' | 'blocked'; detail: string; revision?: number }
+  | { kind: 'confirmed'; observed: ExecutionObservation; revision?: number }
+
+export function judgeOwner(reply: unknown, conversationId: string, knownRevision: number, now: number): Verdict {
+  if (!isRecord(reply) || !Array.isArray(reply.statuses))
+    return { kind: 'blocked', detail: 'Malformed runtime status.' }
+  const [entry, ...others] = statusesOf(reply, conversationId)
+  if (!entry || others.length > 0) return { kind: 'unknown', detail: 'No unambiguous status for this conversation.' }
+
+  const told = entry.revision ?? reply.revision
+  if (told !== undefined && told !== null && !isCount(told)) {
+    return { kind: 'blocked', detail: 'Malformed runtime revision.' }
+  }
+  const revision = isCount(told) ? told : undefined
+  if (revision !== undefined && revision < knownRevision) return { kind: 'outdated' }
+  return { ...judgeEntry(entry, now), ...(revision !== undefined && { revision }) }
+}
+
+function judgeEntry(entry: ConversationStatus, now: number): Exclude<Verdict, { kind: 'outdated' }> {
+  const unknown = (detail: string) => ({ kind: 'unknown', detail }) as const
+  const harness = entry.active_harness ?? null
+  if (entry.has_conflicting_listeners === true) return unknown('Conflicting listeners.')
+  if ((isIdle(entry) && harness === null) || onlyBackgroundWork(entry)) return unknown(IDLE)
+  if (!isFreshTime(entry.last_activity_at, now)) {
+    return unknown('Runtime ownership evidence is stale or has no valid activity timestamp.')
+  }
+  if (harness === null) return unknown('No active harness.')
+  if (!isRecord(harness)) return { kind: 'blocked', detail: 'Malformed active harness.' }
+  if (!isText(harness.connection_id)) return unknown('No listener connection identity.')
+  return { kind: 'confirmed', observed: observation(harness, harness.connection_id, now) }
+}
+
+function observation(harness: Harness, connectionId: string, observedAt: number): ExecutionObservation {
+  const { managed_sandbox, type, kind, device_id: deviceId } = harness
+  const isSandbox = managed_sandbox === true || type === 'managed_sandbox' || kind === 'managed_sandbox'
+  const name = [harness.connection_name, harness.name].find(isText)
+  return {
+    kind: isSandbox ? 'cloud' : 'computer',
+    connectionId,
+    ...(isText(deviceId) && { deviceId }),
+    ...(name && { name }),
+    observedAt,
+  }
+}

@@ -1,0 +1,125 @@
+// Who has a conversation on Ruror Oviva at this moment: asked before and just before anything is sent there.
+import { setTimeout as wait } from 'node:timers/promises'
+import { createRestClient, type RuntimeScope } from '#letta-client'
+import { describeError } from '../../bridge/describe-error.ts'
+import { runtimeScope } from '../live/chat-ids.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { CloudLink } from '../live/cloud-link.ts'
+import {
+  harnessConnection,
+  isFreshSnapshot,
+  isFreshTime,
+  isUnowned,
+  OLDEST_EVIDENCE_MS,
+  onlyBackgroundWork,
+  type RuntimeStatusReply,
+  statusesOf,
+} from './owner-evidence.ts'
+import { stopReason } from './stop-reason.ts'
+
+const STATUS_LIMIT_MS = 10_000
+const ADMISSION_RETRY_MS = [600, 1500]
+const JUST_FINISHED_MS = 20_000
+const ADMISSION_RETRY_BUDGET_MS = 8000
+
+/** Who has the conversation isn't settled for now; asking again later may help. */
+export class AdmissionUnsettled extends Error {
+  override name = 'AdmissionUnsettled'
+}
+
+/** How the backend names the chat. */
+export async function executionScope(live: ChatRuntime, chatId: string): Promise<RuntimeScope> {
+  const known = live.agentIdFor(chatId)
+  if (known) return runtimeScope(chatId, known)
+  const client = await live.connection.ensureClient()
+  const { id, agent_id } = await client.conversations.retrieve(chatId)
+  if (id !== chatId) throw new Error('Letta returned a different conversation.')
+  return runtimeScope(chatId, agent_id ?? '')
+}
+
+export function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise<RuntimeStatusReply> {
+  const service = createRestClient({
+    apiKey: link.token(),
+    baseUrl: link.baseUrl,
+    maxRetries: 0,
+    timeoutMs: STATUS_LIMIT_MS,
+  })
+  const path = `/v1/agents/${encodeURIComponent(scope.agent_id)}/runtime-status`
+  return service.request('GET', path, { query: { conversation_ids: scope.conversation_id } })
+}
+
+/** Refused for a reason that the person has to mend, so that asking again is no use. */
+export function statusReadNeedsThePerson(failure: unknown): boolean {
+  const status = (failure as { status?: unknown } | null)?.status
+  return typeof status === 'number' && status >= 400 && status < 500 && status !== 408 && status !== 429
+}
+
+/** Whether somebody works in the conversation now. */
+export async function busyElsewhere(live: ChatRuntime, scope: RuntimeScope): Promise<boolean> {
+  const link = live.connection.cloudLink
+  if (!link) return false
+  const [entry] = statusesOf(await readRuntimeStatus(link, scope), scope.conversation_id)
+  if (!entry || onlyBackgroundWork(entry)) return false
+  const { state, active_run_ids: runs } = entry
+  return state !== 'IDLE' || (Array.isArray(runs) && runs.length > 0)
+}
+
+/** The connection that has the chat's conversation; null when it's idle and nobody's. */
+export async function admissionOwner(live: ChatRuntime, chatId: string): Promise<string | null> {
+  const link = live.connection.cloudLink
+  const account = live.settings.getSettings().connectionRevision
+  const isSameAccount = () =>
+    live.connection.cloudLink === link && live.settings.getSettings().connectionRevision === account
+  if (!link) throw new Error('Cloud ownership cannot be checked.')
+  const scope = await executionScope(live, chatId)
+  const reply = await readRuntimeStatus(link, scope).catch(failure => {
+    if (statusReadNeedsThePerson(failure) || !isSameAccount()) throw failure
+    throw new AdmissionUnsettled(describeError(failure), { cause: failure })
+  })
+  if (!isSameAccount()) throw new Error('Cannot verify execution ownership; nothing was sent.')
+  return ownerIn(reply, scope, live.clock.now())
+}
+
+function ownerIn(reply: RuntimeStatusReply | null, scope: RuntimeScope, now: number): string | null {
+  if (reply?.agent_id !== scope.agent_id || !Array.isArray(reply.statuses)) {
+    throw new AdmissionUnsettled('Cannot verify execution ownership; nothing was sent.')
+  }
+  const [entry, ...others] = statusesOf(reply, scope.conversation_id)
+  const isClear = entry && others.length === 0 && entry.has_conflicting_listeners !== true
+  if (!isClear || !isFreshSnapshot(reply, now, OLDEST_EVIDENCE_MS)) {
+    throw new AdmissionUnsettled('Execution ownership is missing, conflicting or stale; nothing was sent.')
+  }
+  if (isUnowned(entry)) return null
+  if (!isFreshTime(reply.snapshot_at ?? entry.last_activity_at, now)) {
+    throw new AdmissionUnsettled('Execution ownership is stale; nothing was sent.')
+  }
+  const owner = harnessConnection(entry)
+  if (owner === null) {
+    throw new AdmissionUnsettled('Execution ownership has no verified listener identity; nothing was sent.')
+  }
+  return owner
+}
+
+/** Asks again for a moment after a reply of this chat ended here: the service may still report that one. */
+export async function admissionOwnerForSend(
+  live: ChatRuntime,
+  chatId: string,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const { clock, turnEndedAt } = live
+  const began = clock.now()
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await admissionOwner(live, chatId)
+    } catch (failure) {
+      const pause = ADMISSION_RETRY_MS[attempt]
+      const now = clock.now()
+      const justFinished = now - (turnEndedAt.get(chatId) ?? Number.NEGATIVE_INFINITY) < JUST_FINISHED_MS
+      const mayAskAgain = failure instanceof AdmissionUnsettled && justFinished && pause !== undefined
+      if (!mayAskAgain || now - began + pause > ADMISSION_RETRY_BUDGET_MS) throw failure
+      await wait(pause, undefined, { signal }).catch(() => {
+        throw stopReason(signal)
+      })
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import type { ExecutionState } from '../../bridge/records/execution.ts'
+
+const text = z.string().refine(value => value.trim() !== '')
+const finite = z.number()
+
+const target = z.union([
+  z.looseObject({ kind: z.enum(['follow-owner', 'default', 'desktop', 'desktop-listener', 'cloud']) }),
+  z.looseObject({ kind: z.literal('computer'), deviceId: text, name: text }),
+])
+
+const storedState = z.looseObject({
+  selected: target,
+  pendingDelivery: z
+    .looseObject({
+      agentId: text,
+      conversationId: text,
+      clientMessageId: text,
+      superRunId: text.optional(),
+      workflowId: text.optional(),
+    })
+    .optional(),
+  provenance: z.enum(['desktop', 'owner', 'selected']).optional(),
+  selectedConnectionId: text.optional(),
+  desktopConnectionId: text.optional(),
+  moveFrom: z.looseObject({ connectionId: text.nullable() }).optional(),
+  status: z.enum(['unknown', 'confirmed', 'blocked']),
+  revision: z.int(),
+  observed: z.looseObject({ kind: z.enum(['desktop', 'cloud', 'computer']), observedAt: finite }).nullable(),
+})
+
+export const isExecutionTarget = (value: unknown) => target.safeParse(value).success
+
+/** What was stored of each chat; an entry that isn't whole is left out. */
+export function readStoredStates(stored: unknown): [string, ExecutionState][] {
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return []
+  return Object.entries(stored).filter(([chatId, state]) => chatId !== '' && storedState.safeParse(state).success)
+}
