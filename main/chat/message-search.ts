@@ -24,16 +24,19 @@ export async function searchMessages(
   agentId: string,
   query: string,
 ): Promise<MessageSearchResult[]> {
-  const search = ['messages', 'search', '--query', query, '--agent', agentId, '--limit', RESULTS]
-  const output = await runCli(services, search)
+  if (services.settings.getConnectionConfig().backend !== 'remote') return search(services, agentId, query)
+  // The program reads this computer's store, which seldom knows the companions of that server.
+  const results = await search(services, agentId, query).catch(() => [])
+  if (results.length === 0) throw new Error("Messages on your own server can't be searched from here.")
+  return results
+}
+
+async function search(services: SearchServices, agentId: string, query: string): Promise<MessageSearchResult[]> {
+  const command = ['messages', 'search', '--query', query, '--agent', agentId, '--limit', RESULTS]
+  const output = await runCli(services, command)
   const start = output.indexOf('[')
   const hits: Hit[] = start === -1 ? [] : JSON.parse(output.slice(start))
-  const results = hits.map(hit => resultOf(hit, agentId)).filter(({ text }) => text !== '')
-  // The program reads this computer's store, where that server's chats never are.
-  if (results.length === 0 && services.settings.getConnectionConfig().backend === 'remote') {
-    throw new Error("Messages on your own server can't be searched from here.")
-  }
-  return results
+  return hits.map(hit => resultOf(hit, agentId)).filter(({ text }) => text !== '')
 }
 
 function resultOf(hit: Hit, agentId: string): MessageSearchResult {

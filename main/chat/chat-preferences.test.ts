@@ -1,0 +1,81 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { validChatIcon } from '../../bridge/chat-icon.ts'
+import { settingsFixture } from '../settings/settings-fixture.ts'
+import { ManualClock } from '../system/manual-clock.ts'
+import { ChatPreferences } from './chat-preferences.ts'
+
+function preferencesFixture(stored: object = { backend: 'local' }) {
+  const { folder, settings } = settingsFixture(stored)
+  const path = join(folder, 'kept', 'chat-preferences.json')
+  const clock = new ManualClock(1000)
+  const preferences = new ChatPreferences(path, settings, clock)
+  const view = (agentId = 'agent-local-1') =>
+    preferences.getChatPreferences(agentId, settings.getSettings().connectionRevision)
+  return { path, settings, clock, preferences, view }
+}
+
+test('a chat keeps what is set, from its first pin to the last thing taken away', () => {
+  const { preferences, clock, view, path } = preferencesFixture()
+  const { scope, revision, items } = view()
+  expect([revision, items]).toEqual([0, {}])
+  const set = (change: object) => preferences.setChatPreference('agent-local-1', 'constructor', scope, change)
+
+  const pinned = { pinned: true, starred: false, icon: null, pinnedAt: 1000 }
+  expect(set({ pinned: true })).toEqual({ scope, revision: 1, items: { constructor: pinned } })
+  clock.advance(500)
+  expect(set({ pinned: true, icon: '🌹' }).items).toEqual({ constructor: { ...pinned, icon: '🌹' } })
+  expect(set({ pinned: false }).items.constructor).toMatchObject({ icon: '🌹', pinnedAt: null })
+  expect(set({ pinned: true }).items.constructor).toMatchObject({ pinnedAt: 1500 })
+  expect(set({ pinned: false, icon: null })).toEqual({ scope, revision: 5, items: {} })
+  expect(readdirSync(join(path, '..'))).toEqual(['chat-preferences.json'])
+})
+
+test('each connection has its own, and a companion of this computer brings its own along', () => {
+  const { preferences, settings, view } = preferencesFixture({ backend: 'remote', serverUrl: 'ws://one' })
+  const { scope } = view()
+  const revision = settings.getSettings().connectionRevision
+  preferences.setChatPreference('agent-local-1', 'a', scope, { starred: true })
+  preferences.setChatPreference('agent-2', 'a', scope, { starred: true })
+  settings.updateSettings({ serverUrl: 'ws://two' })
+
+  expect(Object.keys(view('agent-local-1').items)).toEqual(['a'])
+  expect(view('agent-2').items).toEqual({})
+  const changed = 'The connection changed. Reopen this chat before changing its organisation.'
+  expect(() => preferences.getChatPreferences('agent-local-1', revision)).toThrow(changed)
+  expect(() => preferences.setChatPreference('agent-local-1', 'a', scope, {})).toThrow(changed)
+  const { items } = preferences.setChatPreference('agent-local-1', 'b', view().scope, { pinned: true })
+  expect(Object.keys(items)).toEqual(['a', 'b'])
+})
+
+const entry = { pinned: true, starred: false, icon: null, pinnedAt: 1 }
+const fileWith = (preference: object) =>
+  JSON.stringify({ version: 1, revision: 1, scopes: { s: { a: { c: preference } } } })
+
+test.each([
+  ['{', 'unreadable'],
+  [fileWith(entry).replace('"version":1', '"version":2'), 'unreadable'],
+  [fileWith({ ...entry, colour: 'red' }), 'unreadable'],
+  [fileWith({ ...entry, icon: 'ab' }), 'unreadable'],
+  [fileWith(entry).replace('"c"', '"__proto__"'), 'unreadable'],
+  [fileWith(entry).replace('"revision":1', `"revision":${Number.MAX_SAFE_INTEGER}`), 'out of range'],
+])('a file that can not be understood or continued stays as it is: %s', (content, reason) => {
+  const { preferences, path } = preferencesFixture()
+  const { scope } = preferencesFixture().view()
+  mkdirSync(join(path, '..'))
+  writeFileSync(path, content)
+  expect(() => preferences.setChatPreference('agent-local-1', 'c', scope, { pinned: true })).toThrow(reason)
+  expect(readFileSync(path, 'utf8')).toBe(content)
+})
+
+test('an icon is one emoji or symbol', () => {
+  for (const icon of ['🌹', '🇫🇷', '👩🏽‍🚀', '7️⃣', '★', '€', '❤️'])
+    expect([icon, validChatIcon(icon)]).toEqual([icon, true])
+  for (const icon of ['', 'a', '7', ' ', '<', '🌹🌹', '🌹 ', '\u202E★', '\uD83C', '\n']) {
+    expect([icon, validChatIcon(icon)]).toEqual([icon, false])
+  }
+  const { preferences, view } = preferencesFixture()
+  const choose = () => preferences.setChatPreference('agent-2', 'c', view().scope, { icon: 'ab' })
+  expect(choose).toThrow('Choose one emoji or symbol for this chat.')
+})
