@@ -1,35 +1,18 @@
 import { z } from 'zod'
 import type { ModelSummary } from '../records/agents.ts'
+import type { ProviderSummary } from '../records/providers.ts'
 import { read, request } from '../request.ts'
 import { bool, id, text } from '../rules.ts'
 
-export interface ProviderField {
-  key: string
-  label: string
-  placeholder: string | null
-  secret: boolean
-  required: boolean
-}
-
-export interface ProviderSummary {
-  id: string
-  name: string
-  description: string
-  /** Connected by signing in, not with typed fields. */
-  oauth: boolean
-  fields: ProviderField[]
-  authMethods: { id: string; label: string; description: string; fields: ProviderField[] }[]
-  connections: { name: string; authType: 'oauth' | 'api' | null; baseUrl: string | null }[]
-  check?: 'verified' | 'unchecked' | 'unreachable'
-  /** Why it can't be used from here. */
-  unavailable?: string
-}
-
-const connection = z.strictObject({
+const newConnection = z.strictObject({
   providerId: id,
   authMethodId: id.optional(),
   fields: z.record(text(100), text(4000)),
 })
+const connectionName = z.strictObject({ providerId: id, providerName: id.optional() })
+
+export type NewConnection = z.output<typeof newConnection>
+export type ConnectionName = z.output<typeof connectionName>
 
 const spentReset = z.strictObject({
   providerName: id,
@@ -46,10 +29,8 @@ const answer = text(4000).refine(line => !/[\r\n]/.test(line), 'One line only.')
 export const providerRequests = {
   listModels: read<ModelSummary[]>().with().or(refresh),
   listProviders: read<ProviderSummary[]>().with(),
-  connectProvider: request<ProviderSummary[]>().with(connection),
-  disconnectProvider: request<ProviderSummary[]>().with(
-    z.strictObject({ providerId: id, providerName: id.optional() }),
-  ),
+  connectProvider: request<ProviderSummary[]>().with(newConnection),
+  disconnectProvider: request<ProviderSummary[]>().with(connectionName),
   getGptUsage: read<unknown>().with().or(refresh),
   useGptReset: request<unknown>().with(spentReset),
   startProviderSignIn: request<{ sessionId: string }>().with(signInProvider),

@@ -10,6 +10,7 @@ import { Companions } from '../companions/companions.ts'
 import { Execution } from '../execution/execution.ts'
 import { ChatRuntime } from '../live/chat-runtime.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
+import { createProviders } from '../providers/create-providers.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { createHandlers } from '../requests/handlers.ts'
@@ -68,14 +69,20 @@ export function createApplication(log: LogFile) {
     lastReply: chatId => live.lastReplyFor(chatId),
   })
   const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit })
+  const { providers, models, providerSignIns } = createProviders(live, program, () => lettaSignIn.cloudAuth())
   const road: MessageRoad = {
     live,
     execution: new Execution(live),
     fences: new RecoveryFences(userDataPath('recovery-fences.json')),
     forgetListings: () => conversations.forgetListings(),
+    listModels: () => models.listModels(true),
   }
   const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
-  const companions = new Companions(live, { runtimeHome: () => program.effectiveRuntimeHome(), ...beforeRemoval })
+  const companions = new Companions(live, {
+    runtimeHome: () => program.effectiveRuntimeHome(),
+    listModels: () => models.listModels(),
+    ...beforeRemoval,
+  })
   const conversations = new Conversations(live, beforeRemoval)
   const chatPreferences = new ChatPreferences(userDataPath('chat-preferences.json'), settings)
 
@@ -98,6 +105,9 @@ export function createApplication(log: LogFile) {
     recovery,
     program,
     live,
+    providers,
+    models,
+    providerSignIns,
     road,
     companions,
     conversations,
@@ -138,6 +148,7 @@ export function createApplication(log: LogFile) {
       live.control.onControlPush(({ affected_paths: paths }) =>
         emit({ type: 'memory.updated', paths: Array.isArray(paths) ? paths : [] }),
       ),
+    'sign-ins to providers': () => providerSignIns.initProviderSignIn(broadcast),
     window: createWindow,
     tray: () => {
       if (isMac) return
@@ -172,7 +183,11 @@ export function createApplication(log: LogFile) {
   /** Ends everything that the application started; fails when something may still run. */
   async function shutdown(limitMs: number): Promise<void> {
     settings.writeHeldSettings()
-    const owned = { cancel: [() => lettaSignIn.cancelLettaSignIn()], close: [], reopen: [] }
+    const owned = {
+      cancel: [() => lettaSignIn.cancelLettaSignIn(), () => providerSignIns.cancelAllProviderSignIns()],
+      close: [() => providerSignIns.whenEnded()],
+      reopen: [() => providerSignIns.reopen()],
+    }
     await shutdownForQuit(live, runtime, owned, limitMs)
   }
 

@@ -5,6 +5,9 @@ import type { Conversations } from '../chat/conversations.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
 import type { Companions } from '../companions/companions.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Models } from '../providers/models.ts'
+import type { ProviderSignIns } from '../providers/provider-sign-ins.ts'
+import type { Providers } from '../providers/providers.ts'
 import type { MutationGate } from '../recovery/mutation-gate.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { LettaSignIn } from '../settings/letta-sign-in.ts'
@@ -16,6 +19,7 @@ import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { connectionHandlers } from './connection.ts'
 import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
+import { providerHandlers } from './providers.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
 
@@ -26,6 +30,9 @@ export interface Services {
   recovery: MutationGate
   program: LettaProgram
   live: ChatRuntime
+  providers: Providers
+  models: Models
+  providerSignIns: ProviderSignIns
   road: MessageRoad
   companions: Companions
   conversations: Conversations
@@ -51,5 +58,6 @@ export function createHandlers(services: Services) {
     ...chatHandlers(services),
     ...chatPreferenceHandlers(services),
     ...executionHandlers(services),
+    ...providerHandlers(services),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }

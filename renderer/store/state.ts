@@ -10,11 +10,11 @@ import type {
 } from '../../bridge/records/chat.ts'
 import type { ChannelServiceStatus, ConnectionState, UpdateReady } from '../../bridge/records/connection.ts'
 import type { ExecutionView, MoveState } from '../../bridge/records/execution.ts'
+import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import type { ChatPreference } from '../../bridge/requests/chat-preferences.ts'
 import type { ChatCommandList } from '../../bridge/requests/commands.ts'
 import type { MemoryOverview } from '../../bridge/requests/memory.ts'
-import type { ProviderSummary } from '../../bridge/requests/providers.ts'
 import type { ShownRow, ShownUserRow } from './rows.ts'
 
 /** Rows of a history page when no size is asked for. */

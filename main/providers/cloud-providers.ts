@@ -1,0 +1,93 @@
+// The model providers in the person's account on Ruror Oviva, for every device that works with it.
+import type { ProviderConnection, ProviderSummary } from '../../bridge/records/providers.ts'
+import type { ConnectionName, NewConnection } from '../../bridge/requests/providers.ts'
+import { type CloudApi, pathSegment } from './cloud-api.ts'
+import { type AccountProvider, CLOUD_CATALOG, matchCatalog } from './cloud-catalog.ts'
+
+/** Begins the id of a provider that no entry of the catalog stands for. */
+const ACCOUNT_PREFIX = 'account:'
+
+export class CloudProviders {
+  readonly #api: CloudApi
+
+  constructor(api: CloudApi) {
+    this.#api = api
+  }
+
+  async listCloudProviders(): Promise<ProviderSummary[]> {
+    return summarize(await this.#listAccountProviders())
+  }
+
+  async connectCloudProvider({ providerId, fields }: NewConnection): Promise<ProviderSummary[]> {
+    const entry = CLOUD_CATALOG.find(({ id }) => id === providerId)
+    if (!entry || entry.oauth || entry.unavailable) throw new Error("This provider can't be connected that way.")
+    const given = (key: string) => fields[key]?.trim() ?? ''
+    if (entry.fields?.some(({ key, required }) => required && !given(key))) {
+      throw new Error('Fill in the required fields.')
+    }
+    const baseUrl = given('baseUrl')
+    const access = { api_key: given('apiKey'), ...(baseUrl && { base_url: baseUrl }) }
+    const { providerType: provider_type, providerName: name } = entry
+
+    await this.#api('POST', '/v1/providers/check', { provider_type, ...access })
+    const existing = (await this.#listAccountProviders()).find(provider => provider.name === name)
+    if (existing) await this.#api('PATCH', `/v1/providers/${pathSegment(existing.id)}`, access)
+    else await this.#api('POST', '/v1/providers', { name, provider_type, ...access })
+    return this.listCloudProviders()
+  }
+
+  async disconnectCloudProvider({ providerId, providerName }: ConnectionName): Promise<ProviderSummary[]> {
+    const isMeant = (provider: AccountProvider) =>
+      providerId.startsWith(ACCOUNT_PREFIX)
+        ? provider.id === providerId.slice(ACCOUNT_PREFIX.length)
+        : provider.name === providerName && matchCatalog(provider)?.id === providerId
+    const target = (await this.#listAccountProviders()).find(isMeant)
+    if (!target) throw new Error('That connection is already gone.')
+    await this.#api('DELETE', `/v1/providers/${pathSegment(target.id)}`)
+    return this.listCloudProviders()
+  }
+
+  async #listAccountProviders(): Promise<AccountProvider[]> {
+    const providers = await this.#api('GET', '/v1/providers')
+    // Taken for an account without providers, a connect would add a second one of the same name.
+    if (!Array.isArray(providers)) throw new Error("Ruror Oviva's list of providers couldn't be read. Try again.")
+    return providers
+  }
+}
+
+/** The whole catalog with what is connected of it, then the account's other providers. */
+function summarize(account: AccountProvider[]): ProviderSummary[] {
+  const matched = account.map(provider => ({ provider, entry: matchCatalog(provider) }))
+  const known = CLOUD_CATALOG.map(
+    (entry): ProviderSummary => ({
+      id: entry.id,
+      name: entry.name,
+      description: entry.description,
+      oauth: entry.oauth ?? false,
+      fields: entry.fields ?? [],
+      authMethods: [],
+      connections: matched.filter(match => match.entry === entry).map(({ provider }) => toConnection(provider)),
+      ...(entry.unavailable && { unavailable: entry.unavailable }),
+    }),
+  )
+  const others = matched
+    .filter(({ entry }) => !entry)
+    .map(
+      ({ provider }): ProviderSummary => ({
+        id: `${ACCOUNT_PREFIX}${provider.id}`,
+        name: provider.name,
+        description: `Connected to your Letta account (${provider.provider_type})`,
+        oauth: false,
+        fields: [],
+        authMethods: [],
+        connections: [toConnection(provider)],
+      }),
+    )
+  return [...known, ...others]
+}
+
+const toConnection = ({ name, provider_type, base_url }: AccountProvider): ProviderConnection => ({
+  name,
+  authType: provider_type.endsWith('oauth') ? 'oauth' : 'api',
+  baseUrl: base_url ?? null,
+})

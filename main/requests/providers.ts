@@ -1,0 +1,23 @@
+import { describeError } from '../../bridge/describe-error.ts'
+import type { Handlers } from '../../bridge/request.ts'
+import type { providerRequests } from '../../bridge/requests/providers.ts'
+import { adoptConnectedModels } from '../companions/local-models.ts'
+import type { Services } from './handlers.ts'
+
+export const providerHandlers = ({ live, recovery, providers, models, providerSignIns }: Services) =>
+  ({
+    async listModels(refresh?: boolean) {
+      const listed = await models.listModels(refresh === true)
+      // Reading needs no lock, but this gives companions a model, and is left out while a recovery copy is being made.
+      await recovery
+        .withRecoveryMutation(() => adoptConnectedModels(live, listed))
+        .catch(error => console.warn(`[agents] ${describeError(error)}`))
+      return listed
+    },
+    listProviders: () => providers.listProviders(),
+    connectProvider: input => providers.connectProvider(input),
+    disconnectProvider: input => providers.disconnectProvider(input),
+    startProviderSignIn: providerId => providerSignIns.startProviderSignIn(providerId),
+    answerProviderSignIn: (sessionId, text) => providerSignIns.answerProviderSignIn(sessionId, text),
+    cancelProviderSignIn: sessionId => providerSignIns.cancelProviderSignIn(sessionId),
+  }) satisfies Handlers<typeof providerRequests, 'getGptUsage' | 'useGptReset'>
