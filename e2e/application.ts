@@ -77,25 +77,32 @@ export class Application {
     await this.#detach()
   }
 
-  /** Fails when something that was started with this folder is still there after a while. */
-  async nothingRuns(): Promise<void> {
-    const left = async () => (await listProcesses()).filter(({ command }) => command.includes(this.folder))
+  /** Fails when something that was started with this folder is still there after a while; of all, or of one program. */
+  async nothingRuns(program = ''): Promise<void> {
     await eventually(async () => {
-      const commands = (await left()).map(({ command }) => command)
-      if (commands.length > 0) throw new Error(`Still running:\n${commands.join('\n')}`)
+      const left = (await this.#processes()).filter(({ command }) => command.includes(program))
+      if (left.length > 0) throw new Error(`Still running:\n${left.map(({ command }) => command).join('\n')}`)
     })
   }
 
   /** Ends whatever is left, and removes the folder. */
   async end(): Promise<void> {
-    for (const { pid, command } of await listProcesses()) {
-      if (command.includes(this.folder)) process.kill(pid, 'SIGKILL')
+    for (const { pid } of await this.#processes()) {
+      try {
+        process.kill(pid, 'SIGKILL')
+      } catch {
+        // It ended with one before it.
+      }
     }
     await this.#browser?.close().catch(() => {})
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
   log = () => readFileSync(join(this.userData, 'logs', 'tallowmere.log'), 'utf8')
+
+  async #processes() {
+    return (await listProcesses()).filter(({ command }) => command.includes(this.folder))
+  }
 
   #spawn(args: string[], env: NodeJS.ProcessEnv = {}): ChildProcess {
     const home = join(this.folder, 'home')

@@ -43,7 +43,8 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
   expect([await theme(), await dark()]).toEqual(['dark', true])
 
   await application.kill()
-  await application.nothingRuns()
+  await application.nothingRuns('chromium')
+  // A runtime that lost its application ends with the next start.
   await application.start(['--hidden'])
   expect(await visible()).toBe('hidden')
   expect(await application.quit()).toBe(0)
