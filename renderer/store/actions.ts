@@ -11,7 +11,10 @@ import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import type { MemoryFile } from '../../bridge/requests/memory.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import type { ComposerSnapshot } from './composer.ts'
-import type { AppState, QueuedMessage, QueuePauseReason } from './state.ts'
+import type { Address } from './delivery.ts'
+import type { AskedQuestion } from './question-answers.ts'
+import type { RuntimeCommand, SlashLine } from './slash-commands.ts'
+import type { AppState, QueuedMessage } from './state.ts'
 
 export interface EventActions {
   /** Applies one event, pushed or made from a reply of the same kind. */
@@ -84,20 +87,20 @@ export interface ComposerActions {
   captureComposer(): ComposerSnapshot
 }
 
-export interface QueueActions {
-  /** `snapshot` is the composer as it was when a slow step before this began. */
+export interface SendActions {
+  /** Sends what the composer holds. `snapshot` is the composer as it was when a slow step before this began. */
   send(text: string, extra?: Attachment[], snapshot?: ComposerSnapshot): Promise<void>
-  /** One attempt. Null makes a new chat. */
-  dispatch(
-    conversationId: string | null,
-    message: QueuedMessage,
-    onFailure: (heldReason?: QueuePauseReason) => void,
-  ): Promise<void>
+}
+
+export interface QueueActions {
+  /** One attempt. A message that fails goes back to the front of its queue. */
+  dispatch(to: Address, message: QueuedMessage): Promise<void>
   /** Sends the next waiting message of a chat when nothing holds it. */
   flushQueue(key: string): void
   removeQueued(messageId: string): void
   sendQueueNow(): void
-  dropStaleEmptyHold(key: string): boolean
+  /** Lifts a pause that holds no message any more. */
+  dropStaleEmptyHold(key: string): void
   /** Looks again, a few times, at a queue that waits only on where its chat runs. */
   recheckExecutionGate(conversationId: string): void
   /** Goes on with a queue that waited for a destination; `epoch` and `identity` are those of the choice. */
@@ -115,18 +118,15 @@ export interface AttachmentActions {
 }
 
 export interface QuestionActions {
-  /** Sends what answers a question set, or that it was skipped. */
-  answerQuestion(notification: string): void
+  /** Null answers mean that the person skipped the questions. */
+  answerQuestion(toolCallId: string, questions: AskedQuestion[], answers: Record<string, string> | null): void
 }
 
 export interface CommandActions {
+  /** Does what a typed command says, or gives back the text that is to be sent for it. */
+  enterCommand(line: SlashLine, typed: string): string | Promise<void>
   loadChatCommands(conversationId: string): Promise<void>
-  runCommand(
-    command: Parameters<Bridge['runCommand']>[1],
-    args: string,
-    typed: string,
-    fromComposer?: boolean,
-  ): Promise<void>
+  runCommand(command: RuntimeCommand, args: string, typed: string, fromComposer?: boolean): Promise<void>
   runModCommand(commandId: string, args: string, typed: string): Promise<void>
   compactConversation(conversationId: string): Promise<void>
 }
@@ -191,6 +191,7 @@ export type AppStore = AppState &
   ConnectionActions &
   ViewActions &
   ComposerActions &
+  SendActions &
   QueueActions &
   TurnActions &
   AttachmentActions &

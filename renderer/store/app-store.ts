@@ -22,6 +22,7 @@ import { organisationActions } from './organisation-actions.ts'
 import { questionActions } from './question-actions.ts'
 import { queueActions } from './queue-actions.ts'
 import { selectionActions } from './selection-actions.ts'
+import { sendActions } from './send-actions.ts'
 import { startActions } from './start-actions.ts'
 import { DEFAULTS, EMPTY_CHAT } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -71,6 +72,7 @@ export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore>
       ...connectionActions(tools),
       ...viewActions(tools),
       ...composerActions(tools),
+      ...sendActions(tools),
       ...queueActions(tools),
       ...turnActions(tools),
       ...attachmentActions(tools),

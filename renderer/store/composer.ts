@@ -3,6 +3,7 @@ import type { Attachment } from '../../bridge/records/chat.ts'
 import type { ExecutionView } from '../../bridge/records/execution.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { type AppState, EMPTY_CHAT } from './state.ts'
+import { without } from './unread.ts'
 
 const NEW_CHAT = 'new'
 
@@ -61,4 +62,30 @@ export function composerMatches(state: AppState, snapshot: ComposerSnapshot): bo
   if (state.connection?.status !== 'ready' || chat.executionSaving) return false
   const now = composerSnapshot(state)
   return (Object.keys(now) as (keyof ComposerSnapshot)[]).every(part => now[part] === snapshot[part])
+}
+
+/** The folder in which a composer's next message works. */
+export const selectCwd = ({ cwdOverrides, conversations, settings }: AppState, key: string): string =>
+  cwdOverrides[key] ??
+  conversations.find(({ id }) => id === key)?.cwd ??
+  settings?.recentCwds[0] ??
+  settings?.defaultCwd ??
+  ''
+
+export const clearComposer = (state: AppState, key: string): Partial<AppState> => ({
+  drafts: without(state.drafts, [key]),
+  attachments: without(state.attachments, [key]),
+  cwdOverrides: without(state.cwdOverrides, [key]),
+  modelOverrides: without(state.modelOverrides, [key]),
+})
+
+/** What was written while a new chat was being made goes along into it, unless something stands there already. */
+export function carryComposer(state: AppState, from: string, to: string): Partial<AppState> {
+  const { drafts, attachments } = state
+  const draft = drafts[to] ? undefined : drafts[from]
+  const files = attachments[to]?.length ? undefined : attachments[from]
+  return {
+    ...(draft && { drafts: { ...without(drafts, [from]), [to]: draft } }),
+    ...(files?.length && { attachments: { ...without(attachments, [from]), [to]: files } }),
+  }
 }

@@ -164,7 +164,8 @@ test('a search hit is read only when it is not on screen yet', async () => {
     ['hidden', 500, { around: 'm3' }],
     ['volume', 500],
   ])
-  expect(calls('listChatCommands')).toEqual([])
+  // Neither a hidden chat nor a volume has commands.
+  expect(calls('listChatCommands').map(([id]) => id)).toEqual(['main:anna', 'c1', 'c1'])
 })
 
 test('chat organisation is held by its scope and revision', async () => {

@@ -104,6 +104,8 @@ export function startActions(tools: StoreTools): StartActions {
           backendIdentity: identity,
           ...unsent.bringBack(state, agents),
         }))
+        // What no hold keeps back has waited for the connection alone.
+        for (const key of Object.keys(get().chats)) get().flushQueue(key)
         void readModels()
         if (connection.providers) void get().loadProviders()
         await settleSelection(agents)

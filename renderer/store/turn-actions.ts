@@ -1,8 +1,37 @@
 import type { TurnActions } from './actions.ts'
-import type { StoreTools } from './store-tools.ts'
+import { errorMessage, type StoreTools } from './store-tools.ts'
 
-// Not built yet.
-export const turnActions = (_tools: StoreTools): TurnActions => ({
-  stop: async () => {},
-  respondApproval: async () => {},
+export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: StoreTools): TurnActions => ({
+  async stop() {
+    const { activeId: id } = get()
+    if (!id || chat(id).execution?.status === 'blocked') return
+    const current = sameEpoch()
+    changeChat(id, ({ queue, queuePaused }) => ({
+      stopRequested: true,
+      queuePaused: queuePaused || queue.length > 0,
+      queuePauseReason: 'stopped',
+    }))
+    const refusal = await bridge.stopTurn(id).then(() => null, errorMessage)
+    if (refusal !== null && current()) set({ notice: refusal })
+    // Otherwise the turn's end clears it.
+    const settled = refusal !== null || !chat(id).running
+    if (settled && id in get().chats) changeChat(id, { stopRequested: false })
+  },
+
+  async respondApproval(requestId, decision) {
+    const { activeId: id } = get()
+    if (!id || chat(id).approvalSending || chat(id).execution?.status === 'blocked') return
+    changeChat(id, { approvalSending: requestId, approvalError: null })
+    const failure = await bridge.respondApproval(id, requestId, decision).then(() => null, errorMessage)
+    // The turn may have ended meanwhile, and the request with it.
+    if (chat(id).approvalSending !== requestId) return
+    changeChat(id, ({ approvals }) =>
+      failure === null
+        ? { approvalSending: null, approvals: approvals.filter(request => request.requestId !== requestId) }
+        : {
+            approvalSending: null,
+            approvalError: `Your answer didn't arrive: ${failure.replace(/\.$/, '')}. Try again.`,
+          },
+    )
+  },
 })

@@ -6,7 +6,7 @@ import { upsertRows } from './row-merging.ts'
 import type { ShownRow } from './rows.ts'
 import type { ChatState } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
-import { NO_TURN } from './turn-end.ts'
+import { NO_TURN, queueAfterWork } from './turn-end.ts'
 import { markUnread } from './unread.ts'
 
 function withTurnRows(chat: ChatState, incoming: ChatRow[]): Partial<ChatState> {
@@ -14,19 +14,6 @@ function withTurnRows(chat: ChatState, incoming: ChatRow[]): Partial<ChatState> 
   const live = [...(chat.liveChannelCallIds ?? []), ...newChannelCalls(incoming, chat.rows)]
   if (live.length === 0) return { rows }
   return { rows, liveChannelCallIds: chat.running ? unansweredCalls(rows, live) : [] }
-}
-
-/** The queue goes on only after a turn that ended well and wasn't stopped. A hold over no message ends here. */
-function afterTurn(chat: ChatState, error: string | undefined): Partial<ChatState> {
-  const stopped = chat.stopRequested === true
-  const held = error !== undefined || chat.queuePaused || stopped
-  const reason = stopped ? 'stopped' : error !== undefined ? 'error' : chat.queuePauseReason
-  return {
-    ...NO_TURN,
-    error: error ?? null,
-    queuePaused: held && chat.queue.length > 0,
-    ...(reason && { queuePauseReason: reason }),
-  }
 }
 
 /** Events without a handler concern only the screens that listen to them. */
@@ -38,7 +25,7 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns }: StoreTo
   function turnFinished(id: string, error: string | undefined) {
     turns.noteTurnChange(id)
     const before = chat(id)
-    changeChat(id, afterTurn(before, error))
+    changeChat(id, { ...NO_TURN, error: error ?? null, ...queueAfterWork(before, error !== undefined) })
     if (error === undefined) {
       set(state => markUnread(state, id, 'replied'))
       if (!before.queuePaused && !before.stopRequested) {

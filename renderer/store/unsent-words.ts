@@ -73,7 +73,8 @@ export class UnsentWords {
 
 const withQueue = (chat: ChatState, earlier: QueuedMessage[]): ChatState => ({
   ...chat,
-  queue: [...earlier, ...chat.queue],
+  // An attempt that has failed meanwhile put its message back already.
+  queue: [...earlier.filter(({ id }) => !chat.queue.some(message => message.id === id)), ...chat.queue],
   queuePaused: true,
   queuePauseReason: 'offline',
 })
