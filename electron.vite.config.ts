@@ -2,10 +2,15 @@ import { resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
+import { buildValues } from './bridge/build-values.ts'
 import { requestSchemas } from './bridge/requests/index.ts'
 import { runtimePins } from './platform/letta-runtime/pins.ts'
 
 const at = (path: string) => resolve(import.meta.dirname, path)
+
+/** Where the page may show pictures from, beside its own. */
+const { gifMediaHost, lettaChatHost } = buildValues
+const imageSources = [gifMediaHost && `https://${gifMediaHost}`, lettaChatHost && `https://${lettaChatHost}/artifacts/`]
 
 export default defineConfig({
   main: {
@@ -32,6 +37,12 @@ export default defineConfig({
   renderer: {
     root: at('renderer'),
     plugins: [react(), tailwind()],
-    build: { outDir: at('out/renderer'), rollupOptions: { input: at('renderer/index.html') } },
+    define: { 'import.meta.env.IMAGE_SOURCES': JSON.stringify(imageSources.filter(Boolean).join(' ')) },
+    build: {
+      outDir: at('out/renderer'),
+      // The page takes fonts from files only.
+      assetsInlineLimit: 0,
+      rollupOptions: { input: at('renderer/index.html') },
+    },
   },
 })

@@ -1,4 +1,13 @@
 import './theme.css'
 import { createRoot } from 'react-dom/client'
+import { App } from './frame/app.tsx'
+import { createAppStore } from './store/app-store.ts'
+import { StoreProvider } from './store/use-app-store.tsx'
+import { windowBridge } from './window-bridge.ts'
+import { windowClock } from './window-clock.ts'
 
-createRoot(document.getElementById('root')!).render(<p>Tallowmere</p>)
+createRoot(document.getElementById('root')!).render(
+  <StoreProvider bridge={windowBridge} store={createAppStore(windowBridge, windowClock)}>
+    <App />
+  </StoreProvider>,
+)

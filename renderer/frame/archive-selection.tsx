@@ -1,9 +1,8 @@
-import { Checkbox } from '@base-ui/react/checkbox'
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { CheckIcon } from '../ui/icons.tsx'
+import { Checkbox } from '../ui/checkbox.tsx'
 
 interface ArchiveSelectionProps {
   /** The chats that the list shows now. */
@@ -17,7 +16,6 @@ interface ArchiveSelectionProps {
 export function ArchiveSelection({ chats, selected, onSelect, onDone }: ArchiveSelectionProps) {
   const archiveConversations = useAppStore(state => state.archiveConversations)
   const [busy, setBusy] = useState(false)
-  const id = useId()
   const archivable = chats.filter(({ main }) => !main).map(({ id }) => id)
   const all = archivable.length > 0 && archivable.every(id => selected.has(id))
 
@@ -31,20 +29,12 @@ export function ArchiveSelection({ chats, selected, onSelect, onDone }: ArchiveS
   return (
     <div className="flex flex-col gap-2.5 border-line border-t p-3">
       <div className="flex items-center gap-2">
-        <label htmlFor={id} className="flex items-center gap-2">
-          <Checkbox.Root
-            id={id}
-            checked={all}
-            disabled={busy || archivable.length === 0}
-            onCheckedChange={checked => onSelect(new Set(checked ? archivable : []))}
-            className="grid size-4 place-items-center rounded-[4px] border border-line-strong bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
-          >
-            <Checkbox.Indicator>
-              <CheckIcon size={12} strokeWidth={3} />
-            </Checkbox.Indicator>
-          </Checkbox.Root>
-          Select all
-        </label>
+        <Checkbox
+          label="Select all"
+          checked={all}
+          disabled={busy || archivable.length === 0}
+          onChange={checked => onSelect(new Set(checked ? archivable : []))}
+        />
         <span role="status" className="ml-auto text-quiet text-sm">
           {selected.size === 0 ? 'none chosen' : `${selected.size} chosen`}
         </span>

@@ -16,12 +16,15 @@ interface DialogProps {
   actions?: ReactNode
   /** Fills the height that the window has, for dialogs with tabs or long lists. */
   tall?: boolean
+  /** Work that must end first: meanwhile the dialog can't be dismissed. */
+  busy?: boolean
   children?: ReactNode
 }
 
-export function Dialog({ open, onClose, title, description, width = 'medium', actions, tall, children }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { open, onClose, title, description, width = 'medium', actions, tall, busy, children } = props
   return (
-    <Base.Root open={open} onOpenChange={next => !next && onClose()}>
+    <Base.Root open={open} onOpenChange={next => !next && !busy && onClose()}>
       <Base.Portal>
         <Base.Backdrop className="fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
         <Base.Viewport className="fixed inset-0 z-30 grid place-items-center p-6">
@@ -33,7 +36,7 @@ export function Dialog({ open, onClose, title, description, width = 'medium', ac
                 <Base.Title className="font-semibold text-lg">{title}</Base.Title>
                 {description && <Base.Description className="mt-1 text-quiet">{description}</Base.Description>}
               </div>
-              <Base.Close render={<IconButton small label="Close" />}>
+              <Base.Close disabled={busy} render={<IconButton small label="Close" />}>
                 <CloseIcon />
               </Base.Close>
             </header>

@@ -7,10 +7,10 @@ import {
   ChevronDown,
   ChevronLeft,
   ChevronRight,
+  ChevronsUpDown,
   Clock,
   Copy,
   Download,
-  Ellipsis,
   ExternalLink,
   Eye,
   EyeOff,
@@ -35,7 +35,6 @@ import {
   Send,
   Settings,
   Shield,
-  Square,
   Star,
   Trash2,
   TriangleAlert,
@@ -44,10 +43,26 @@ import {
 } from 'lucide-react'
 
 /** Every icon is a line drawing in the text's colour, 16 pixels wide unless its place says otherwise. */
-const drawn = (Drawing: LucideIcon, own: LucideProps = {}) =>
-  function Icon(props: LucideProps) {
-    return <Drawing size={16} strokeWidth={1.8} aria-hidden {...own} {...props} />
+const drawn = (Drawing: LucideIcon) =>
+  function NamedIcon(props: LucideProps) {
+    return <Drawing size={16} strokeWidth={1.8} aria-hidden {...props} />
   }
+
+/** For a drawing of our own, on a square of 24 units. */
+export const Icon = ({ size = 16, ...props }: LucideProps) => (
+  <svg
+    width={size}
+    height={size}
+    viewBox="0 0 24 24"
+    fill="none"
+    stroke="currentColor"
+    strokeWidth={1.8}
+    strokeLinecap="round"
+    strokeLinejoin="round"
+    aria-hidden
+    {...props}
+  />
+)
 
 export const PlusIcon = drawn(Plus)
 export const CloseIcon = drawn(X)
@@ -55,12 +70,12 @@ export const CheckIcon = drawn(Check)
 export const ChevronDownIcon = drawn(ChevronDown)
 export const ChevronRightIcon = drawn(ChevronRight)
 export const ChevronLeftIcon = drawn(ChevronLeft)
+/** On a button that shows one of several things and leads to the others. */
+export const SwitchIcon = drawn(ChevronsUpDown)
 export const ArrowUpIcon = drawn(ArrowUp)
 export const ArrowDownIcon = drawn(ArrowDown)
-export const StopIcon = drawn(Square, { fill: 'currentColor', strokeWidth: 0 })
 export const FolderIcon = drawn(Folder)
 export const SettingsIcon = drawn(Settings)
-export const MoreIcon = drawn(Ellipsis)
 export const MemoryIcon = drawn(FileText)
 export const HistoryIcon = drawn(History)
 export const RefreshIcon = drawn(RotateCw)
@@ -90,23 +105,24 @@ export const WarningIcon = drawn(TriangleAlert)
 export const InfoIcon = drawn(Info)
 export const ExternalIcon = drawn(ExternalLink)
 
+export const StopIcon = (props: LucideProps) => (
+  <Icon {...props}>
+    <rect x="7" y="7" width="10" height="10" rx="1.5" fill="currentColor" stroke="none" />
+  </Icon>
+)
+
+export const MoreIcon = (props: LucideProps) => (
+  <Icon {...props}>
+    {[5, 12, 19].map(x => (
+      <circle key={x} cx={x} cy="12" r="1.4" fill="currentColor" stroke="none" />
+    ))}
+  </Icon>
+)
+
 /** A companion at home: a dot within a ring that comes round to itself. */
-export function PresenceIcon({ size = 16, ...props }: LucideProps) {
-  return (
-    <svg
-      width={size}
-      height={size}
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth={1.8}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden
-      {...props}
-    >
-      <circle cx="12" cy="12" r="3" />
-      <path d="M12 3a9 9 0 1 1-6.4 2.7M5.2 2.6l.4 3.1 3.1-.4" />
-    </svg>
-  )
-}
+export const PresenceIcon = (props: LucideProps) => (
+  <Icon {...props}>
+    <circle cx="12" cy="12" r="3" />
+    <path d="M12 3a9 9 0 1 1-6.4 2.7M2.6 5.7h3v3" />
+  </Icon>
+)

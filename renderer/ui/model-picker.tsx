@@ -95,8 +95,8 @@ export function ModelPicker(props: ModelPickerProps) {
                 >
                   <span className="min-w-0 flex-1">
                     <span className="flex items-baseline gap-2">
-                      <span className="truncate">{model.label}</span>
-                      {model.source && <span className="shrink-0 text-quiet text-sm">{model.source.label}</span>}
+                      <span className="max-w-full shrink-0 truncate">{model.label}</span>
+                      {model.source && <span className="truncate text-quiet text-sm">{model.source.label}</span>}
                     </span>
                     <span className="block truncate text-hint text-sm">{model.handle}</span>
                   </span>

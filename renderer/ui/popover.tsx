@@ -9,6 +9,8 @@ interface PopoverProps {
   align?: 'start' | 'center' | 'end'
   open?: boolean
   onOpenChange?: (open: boolean) => void
+  /** For rows that reach from edge to edge. */
+  list?: boolean
   className?: string
   children: ReactNode
 }
@@ -20,6 +22,7 @@ export function Popover({
   align = 'start',
   open,
   onOpenChange,
+  list,
   className = '',
   children,
 }: PopoverProps) {
@@ -30,7 +33,7 @@ export function Popover({
         <Base.Positioner side={side} align={align} sideOffset={6} className="z-40">
           <Base.Popup
             aria-label={label}
-            className={`floats max-h-[var(--available-height)] overflow-y-auto rounded-box border border-line bg-card p-3 shadow-lifted outline-none ${className}`}
+            className={`floats max-h-[var(--available-height)] overflow-y-auto rounded-box border border-line bg-card shadow-lifted outline-none ${list ? 'p-1' : 'p-3'} ${className}`}
           >
             {children}
           </Base.Popup>

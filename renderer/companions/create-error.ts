@@ -1,0 +1,12 @@
+import type { AppState } from '../store/state.ts'
+
+/** Whether it is known that no model can be reached yet. */
+export const needsProvider = (providers: AppState['providers']) =>
+  providers !== null && providers.every(({ connections }) => connections.length === 0)
+
+/** Why a companion couldn't be created, with what helps when it was the model. */
+export function describeCreateError(message: string): string {
+  if (!/unknown model/i.test(message)) return message
+  const name = /unknown model:\s*(\S+)/i.exec(message)?.[1]
+  return `${name ? `The model ${name}` : 'That model'} wasn't accepted when creating the agent. Leave the model on Default and pick it in the chat afterwards, or check its provider in Settings → Providers.`
+}

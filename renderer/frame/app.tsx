@@ -1,0 +1,78 @@
+import { useEffect, useLayoutEffect } from 'react'
+import { ChatView } from '../chat/chat-view.tsx'
+import { errorMessage } from '../store/store-tools.ts'
+import { watchingChat } from '../store/unread.ts'
+import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
+import { FinishedNotice, Notice } from './notices.tsx'
+import { dialogs, screens } from './screens.ts'
+import { Sidebar } from './sidebar.tsx'
+
+/** The whole window: the sidebar, one main screen, and what may lie over both. */
+export function App() {
+  usePageLook()
+  useReadMark()
+  useMainProcess()
+  return (
+    <div className="grid h-full grid-cols-[272px_minmax(0,1fr)]">
+      <Sidebar />
+      <main className="min-h-0 min-w-0">
+        <MainScreen />
+      </main>
+      {Object.entries(dialogs).map(([name, Dialog]) => (
+        <Dialog key={name} />
+      ))}
+      <FinishedNotice />
+      <Notice />
+    </div>
+  )
+}
+
+/** A screen that shows one companion's data is built afresh for another. */
+function MainScreen() {
+  const view = useAppStore(state => state.view)
+  const epoch = useAppStore(state => state.backendEpoch)
+  const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.id)
+  const Screen = view === 'chat' || (view === 'presence' && !companion) ? undefined : screens[view]
+  if (!Screen) return <ChatView />
+  if (view === 'files') return <Screen />
+  return <Screen key={view === 'presence' ? `${epoch} ${companion}` : companion} />
+}
+
+/** The text size, and the colour of the selected companion, apply to the whole page. */
+function usePageLook() {
+  const textSize = useAppStore(({ settings }) => settings?.textSize ?? 'medium')
+  const accent = useAppStore(({ looks, agentId }) => (agentId && looks?.agents[agentId]?.accent) || null)
+  useLayoutEffect(() => {
+    document.documentElement.dataset.textSize = textSize
+  }, [textSize])
+  useLayoutEffect(() => {
+    const page = document.documentElement
+    page.toggleAttribute('data-themed', accent !== null)
+    page.style.setProperty('--companion', accent)
+  }, [accent])
+}
+
+/** Who comes back to the window has seen the chat that is open in it. */
+function useReadMark() {
+  const store = useStoreApi()
+  useEffect(() => {
+    const onFocus = () => {
+      const state = store.getState()
+      if (state.activeId && watchingChat(state, state.activeId)) state.markChatRead(state.activeId)
+    }
+    window.addEventListener('focus', onFocus)
+    return () => window.removeEventListener('focus', onFocus)
+  }, [store])
+}
+
+/** Events are heard before the first reads begin, so that none is lost between them. */
+function useMainProcess() {
+  const bridge = useBridge()
+  const store = useStoreApi()
+  useEffect(() => {
+    const { handleEvent, bootstrap, setNotice } = store.getState()
+    const unsubscribe = bridge.onEvent(handleEvent)
+    bootstrap().catch(error => setNotice(errorMessage(error)))
+    return unsubscribe
+  }, [bridge, store])
+}

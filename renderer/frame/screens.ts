@@ -1,0 +1,15 @@
+// What the window can show. A line here is all that a new screen or dialog needs: the sidebar's way to it appears
+// with it.
+import type { ComponentType } from 'react'
+import { NewAgentDialog } from '../companions/new-agent-dialog.tsx'
+import type { View } from '../store/state.ts'
+
+/** The main screens beside the chat. */
+export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {}
+
+type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
+
+/** Each decides by itself whether it shows. */
+export const dialogs: Partial<Record<DialogName, ComponentType>> = {
+  newAgent: NewAgentDialog,
+}

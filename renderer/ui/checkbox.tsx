@@ -1,0 +1,29 @@
+import { Checkbox as Base } from '@base-ui/react/checkbox'
+import { CheckIcon } from './icons.tsx'
+
+interface CheckboxProps {
+  label: string
+  /** The label is read out but not shown: what is ticked is plain to see. */
+  quietLabel?: boolean
+  checked: boolean
+  onChange: (checked: boolean) => void
+  disabled?: boolean
+}
+
+/** Ticks one thing among several; for a setting that applies at once there is the switch. */
+export const Checkbox = ({ label, quietLabel, checked, onChange, disabled }: CheckboxProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
+  <label className="flex select-none items-center gap-2">
+    <Base.Root
+      checked={checked}
+      disabled={disabled}
+      onCheckedChange={onChange}
+      className="grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-strong bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
+    >
+      <Base.Indicator>
+        <CheckIcon size={12} strokeWidth={3} />
+      </Base.Indicator>
+    </Base.Root>
+    <span className={quietLabel ? 'sr-only' : ''}>{label}</span>
+  </label>
+)
