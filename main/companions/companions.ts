@@ -20,7 +20,7 @@ interface CompanionServices {
   /** Ends whatever runs in a chat that is about to go; never fails. */
   stopBeforeRemoval(chatId: string): Promise<void>
   /** The connected models. */
-  listModels?(): Promise<ModelSummary[]>
+  listModels(): Promise<ModelSummary[]>
 }
 
 export class Companions {
@@ -168,8 +168,8 @@ export class Companions {
     return (await this.#live.connection.ensureClient()).agents.retrieve(agentId)
   }
 
-  async #models(): Promise<ModelSummary[]> {
-    return (await this.#services.listModels?.().catch(() => [])) ?? []
+  #models(): Promise<ModelSummary[]> {
+    return this.#services.listModels().catch(() => [])
   }
 
   async #writeMemoryFile(agent_id: string, path: string, content: string): Promise<void> {

@@ -1,0 +1,96 @@
+// A companion's instructions are replaced only while nothing can come in between: the companion rests, works here and
+// is still reached over the same connection. That is looked at anew before every single step.
+import type { MemoryOverview } from '../../bridge/requests/memory.ts'
+import { mainChatId, runtimeScope } from '../live/chat-ids.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { runtimeIdle } from '../runtime/control-probes.ts'
+
+interface RepairedPrompt {
+  backupPath: string
+  mode: 'companion-custom'
+}
+
+interface MemoryAccess {
+  listMemory(agentId: string): Promise<MemoryOverview>
+  writeMemoryFile(agentId: string, path: string, content: string): Promise<void>
+}
+
+/** What a repair does to the companion; each fails when it may not go on. */
+export interface RepairSteps extends MemoryAccess {
+  readSystem(agentId: string): Promise<string | null>
+  updateSystem(agentId: string, system: string): Promise<void>
+}
+
+export interface RepairServices extends MemoryAccess {
+  /** Refuses a companion that is fenced for recovery. */
+  assertRecoveryAdmission(agentId: string): void
+  /** The repair itself, which keeps the old instructions in the companion's memory. */
+  repair(
+    agentId: string,
+    expectedSystem: string,
+    expectedReplacement: string,
+    confirmed: boolean,
+    steps: RepairSteps,
+  ): Promise<RepairedPrompt>
+}
+
+export async function restoreCompanionPrompt(
+  live: ChatRuntime,
+  services: RepairServices,
+  agentId: string,
+  expectedSystem: string,
+  expectedReplacement: string,
+  confirmed: boolean,
+): Promise<RepairedPrompt> {
+  const { connection, control, settings } = live
+  const client = await connection.ensureClient()
+  if ((await control.serverBackend()) === null) throw new Error('Cannot verify the backend for prompt repair.')
+
+  const isSameConnection = async () =>
+    connection.getConnection().status === 'ready' && (await connection.ensureClient()) === client
+
+  async function checkMayGoOn(): Promise<void> {
+    services.assertRecoveryAdmission(agentId)
+    if (settings.getConnectionConfig().executionComputer) {
+      throw new Error(
+        'Select this computer before repairing instructions; this action will not silently run on another computer.',
+      )
+    }
+    if (!(await isSameConnection())) {
+      throw new Error('The connection changed. Refresh before repairing instructions.')
+    }
+    const idle = await runtimeIdle(control, runtimeScope(mainChatId(agentId), agentId))
+    if (!(await isSameConnection())) throw new Error('The connection changed during the idle check.')
+    if (!idle || live.agentBusy(agentId)) throw new Error('Pause this agent before repairing its instructions.')
+  }
+
+  const readSystem = async () => (await client.agents.retrieve(agentId)).system ?? null
+
+  await checkMayGoOn()
+  return services.repair(agentId, expectedSystem, expectedReplacement, confirmed, {
+    async readSystem() {
+      await checkMayGoOn()
+      return readSystem()
+    },
+    async listMemory() {
+      await checkMayGoOn()
+      return services.listMemory(agentId)
+    },
+    async writeMemoryFile(_agentId, path, content) {
+      await checkMayGoOn()
+      return services.writeMemoryFile(agentId, path, content)
+    },
+    async updateSystem(_agentId, system) {
+      await checkMayGoOn()
+      if ((await readSystem()) !== expectedSystem) {
+        throw new Error('The system instructions changed. Refresh before repairing.')
+      }
+      await checkMayGoOn()
+      await client.agents.update(agentId, { system })
+      if ((await readSystem()) !== system) {
+        throw new Error('The backend did not confirm the instruction change. Inspect the saved agent before retrying.')
+      }
+      live.reviseContext(agentId)
+    },
+  })
+}
