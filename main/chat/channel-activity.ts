@@ -17,7 +17,7 @@ export async function channelActivity(live: ChatRuntime, agentId: string): Promi
   return latestChannelActivity(newest?.messages ?? [], live.clock.now())
 }
 
-export function latestChannelActivity(messages: MessageRecord[], now: number): Record<string, string> {
+function latestChannelActivity(messages: MessageRecord[], now: number): Record<string, string> {
   const latest = new Map<string, number>()
   for (const message of messages) {
     const time = Date.parse(message.date ?? message.created_at ?? '')

@@ -1,6 +1,6 @@
 import type { ChatRow } from '../../bridge/records/chat.ts'
-import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { shownTitle } from './conversation-summary.ts'
 import { loadHistory } from './history.ts'
 
 const EXPORT_PAGE = 1000
@@ -14,7 +14,7 @@ export async function conversationMarkdown(
   chatId: string,
 ): Promise<{ markdown: string; title: string }> {
   const { rows, complete } = await readWholeChat(live, chatId)
-  const title = mainChatAgent(chatId) === null ? live.conversations.get(chatId)?.title || 'Chat' : 'Main chat'
+  const title = shownTitle(live, chatId)
   const agentName = live.agentNameFor(chatId) ?? 'Agent'
   return { markdown: chatToMarkdown(title, agentName, rows, complete ? undefined : INCOMPLETE), title }
 }

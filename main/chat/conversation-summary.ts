@@ -1,10 +1,11 @@
 import type { AgentRecord, ConversationRecord } from '#letta-client'
 import type { ConversationSummary, HistoryVolume } from '../../bridge/records/chat.ts'
 import { modelOf, storedEffort } from '../companions/agent-record.ts'
-import { mainChatId } from '../live/chat-ids.ts'
+import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { newestMessage } from './message-pages.ts'
 
+const MAIN_TITLE = 'Main chat'
 const VOLUME = 'tallowmere-history'
 
 /** Also keeps the summary as the latest one of this chat. */
@@ -35,13 +36,18 @@ export async function mainChatSummary(
   return remembered(live, {
     id,
     agentId,
-    title: 'Main chat',
+    title: MAIN_TITLE,
     updatedAt: firstTime(newest?.date, newest?.created_at),
     model: agent ? modelOf(agent) : (known?.model ?? null),
     effort: agent ? storedEffort(agent.model_settings) : (known?.effort ?? null),
     cwd: live.settings.getConversationCwd(id),
     main: true,
   })
+}
+
+/** What the chat is called where it needs a name. */
+export function shownTitle(live: ChatRuntime, chatId: string): string {
+  return mainChatAgent(chatId) === null ? live.conversations.get(chatId)?.title || 'Chat' : MAIN_TITLE
 }
 
 function remembered(live: ChatRuntime, summary: ConversationSummary): ConversationSummary {

@@ -1,12 +1,12 @@
 // A companion's chats: the lists of them, and what the person changes about one.
-import type { ConversationRecord } from '#letta-client'
+import type { AgentClient, ConversationRecord } from '#letta-client'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { PAGE, readPages } from '../companions/record-pages.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
 import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { projectHistory } from './chat-rows.ts'
-import { historyVolumeOf, mainChatSummary, toConversationSummary } from './conversation-summary.ts'
+import { historyVolumeOf, mainChatSummary, shownTitle, toConversationSummary } from './conversation-summary.ts'
 import { readMessages } from './message-pages.ts'
 import { assertWritableConversation } from './writable.ts'
 
@@ -24,6 +24,8 @@ interface ConversationServices {
 interface Listing {
   records: ConversationRecord[]
   at: number
+  /** Of another connection the list says nothing. */
+  client: AgentClient
 }
 
 export class Conversations {
@@ -66,7 +68,7 @@ export class Conversations {
       page => conversations.list({ agentId, archiveStatus: 'all', order: 'asc', ...page }),
       HISTORY_PAGES,
     )
-    const volumes = records.map(record => toConversationSummary(this.#live, record)).filter(({ history }) => history)
+    const volumes = records.filter(historyVolumeOf).map(record => toConversationSummary(this.#live, record))
     return volumes.sort((a, b) => a.history!.of.localeCompare(b.history!.of) || a.history!.part - b.history!.part)
   }
 
@@ -95,8 +97,7 @@ export class Conversations {
       const copy = await this.#copyOf(chatId)
       if (!copy?.id) throw new Error("The chat couldn't be forked: the runtime returned no new chat.")
       startsFresh(this.#live, copy.id)
-      const title = this.#live.conversations.get(chatId)?.title || 'Chat'
-      const summary = `${mainChatAgent(chatId) === null ? title : 'Main chat'} (fork)`
+      const summary = `${shownTitle(this.#live, chatId)} (fork)`
       return conversations.update(copy.id, { summary }).catch(() => conversations.retrieve(copy.id))
     })
     return this.#announced(toConversationSummary(this.#live, record))
@@ -141,11 +142,12 @@ export class Conversations {
 
   /** For a while after a full listing only its newest page is read again. */
   async #fullListing(agentId: string): Promise<ConversationRecord[]> {
-    const { conversations } = await this.#live.connection.ensureClient()
+    const client = await this.#live.connection.ensureClient()
+    const { conversations } = client
+    const { now } = this.#live.clock
     const listings = this.#listings
-    const now = this.#live.clock.now()
     const last = listings.get(agentId)
-    if (last && now - last.at < FULL_LIST_EVERY_MS) {
+    if (last?.client === client && now() - last.at < FULL_LIST_EVERY_MS) {
       const newest = await conversations.list({ agentId, limit: PAGE, order: 'desc' })
       // A short page is the whole list: what it lacks is gone.
       if (newest.length < PAGE) return newest
@@ -153,7 +155,7 @@ export class Conversations {
       return [...newest, ...last.records.filter(record => !known.has(record.id))]
     }
     const records = await readPages(page => conversations.list({ agentId, order: 'desc', ...page }), CONVERSATION_PAGES)
-    listings.set(agentId, { records, at: this.#live.clock.now() })
+    listings.set(agentId, { records, at: now(), client })
     return records
   }
 

@@ -6,7 +6,7 @@ const MAX_CHARS = 200_000
 type PdfAttachment = Extract<Attachment, { kind: 'pdf' }>
 export type ReadAttachment = Exclude<Attachment, PdfAttachment>
 
-export interface PdfText {
+interface PdfText {
   text: string
   pages: number
   /** The document holds more than the text. */
@@ -28,7 +28,7 @@ async function pdfAttachmentText({ name, data }: PdfAttachment): Promise<ReadAtt
   return { kind: 'text', name, text: text + note }
 }
 
-export async function pdfText(bytes: Uint8Array): Promise<PdfText> {
+async function pdfText(bytes: Uint8Array): Promise<PdfText> {
   // Large, and seldom needed.
   const { getDocumentProxy } = await import('unpdf')
   const pdf = await getDocumentProxy(new Uint8Array(bytes), { disableFontFace: true, verbosity: 0 })

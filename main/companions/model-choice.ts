@@ -18,7 +18,7 @@ const withTier = (models: ModelSummary[], id: string) => {
 const named = (models: ModelSummary[], value: string) =>
   models.find(({ id, handle }) => id === value || handle === value)
 
-export function agentDefaultFor(models: ModelSummary[], value: string): DefaultModel | undefined {
+function agentDefaultFor(models: ModelSummary[], value: string): DefaultModel | undefined {
   const tier = withTier(models, value)
   if (tier) return tier
   const handle = named(models, value)?.handle ?? (value.includes('/') ? value : undefined)
