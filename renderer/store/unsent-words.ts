@@ -74,7 +74,7 @@ export class UnsentWords {
 const withQueue = (chat: ChatState, earlier: QueuedMessage[]): ChatState => ({
   ...chat,
   // An attempt that has failed meanwhile put its message back already.
-  queue: [...earlier.filter(({ id }) => !chat.queue.some(message => message.id === id)), ...chat.queue],
+  queue: [...earlier, ...chat.queue.filter(({ id }) => !earlier.some(message => message.id === id))],
   queuePaused: true,
   queuePauseReason: 'offline',
 })
