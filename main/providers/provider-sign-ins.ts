@@ -139,8 +139,10 @@ export class ProviderSignIns {
     if (!session) return
     const closed = new Promise(done => session.child.once('close', done))
     await Promise.race([closed, wait(LAST_WORDS_MS, undefined, { ref: false })])
-    if (code === 0) this.#finish(sessionId, (await session.isConnected()) ? undefined : NOT_COMPLETED)
-    else this.#finish(sessionId, failureIn(session.output.lines) ?? NOT_COMPLETED)
+    if (code !== 0) return this.#finish(sessionId, failureIn(session.output.lines) ?? NOT_COMPLETED)
+    const connected = await session.isConnected()
+    if (connected) this.#services.providers.noteSignIn()
+    this.#finish(sessionId, connected ? undefined : NOT_COMPLETED)
   }
 
   /**

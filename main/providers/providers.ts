@@ -34,6 +34,11 @@ export class Providers {
     return this.#connectionsChangedAt
   }
 
+  /** A program of its own has connected a provider, which the next listing of models may come before. */
+  noteSignIn(): void {
+    this.#connectionsChangedAt = this.#live.clock.now()
+  }
+
   async listProviders(): Promise<ProviderSummary[]> {
     if (this.onCloud()) return this.#cloud.listCloudProviders()
     const entries = await this.#ask('list_connect_providers')
