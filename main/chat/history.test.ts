@@ -6,6 +6,8 @@ import { backendFixture } from '../companions/backend-fixture.ts'
 import { mainChatId } from '../live/chat-ids.ts'
 import { toChatRow } from './chat-rows.ts'
 import { loadHistory } from './history.ts'
+import { withRoad } from './road-fixture.ts'
+import { respondApproval } from './turn-approvals.ts'
 
 const SCRIPT = `!think Let me look
 !call Bash {"command":"echo found"}
@@ -59,26 +61,29 @@ test('a chat is read page by page, and around any of its messages', async () => 
   expect(last.rows).toEqual(whole.rows.slice(6))
 })
 
-test('the newest page shows the reply that is being written, and what it waits for', async () => {
-  const { live, newCompanion, say } = await backendFixture()
-  const chatId = mainChatId(await newCompanion())
-  await say(chatId, '!call WebSearch {"query":"x"} => Three hits')
-  const accumulator = createTranscript()
-  const request = { requestId: 'r', toolCallId: 'c', toolName: 'Bash', input: {}, suggestions: [] }
-  const turn = { accumulator, activity: 'Thinking', approvals: new Map([['r', { request }]]) }
-  accumulator.apply({ type: 'assistant', text: 'So far', id: 'new' })
-
-  expect(await loadHistory(live, chatId, 10)).toMatchObject({ running: false, activity: null, approvals: [] })
+test('a chat that is opened in the middle of a reply shows all of it, and what it waits for', async () => {
+  const { live, road, newCompanion, send, event, finished, shown } = withRoad(await backendFixture())
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
   live.preparingTurns.set(chatId, new AbortController())
-  expect(await loadHistory(live, chatId, 10)).toMatchObject({ running: true, activity: 'Starting' })
+  expect(await loadHistory(live, chatId, 10)).toMatchObject({ rows: [], running: true, activity: 'Starting' })
   live.preparingTurns.clear()
-  live.turns.set(chatId, turn as never)
+
+  await send(agentId, '!say So far\n!call Bash {"command":"echo found"}\n!say $result')
+  const asked = await event(({ type }) => type === 'approval.requested')
+  const request = asked.type === 'approval.requested' ? asked.request : null
   const newest = await loadHistory(live, chatId, 10)
-  expect(newest).toMatchObject({ running: true, activity: 'Thinking', approvals: [request] })
-  expect(newest.rows.at(-1)).toMatchObject({ kind: 'assistant', text: 'So far' })
-  const earlier = await loadHistory(live, chatId, 10, { before: Object.keys(newest.messageKeys)[0] })
-  expect(earlier.rows).not.toContainEqual(expect.objectContaining({ text: 'So far' }))
-  live.turns.clear()
+  expect(newest).toMatchObject({ running: true, activity: 'Waiting for approval', approvals: [request] })
+  expect(newest.rows.map(rowIdentity)).toEqual(shown(chatId).map(rowIdentity))
+  expect(newest.rows.map(({ kind }) => kind)).toEqual(['user', 'assistant', 'tool_call'])
+  const earlier = await loadHistory(live, chatId, 10, { before: Object.keys(newest.messageKeys).at(-1) })
+  expect([earlier.rows, earlier.running]).toEqual([[], true])
+
+  await respondApproval(road, chatId, request!.requestId, { behavior: 'allow' })
+  await finished(chatId)
+  const whole = await loadHistory(live, chatId, 10)
+  expect(whole).toMatchObject({ running: false, activity: null, approvals: [] })
+  expect(whole.rows.map(({ date, ...row }) => row)).toEqual(shown(chatId))
 })
 
 test('a page that takes too long is asked for once more, and any other failure is told as it is', async () => {
