@@ -103,7 +103,10 @@ export class ProviderChecks {
   #ask(url: string, headers: Record<string, string>, timeoutMs: number): Promise<Answer | null> {
     return withTimeLimit(this.#clock, timeoutMs, async signal => {
       const response = await this.#http(url, { headers, signal })
-      const { ok: accepted, status } = response
+      const { status } = response
+      // Many a web server answers every address with its page, and so does a network that wants a sign-in first.
+      const isWebPage = response.headers.get('content-type')?.startsWith('text/html')
+      const accepted = response.ok && !isWebPage
       if (status === 401) return { accepted, status, body: await response.text().catch(() => '') }
       response.body?.cancel().catch(() => {})
       return { accepted, status, body: '' }

@@ -81,12 +81,17 @@ test('a question without a line feed is asked, and its answer is taken', async (
 })
 
 test('a failure is told in the words of the program, and connects nothing', async () => {
-  const { start, end, connections } = await signInFixture('fail')
+  const { start, end, connections, program } = await signInFixture('fail')
   expect(await end(await start())).toMatchObject({ ok: false, error: 'Sign-in failed: the provider refused it.' })
   expect(await connections()).toEqual([])
   for (const id of ['openai', 'github-copilot', 'claude-subscription', 'nobody']) {
     await expect(start(id)).rejects.toThrow("This provider can't be signed in to from Tallowmere yet.")
   }
+  Object.assign(program, { executable: '/nowhere/node' })
+  expect(await end(await start())).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Could not start sign-in: .*ENOENT/),
+  })
 })
 
 test('a sign-in ends when it is cancelled, replaced or out of time, with its program', async () => {

@@ -17,10 +17,10 @@ export async function providersFixture(options: Parameters<typeof liveFixture>[0
   return { ...fixture, cloudAccess, ...createProviders(live, program, cloudAccess) }
 }
 
-type Mood = 'well' | 'silent' | 'gibberish' | 'broken'
+type Mood = 'well' | 'silent' | 'gibberish' | 'broken' | 'web page'
 
 /** A server with the OpenAI interface and one model, which says hello. With a `key` it answers nobody else. */
-export async function modelServer({ key, port = 0 }: { key?: string; port?: number } = {}) {
+export async function modelServer({ key }: { key?: string } = {}) {
   let mood: Mood = 'well'
   const asked: string[] = []
   const server = createServer((request, response) => {
@@ -28,21 +28,21 @@ export async function modelServer({ key, port = 0 }: { key?: string; port?: numb
     if (mood === 'silent') return
     if (mood === 'gibberish') return void request.socket.end('What?\r\n\r\n')
     if (mood === 'broken') return void response.writeHead(500).end('<html>Oops')
+    if (mood === 'web page') return void response.writeHead(200, { 'Content-Type': 'text/html' }).end('<html>Hi')
     if (key && request.headers.authorization !== `Bearer ${key}`) return void response.writeHead(401).end('{}')
     if (request.url === '/v1/models') return void response.end('{"data":[{"id":"small","context_length":9000}]}')
     response.writeHead(200, { 'Content-Type': 'text/event-stream' })
     response.end('data: {"choices":[{"delta":{"content":"Hello!"},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n')
   })
-  await once(server.listen(port, '127.0.0.1'), 'listening')
+  await once(server.listen(0, '127.0.0.1'), 'listening')
   const close = () => {
     server.close()
     server.closeAllConnections()
   }
   onTestFinished(close)
-  const { port: taken } = server.address() as AddressInfo
+  const { port } = server.address() as AddressInfo
   return {
-    baseUrl: `http://127.0.0.1:${taken}/v1`,
-    port: taken,
+    baseUrl: `http://127.0.0.1:${port}/v1`,
     asked,
     close,
     is(next: Mood): void {

@@ -62,8 +62,10 @@ test('only a server that answers counts as working', async () => {
     return all.find(({ id }) => id === SERVER)!.check
   }
   expect(await connect('wrong')).toBe('unchecked')
-  server.is('broken')
-  expect(await connect('right')).toBe('unchecked')
+  for (const mood of ['broken', 'web page'] as const) {
+    server.is(mood)
+    expect(await connect('right')).toBe('unchecked')
+  }
   server.is('gibberish')
   expect(await connect('right')).toBe('unreachable')
 
