@@ -59,5 +59,8 @@ export function createHandlers(services: Services) {
     ...chatPreferenceHandlers(services),
     ...executionHandlers(services),
     ...providerHandlers(services),
+    // The window starts with these: so far no update is looked for, and nobody has a picture or a colour.
+    getUpdateReady: () => null,
+    getLooks: () => ({ me: { avatar: null }, agents: {} }),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }
