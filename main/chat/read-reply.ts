@@ -58,7 +58,9 @@ function take(live: ChatRuntime, turn: RunningTurn, reply: ReadReply, message: S
       return
     case 'loop_status': {
       const activity = ACTIVITY[message.status as LoopStatus]
-      if (activity !== undefined) turn.setActivity(activity)
+      // The tool that runs then is the question itself.
+      const asks = message.status === 'EXECUTING_CLIENT_SIDE_TOOL' && turn.approvals.size > 0
+      if (activity !== undefined && !asks) turn.setActivity(activity)
       return
     }
     case 'stream_event':

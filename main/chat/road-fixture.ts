@@ -1,20 +1,23 @@
 // The road of a message on a real runtime, with what the window would see of it.
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { ChatRow, ConversationSummary, NotSubmittedReply } from '../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../bridge/requests/chat.ts'
 import { rowIdentity } from '../../bridge/row-identity.ts'
+import { startCloud } from '../../platform/cloud/index.ts'
 import { Execution } from '../execution/execution.ts'
 import { mainChatId } from '../live/chat-ids.ts'
-import type { liveFixture } from '../live/chat-runtime-fixture.ts'
+import { liveFixture } from '../live/chat-runtime-fixture.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
+import { type Clock, systemClock } from '../system/clock.ts'
 import type { MessageRoad } from './message-road.ts'
 import { sendMessageForIpc } from './send-message.ts'
 
 type LiveFixture = Awaited<ReturnType<typeof liveFixture>>
 
-export function withRoad<Fixture extends LiveFixture>(fixture: Fixture) {
+export function withRoad(fixture: LiveFixture) {
   const { live, events, folder } = fixture
   const fences = new RecoveryFences(join(folder, 'recovery-fences.json'))
   const road: MessageRoad = { live, execution: new Execution(live), fences, forgetListings: () => {} }
@@ -61,6 +64,14 @@ export function withRoad<Fixture extends LiveFixture>(fixture: Fixture) {
       return [...rows.values()]
     },
   }
+}
+
+/** The same on Ruror Oviva, with the service at hand. */
+export async function cloudRoad(clock: Clock = systemClock) {
+  const cloud = await startCloud({ now: clock.now })
+  onTestFinished(cloud.close)
+  const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
+  return { cloud, ...withRoad(await liveFixture({ stored, clock })) }
 }
 
 /** The chat of a message that went out. */

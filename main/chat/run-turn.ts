@@ -36,7 +36,10 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
     if (await readyToSend(road, turn, agentId)) {
       const acceptance = desktopAcceptance(road, turn, agentId)
       delivery = 'attempted'
-      await turn.session.send(message.content, { otid: message.otid })
+      turn.sending = true
+      await turn.session.send(message.content, { otid: message.otid }).finally(() => {
+        turn.sending = false
+      })
       delivery = 'sent'
       turn.desktopAcceptance = acceptance
       // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
@@ -61,7 +64,7 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
   if (reply.failure && live.connection.cloudLink && isHandoffError(reply.failure)) {
     blockHandoffControls(execution, turn, MOVED_ON)
   }
-  turn.finish(reply.failure)
+  turn.finish(turn.lostBecause ?? reply.failure)
 }
 
 /** Everything that comes before the message; false when the turn ended meanwhile. */
@@ -139,7 +142,7 @@ function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn, otid
 
 /** A runtime of this application that died ends the turn itself, and says so. */
 async function runtimeLoss({ live }: MessageRoad, turn: RunningTurn): Promise<void> {
-  if (!live.connection.server || turn.isOver || turn.handoffBlocked) return
+  if (!live.connection.server || turn.isOver || turn.handoffBlocked || turn.lostBecause) return
   const { promise: timeUp, resolve } = Promise.withResolvers<void>()
   const cancel = live.clock.after(LOSS_NEWS_MS, resolve)
   await Promise.race([turn.ended, timeUp])

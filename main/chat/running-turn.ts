@@ -27,6 +27,10 @@ export class RunningTurn implements Turn {
   finished = false
   sessionClosed = false
   submissionUnknown = false
+  /** The message is on its way: whether it arrived isn't known yet. */
+  sending = false
+  /** How the runtime ended the turn while the message was on its way. */
+  lostBecause?: string
   handoffBlocked = false
   nativeTeleportPending = false
   pendingTools = 0
@@ -74,6 +78,11 @@ export class RunningTurn implements Turn {
     if (this.finished || this.handoffBlocked) return
     const { live, execution } = this.#road
     const { conversationId } = this
+    if (error && this.sending && live.connection.cloudLink) {
+      // The message may have reached the account before the runtime died. The send finds out and ends the turn.
+      this.lostBecause = error
+      return
+    }
     const failure = this.stopped ? undefined : error
     this.executionObserver?.()
     this.finished = true

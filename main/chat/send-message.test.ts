@@ -1,9 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { backendFixture } from '../companions/backend-fixture.ts'
-import { withRoad } from './road-fixture.ts'
+import { mainChatId } from '../live/chat-ids.ts'
+import { liveFixture } from '../live/chat-runtime-fixture.ts'
+import { cloudRoad, sent, withRoad } from './road-fixture.ts'
+import { sendMessage } from './send-message.ts'
+import { stopTurn } from './stop-turn.ts'
 
 test.each(['local', 'remote', 'cloud'] as const)('a message gets its answer on the %s backend', async backend => {
-  const { newCompanion, say, shown } = withRoad(await backendFixture(backend))
+  const { newCompanion, say, shown, settings } = withRoad(await backendFixture(backend))
   const agentId = await newCompanion()
   const { chat, end } = await say(agentId, '!think Hm.\n!say Hello there.', { otid: 'mine' })
   expect(end).toEqual({ type: 'turn.finished', conversationId: chat.id })
@@ -12,4 +16,113 @@ test.each(['local', 'remote', 'cloud'] as const)('a message gets its answer on t
     { kind: 'reasoning', text: 'Hm.' },
     { kind: 'assistant', text: 'Hello there.' },
   ])
+  expect(settings.getSettings().agentId).toBe(agentId)
+  // Right after the first: the service may still name this application as the one at work.
+  const next = await say(agentId, '!say Again.', { conversationId: null })
+  expect([next.end.error, shown(next.chat.id).length]).toEqual([undefined, 2])
+})
+
+test('of two messages at once one is sent, and a repeated one is never taken for a new one', async () => {
+  const { newCompanion, send, finished, shown } = withRoad(await liveFixture())
+  const agentId = await newCompanion()
+  const [first, second] = await Promise.all([
+    send(agentId, '!pause 200\n!say One.', { otid: 'one' }),
+    send(agentId, '!say Two.', { otid: 'two' }),
+  ])
+  const busy = 'This chat is still working. Stop it or wait for it to finish.'
+  expect(second).toEqual({
+    kind: 'not-submitted',
+    clientMessageId: 'two',
+    conversationId: sent(first).id,
+    error: busy,
+    reason: 'retry-later',
+  })
+  await expect(send(agentId, '!say One.', { otid: 'one' })).rejects.toThrow(busy)
+  await finished(sent(first).id)
+  expect(shown(sent(first).id)).toMatchObject([
+    { kind: 'user', otid: 'one' },
+    { kind: 'assistant', text: 'One.' },
+  ])
+})
+
+test('a new chat is made and named for its message, and archived when that cannot leave', async () => {
+  const { cloud, newCompanion, say, send, live } = await cloudRoad()
+  const agentId = await newCompanion()
+  const { chat } = await say(agentId, `${'word '.repeat(14)}\n!say Hello.`, { conversationId: null })
+  expect(chat.title).toBe(`${'word '.repeat(14).slice(0, 59).trimEnd()}...`)
+
+  const end = cloud.fail('GET /v1/agents/*/runtime-status', { status: 503, detail: 'Not now.' }, 99)
+  expect(await send(agentId, 'Second', { conversationId: null })).toMatchObject({
+    kind: 'not-submitted',
+    error: 'Not now.',
+    reason: 'retry-later',
+  })
+  end()
+  const { conversations } = await live.connection.ensureClient()
+  const titles = async (archiveStatus?: 'archived') =>
+    (await conversations.list({ agentId, archiveStatus })).map(({ summary }) => summary)
+  expect([await titles(), await titles('archived')]).toEqual([[chat.title], ['Second']])
+})
+
+test('what is refused is never sent, and says why', async () => {
+  const { newCompanion, say, send, live, fences, events } = withRoad(await liveFixture())
+  const [wren, ana] = [await newCompanion('Wren'), await newCompanion('Ana')]
+  const { chat } = await say(wren, '!say Hello.', { conversationId: null })
+  live.conversations.set('old', { ...chat, id: 'old', history: { of: 'x', part: 1, firstAt: null, lastAt: null } })
+  events.length = 0
+  const refusals = [
+    [
+      await send(ana, 'Hello', { conversationId: chat.id }),
+      'This chat belongs to another companion. Nothing was sent.',
+    ],
+    [
+      await send(ana, 'Hello', { conversationId: mainChatId(wren) }),
+      'This chat belongs to another companion. Nothing was sent.',
+    ],
+    [await send(wren, 'Hello', { conversationId: 'old' }), expect.stringContaining('kept read-only')],
+    [await send(wren, '  '), 'Message is empty.'],
+    [
+      await send(wren, '', { attachments: [{ kind: 'pdf', name: 'a.pdf', data: 'AAAA' }] }),
+      "a.pdf couldn't be read. It may be damaged or password-protected.",
+    ],
+  ]
+  fences.fenceAgentForRecovery(wren)
+  refusals.push([await send(wren, 'Hello'), expect.stringContaining('fenced for recovery')])
+  for (const [reply, error] of refusals) {
+    expect(reply).toEqual({
+      kind: 'not-submitted',
+      clientMessageId: expect.any(String),
+      conversationId: expect.any(String),
+      error,
+    })
+  }
+  expect(events.filter(({ type }) => type === 'turn.started')).toEqual([])
+})
+
+test('a send that still waits for the runtime can be stopped', async () => {
+  const { newCompanion, send, road, eventsOf, live } = withRoad(await liveFixture())
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  const client = await live.connection.ensureClient()
+  const { promise: answer, resolve } = Promise.withResolvers<never>()
+  const retrieve = vi.spyOn(client.agents, 'retrieve').mockReturnValue(answer)
+  const stopped = send(agentId, 'Hello')
+  await vi.waitFor(() => expect(retrieve).toHaveBeenCalled())
+  await stopTurn(road, chatId)
+  expect(eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: chatId }])
+  // The chat is free again before the stopped send has noticed.
+  retrieve.mockRestore()
+  const next = sent(await send(agentId, '!say Hello.'))
+  resolve((await client.agents.retrieve(agentId)) as never)
+  expect(await stopped).toMatchObject({ kind: 'not-submitted', error: 'This send was stopped.' })
+  expect(next.id).toBe(chatId)
+})
+
+test('what the application sends by itself leaves the selected companion as it is', async () => {
+  const { newCompanion, say, settings, road, folder, finished } = withRoad(await liveFixture())
+  const [wren, ana] = [await newCompanion('Wren'), await newCompanion('Ana')]
+  await say(wren, '!say Hello.')
+  const input = { agentId: ana, conversationId: mainChatId(ana), text: '!say Reminded.', otid: 'auto', cwd: folder }
+  await finished((await sendMessage(road, input, 'controller')).id)
+  expect(settings.getSettings().agentId).toBe(wren)
 })

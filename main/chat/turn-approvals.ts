@@ -1,5 +1,6 @@
 // A reply may need the person: to allow a tool, or to answer a question.
 import { randomUUID } from 'node:crypto'
+import { setImmediate as afterReading } from 'node:timers/promises'
 import type { PermissionAnswer, PermissionCallback } from '#letta-client'
 import type { ApprovalRequest } from '../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
@@ -12,6 +13,7 @@ import type { MessageRoad } from './message-road.ts'
 /** They ask the person themselves, or do nothing that would need asking. */
 const ALWAYS_ALLOWED = new Set([QUESTION_TOOL_NAME])
 
+const QUESTION = 'AskUserQuestion'
 const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
 
 /** Answers the runtime when it asks whether a tool may run. */
@@ -39,23 +41,18 @@ function belongsToNewerTurn(live: ChatRuntime, turn: Turn): boolean {
 }
 
 export function questionCallback({ live }: MessageRoad, turn: Turn): AskPerson {
-  return async (toolCallId, input) => {
-    if (turn.stopped || turn.finished) return TURN_ENDED
-    const request = { requestId: randomUUID(), toolCallId, toolName: 'AskUserQuestion', input, suggestions: [] }
-    return askPerson(live, turn, request, () => turn.setActivity('Waiting for your answer'))
-  }
+  return (toolCallId, input) =>
+    askPerson(live, turn, { requestId: randomUUID(), toolCallId, toolName: QUESTION, input, suggestions: [] })
 }
 
-function askPerson(
-  live: ChatRuntime,
-  turn: Turn,
-  request: ApprovalRequest,
-  beforeAsking = () => {},
-): Promise<PermissionAnswer> {
+async function askPerson(live: ChatRuntime, turn: Turn, request: ApprovalRequest): Promise<PermissionAnswer> {
+  // What the runtime streamed before it asked is read first, so that the call already stands in the chat.
+  await afterReading()
+  if (turn.stopped || turn.finished) return TURN_ENDED
   const { promise, resolve: answer } = Promise.withResolvers<PermissionAnswer>()
   turn.approvals.set(request.requestId, { request, answer })
   flushRows(live, turn)
-  beforeAsking()
+  if (request.toolName === QUESTION) turn.setActivity('Waiting for your answer')
   live.emit({ type: 'approval.requested', conversationId: turn.conversationId, request })
   return promise
 }
