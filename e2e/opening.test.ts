@@ -1,6 +1,6 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../platform/cloud/index.ts'
 import { Application, eventually } from './application.ts'
 
@@ -19,6 +19,16 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
   await expect(application.page.evaluate(() => bridge.updateSettings({ useRealLettaHome: true }))).rejects.toThrow(
     'Nothing was changed.',
   )
+
+  await application.controls.send({ command: 'answer', paths: ['/tmp'] })
+  const chosen = () => application.page.evaluate(() => bridge.selectDirectory())
+  expect([await chosen(), await chosen()]).toEqual(['/tmp', null])
+  await application.page.evaluate(() => bridge.openLogFolder())
+  expect(await application.controls.noted()).toMatchObject([
+    { kind: 'open dialog', properties: ['openDirectory', 'createDirectory'] },
+    { kind: 'open dialog' },
+    { kind: 'path', target: join(application.userData, 'logs') },
+  ])
 
   await application.controls.send({ command: 'window', action: 'close' })
   expect(await visible()).toBe('hidden')
@@ -73,11 +83,21 @@ test('the browser brings a Letta sign-in back through a second start', async () 
   }
 })
 
-test('settings that cannot be read stop the start and stay as they are', async () => {
-  const application = await Application.start()
-  await application.quit()
-  const path = join(application.userData, 'settings.json')
+test('a start that cannot succeed says why, changes nothing and ends', async () => {
+  const unreadable = new Application()
+  const windowless = new Application()
+  onTestFinished(() => Promise.all([unreadable.end(), windowless.end()]).then(() => {}))
+
+  const path = join(unreadable.userData, 'settings.json')
+  mkdirSync(unreadable.userData)
   writeFileSync(path, '[1]')
-  expect(await application.startAgain()).toBe(1)
+  expect(await unreadable.startAgain()).toBe(1)
   expect(readFileSync(path, 'utf8')).toBe('[1]')
+
+  // The window's own folder can't be made.
+  mkdirSync(windowless.userData)
+  writeFileSync(join(windowless.userData, 'Chromium'), '')
+  expect(await windowless.startAgain()).toBe(0)
+  expect(windowless.log()).toContain('ERROR [tallowmere] the window could not be made')
+  await windowless.nothingRuns()
 })
