@@ -52,7 +52,9 @@ function Transcript({ name }: { name: string }) {
   const { rows, running, error, historyError } = useAppStore(state => state.chats[composerKey(state)] ?? EMPTY_CHAT)
   const end = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are followed
-  useEffect(() => end.current?.scrollIntoView(), [rows])
+  useEffect(() => {
+    end.current?.scrollIntoView()
+  }, [rows])
   const failure = error ?? historyError
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 py-5">

@@ -88,9 +88,12 @@ function Companions({ onClose }: { onClose: () => void }) {
       <fieldset aria-label="Companions" className="flex min-h-0 min-w-0 flex-col" onKeyDown={moveByArrows}>
         <div className="max-h-80 min-h-0 overflow-y-auto">
           {favourites.length > 0 && <p className="px-2 pt-1.5 pb-1 font-medium text-hint text-xs">Favourites</p>}
-          {favourites.map(row)}
-          {favourites.length > 0 && others.length > 0 && <hr className="my-1 border-line" />}
-          {others.map(row)}
+          {/* One list, so that a companion that changes its place keeps the keyboard. */}
+          {[
+            ...favourites.map(row),
+            favourites.length > 0 && others.length > 0 && <hr key="line" className="my-1 border-line" />,
+            ...others.map(row),
+          ]}
           {query.trim() && matching.length === 0 && (
             <p role="status" className="px-2 py-1.5 text-quiet">
               No companions match.

@@ -3,6 +3,7 @@ import { ChatView } from '../chat/chat-view.tsx'
 import { errorMessage } from '../store/store-tools.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
+import { FaultGuard } from './fault-guard.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
 import { dialogs, screens } from './screens.ts'
 import { Sidebar } from './sidebar.tsx'
@@ -27,15 +28,17 @@ export function App() {
   )
 }
 
-/** A screen that shows one companion's data is built afresh for another. */
 function MainScreen() {
   const view = useAppStore(state => state.view)
+  const activeId = useAppStore(state => state.activeId)
   const epoch = useAppStore(state => state.backendEpoch)
   const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.id)
   const Screen = view === 'chat' || (view === 'presence' && !companion) ? undefined : screens[view]
-  if (!Screen) return <ChatView />
-  if (view === 'files') return <Screen />
-  return <Screen key={view === 'presence' ? `${epoch} ${companion}` : companion} />
+  // A screen that holds one companion's data is built afresh for another.
+  const key = view === 'files' ? undefined : view === 'presence' ? `${epoch} ${companion}` : companion
+  return (
+    <FaultGuard place={`${view} ${companion} ${activeId}`}>{Screen ? <Screen key={key} /> : <ChatView />}</FaultGuard>
+  )
 }
 
 /** The text size, and the colour of the selected companion, apply to the whole page. */

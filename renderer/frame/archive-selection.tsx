@@ -27,7 +27,7 @@ export function ArchiveSelection({ chats, selected, onSelect, onDone }: ArchiveS
   }
 
   return (
-    <div className="flex flex-col gap-2.5 border-line border-t p-3">
+    <div className="flex flex-col gap-2.5 border-line border-y px-2 py-3">
       <div className="flex items-center gap-2">
         <Checkbox
           label="Select all"

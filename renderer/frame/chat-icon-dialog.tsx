@@ -65,7 +65,7 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
               aria-pressed={text === symbol}
               disabled={saving}
               onClick={() => setText(symbol)}
-              className="grid h-10 place-items-center rounded-control border border-transparent text-xl transition-colors enabled:hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-tint"
+              className="grid h-10 place-items-center rounded-control border border-transparent text-xl transition-colors enabled:hover:bg-hover aria-pressed:border-accent aria-pressed:bg-chosen"
             >
               {symbol}
             </button>

@@ -48,10 +48,11 @@ export function ChatList({ agentId }: { agentId: string }) {
   )
 
   return (
-    <div className="flex flex-col gap-2 px-2.5 pt-3 pb-2">
+    // The scroll bar has its place at the right.
+    <div className="flex flex-col gap-2 pt-3 pb-2 pl-2.5">
       <OrganisationProblem />
       {searchable && <ChatSearch query={query} onQuery={setQuery} agentId={agentId} />}
-      <div className="flex items-center justify-between gap-2 text-sm">
+      <div className="flex flex-wrap items-center justify-between text-sm">
         <fieldset aria-label="Chat filters" className="flex gap-0.5">
           <Filter on={!starredOnly} onClick={() => setStarredOnly(false)}>
             All chats
@@ -65,8 +66,8 @@ export function ChatList({ agentId }: { agentId: string }) {
         )}
       </div>
       {loaded && shown.length === 0 && (
-        <div className="flex flex-col items-start gap-1 px-2 py-1 text-quiet text-sm">
-          <p role="status">
+        <div className="flex flex-col items-start gap-1 py-1 text-quiet text-sm">
+          <p role="status" className="px-2">
             {starredOnly ? 'No starred chats match.' : query.trim() ? 'No chats match.' : 'No chats yet.'}
           </p>
           {filtered && (
@@ -107,15 +108,17 @@ function OrganisationProblem() {
   const retry = useAppStore(state => state.refreshChatPreferences)
   if (!failed) return null
   return (
-    <div className="flex flex-col items-start gap-1 px-2 text-quiet text-sm">
-      <p role="status">Pins, stars and icons are unavailable. Your chats still work.</p>
+    <div className="flex flex-col items-start gap-1 text-quiet text-sm">
+      <p role="status" className="px-2">
+        Pins, stars and icons are unavailable. Your chats still work.
+      </p>
       <TextButton onClick={() => void retry()}>Retry organisation</TextButton>
     </div>
   )
 }
 
 const TextButton = ({ onClick, children }: { onClick: () => void; children: ReactNode }) => (
-  <button type="button" onClick={onClick} className="text-quiet underline-offset-2 hover:text-ink hover:underline">
+  <button type="button" onClick={onClick} className="px-2 text-quiet underline-offset-2 hover:text-ink hover:underline">
     {children}
   </button>
 )

@@ -36,7 +36,7 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
 
   return (
     <li
-      className={`group relative flex items-center rounded-control transition-colors [contain-intrinsic-height:34px] [content-visibility:auto] ${open ? 'bg-accent-tint' : 'hover:bg-hover'}`}
+      className={`group relative flex items-center rounded-control transition-colors [contain-intrinsic-height:34px] [content-visibility:auto] ${open ? 'bg-chosen' : 'hover:bg-hover'}`}
     >
       {selecting && (
         <span className="grid w-7 shrink-0 place-items-center">
@@ -53,7 +53,7 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
         type="button"
         aria-current={open ? 'page' : undefined}
         onClick={() => (selecting && !main ? onToggle(id) : openChat(id))}
-        className="flex min-h-[34px] min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left"
+        className={`flex min-h-[34px] min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left ${selecting ? '' : 'group-has-focus-visible:pr-9 group-hover:pr-9 group-has-data-[popup-open]:pr-9'}`}
       >
         {icon && <span>{icon}</span>}
         {starred && (

@@ -43,7 +43,7 @@ export function ConversationMenu({ conversation, onRename, onResume }: Conversat
           <button
             type="button"
             aria-label="Chat options"
-            className="mr-1 grid size-0 place-items-center overflow-hidden rounded-control text-quiet hover:text-ink focus-visible:size-7 group-focus-within:size-7 group-hover:size-7 data-[popup-open]:size-7"
+            className="absolute right-1 grid size-7 place-items-center rounded-control text-quiet opacity-0 hover:text-ink focus-visible:opacity-100 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[popup-open]:opacity-100"
           >
             <MoreIcon />
           </button>

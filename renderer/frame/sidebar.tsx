@@ -45,7 +45,7 @@ export function Sidebar() {
         </div>
         <MoreEntries />
       </nav>
-      <div className="min-h-0 shrink-0 grow basis-44 overflow-y-auto">
+      <div className="min-h-0 shrink-0 grow basis-44 overflow-y-auto [scrollbar-gutter:stable]">
         {agentId && <ChatList key={agentId} agentId={agentId} />}
       </div>
       <ChannelServiceNotice />

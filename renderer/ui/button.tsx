@@ -4,7 +4,7 @@ import { Spinner } from './spinner.tsx'
 const LOOKS = {
   /** The one step that a screen proposes. */
   first: 'border-transparent bg-accent text-on-accent enabled:hover:bg-accent-hover',
-  normal: 'border-line-strong bg-card text-ink enabled:hover:bg-hover',
+  normal: 'border-line-strong bg-card text-ink enabled:hover:border-line-hover enabled:hover:bg-hover',
   plain: 'border-transparent text-quiet enabled:hover:bg-hover enabled:hover:text-ink',
   danger: 'border-transparent bg-bad text-page enabled:hover:opacity-90',
 }

@@ -1,7 +1,7 @@
 import { type ComponentProps, type ReactNode, useId } from 'react'
 
 const BOX =
-  'w-full rounded-control border border-line-strong bg-card px-3 text-ink placeholder:text-hint focus:border-accent focus:outline-none disabled:opacity-50 aria-invalid:border-bad'
+  'w-full rounded-control border border-line-strong bg-card px-3 text-ink placeholder:text-hint hover:border-line-hover focus:border-accent focus:outline-none disabled:opacity-50 aria-invalid:border-bad'
 
 interface Described {
   label: string

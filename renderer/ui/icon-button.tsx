@@ -10,7 +10,7 @@ interface IconButtonProps extends ComponentProps<'button'> {
 }
 
 export function IconButton({ label, small, on, className = '', ...props }: IconButtonProps) {
-  const look = on ? 'bg-accent-tint text-accent' : 'text-quiet enabled:hover:bg-hover enabled:hover:text-ink'
+  const look = on ? 'bg-chosen text-accent' : 'text-quiet enabled:hover:bg-hover enabled:hover:text-ink'
   return (
     <Tooltip text={label}>
       <button

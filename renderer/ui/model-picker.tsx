@@ -62,7 +62,7 @@ export function ModelPicker(props: ModelPickerProps) {
       <Combobox.Trigger
         aria-label={`${label}: ${modelName(props)}`}
         title={value ?? undefined}
-        className={`inline-flex min-w-0 items-center gap-2 rounded-control transition-colors data-[disabled]:opacity-50 ${compact ? 'h-7 px-2 text-quiet text-sm hover:bg-hover hover:text-ink' : 'h-[34px] w-full border border-line-strong bg-card px-3 text-left hover:bg-hover'}`}
+        className={`inline-flex min-w-0 items-center gap-2 rounded-control transition-colors data-[disabled]:opacity-50 ${compact ? 'h-7 px-2 text-quiet text-sm hover:bg-hover hover:text-ink' : 'h-[34px] w-full border border-line-strong bg-card px-3 text-left hover:border-line-hover hover:bg-hover'}`}
       >
         <span className="min-w-0 flex-1 truncate">{modelName(props)}</span>
         {!compact && <ChevronDownIcon className="text-quiet" />}

@@ -21,7 +21,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
     >
       <Base.Trigger
         aria-label={label}
-        className={`flex h-[34px] items-center gap-2 rounded-control border border-line-strong bg-card px-3 text-left transition-colors hover:bg-hover data-[disabled]:opacity-50 ${className}`}
+        className={`flex h-[34px] items-center gap-2 rounded-control border border-line-strong bg-card px-3 text-left transition-colors hover:border-line-hover hover:bg-hover data-[disabled]:opacity-50 ${className}`}
       >
         <Base.Value className="min-w-0 flex-1 truncate" />
         <ChevronDownIcon className="text-quiet" />

@@ -28,7 +28,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, aside }:
             value={tab.id}
             className={`px-3 text-left text-quiet transition-colors hover:text-ink data-[active]:text-ink ${
               aside
-                ? 'h-[34px] rounded-control hover:bg-hover data-[active]:bg-accent-tint data-[active]:font-medium'
+                ? 'h-[34px] rounded-control hover:bg-hover data-[active]:bg-chosen data-[active]:font-medium'
                 : 'h-9 border-transparent border-b-2 data-[active]:border-accent data-[active]:font-medium'
             }`}
           >
