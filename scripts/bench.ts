@@ -6,7 +6,9 @@ import { build } from './build.ts'
 
 export interface Figure {
   what: string
+  /** An amount of something else when there is a `unit`. */
   ms: number
+  unit?: string
   /** What the same computer needs at the same time for something comparable. */
   reference: { what: string; ms: number }
   goal?: { timesReference: number } | { ms: number }
@@ -16,16 +18,16 @@ export interface Figure {
 export type Measure = () => Promise<Figure[]>
 
 const folder = join(import.meta.dirname, 'bench')
-const time = (ms: number) => `${ms.toPrecision(3)} ms`
 
-function rowOf({ what, ms, reference, goal }: Figure) {
+function rowOf({ what, ms, unit = 'ms', reference, goal }: Figure) {
+  const amount = (value: number) => `${value < 1000 ? value.toPrecision(3) : Math.round(value)} ${unit}`
   const times = ms / reference.ms
   const limit = goal && ('ms' in goal ? goal.ms : goal.timesReference * reference.ms)
-  const wanted = goal && ('ms' in goal ? `below ${goal.ms} ms` : `at most ${goal.timesReference} times`)
+  const wanted = goal && ('ms' in goal ? `at most ${amount(goal.ms)}` : `at most ${goal.timesReference} times`)
   return {
     what,
-    measured: time(ms),
-    reference: `${time(reference.ms)} (${reference.what})`,
+    measured: amount(ms),
+    reference: `${amount(reference.ms)} (${reference.what})`,
     times: times.toPrecision(3),
     goal: wanted ?? '',
     reached: limit === undefined ? '' : ms <= limit ? 'yes' : 'NO',

@@ -28,7 +28,8 @@ export const measure: Measure = async () => {
   ]
 }
 
-async function throughRuntime(): Promise<{ frames: string[]; ms: number }> {
+/** The runtime program by itself, with companions that follow scripts. */
+export async function startRuntime() {
   const home = mkdtempSync(join(tmpdir(), 'bench-'))
   const authToken = 'a1'.repeat(32)
   writeFileSync(join(home, 'token'), authToken)
@@ -39,12 +40,27 @@ async function throughRuntime(): Promise<{ frames: string[]; ms: number }> {
     [program, '--backend', 'local', 'server', '--listen', 'ws://127.0.0.1:0', ...auth],
     { env: { PATH: process.env.PATH, HOME: home, BUILT_IN_SCRIPTS: '1' }, stdio: ['ignore', 'pipe', 'ignore'] },
   )
+  let url = ''
+  for await (const line of createInterface({ input: runtime.stdout })) {
+    url = /^Listening on (\S+)/.exec(line)?.[1] ?? ''
+    if (url) break
+  }
+  return {
+    url,
+    authToken,
+    async end() {
+      const exited = once(runtime, 'exit')
+      runtime.kill()
+      await exited
+      rmSync(home, { recursive: true, force: true })
+    },
+  }
+}
+
+async function throughRuntime(): Promise<{ frames: string[]; ms: number }> {
+  const runtime = await startRuntime()
+  const { url, authToken } = runtime
   try {
-    let url = ''
-    for await (const line of createInterface({ input: runtime.stdout })) {
-      url = /^Listening on (\S+)/.exec(line)?.[1] ?? ''
-      if (url) break
-    }
     const frames: string[] = []
     const client = createAgentClient({ backend: 'remote', url, authToken })
     const agentId = await client.createAgent({ name: 'Bench', model: 'built-in/companion' })
@@ -74,10 +90,7 @@ async function throughRuntime(): Promise<{ frames: string[]; ms: number }> {
     await client.close()
     return { frames, ms: median(times) }
   } finally {
-    const exited = once(runtime, 'exit')
-    runtime.kill()
-    await exited
-    rmSync(home, { recursive: true, force: true })
+    await runtime.end()
   }
 }
 
