@@ -1,5 +1,5 @@
 // The person's companions: made, changed and deleted here. They are listed and described in the files beside this one.
-import type { AgentRecord } from '#letta-client'
+import type { AgentRecord, NewAgent as NewAgentRecord } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AgentDetails, AgentSummary, ModelSummary } from '../../bridge/records/agents.ts'
 import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
@@ -42,58 +42,50 @@ export class Companions {
   }
 
   /** The new companion is also the selected one. What fails after its creation leaves it there. */
-  async createAgent({
-    model: asked,
-    systemPrompt,
-    coreMemory,
-    memory = [],
-    ...input
-  }: NewAgent): Promise<AgentSummary> {
+  async createAgent(input: NewAgent): Promise<AgentSummary> {
     const { settings, clock } = this.#live
     const client = await this.#live.connection.ensureClient()
     const account = settings.getSettings().connectionRevision
-    const name = input.name.trim() || 'My agent'
     const models = await this.#models()
     const create = await patientCreation(client, clock)
-    const fields = { name, memory: coreMemory, systemPrompt: systemPrompt?.trim() ? systemPrompt : undefined }
-
-    let model = asked ? (handleForModel(models, asked) ?? asked) : undefined
-    const isOtherName = model !== asked
-    let id: string
-    try {
-      id = await create({ ...fields, model })
-    } catch (error) {
-      if (!model || !/unknown model/i.test(describeError(error))) throw error
-      console.warn(`[agents] model ${model} wasn't accepted when creating ${name}; created without one`)
-      model = undefined
-      id = await create(fields)
+    const fields = {
+      name: input.name.trim() || 'My agent',
+      model: input.model ? (handleForModel(models, input.model) ?? input.model) : undefined,
+      memory: input.coreMemory,
+      systemPrompt: input.systemPrompt?.trim() ? input.systemPrompt : undefined,
     }
+    const { id, model } = await createWithKnownModel(create, fields)
     if (settings.getSettings().connectionRevision === account) settings.setAgentId(id)
 
-    const local = await isLocalRuntime(this.#live)
-    if (asked && isOtherName) {
-      const chosen = local ? localModelFields(models, asked) : { model: asked }
-      if (chosen) {
-        await client.agents.update(id, chosen).catch(error => {
-          console.warn(`[agents] default model ${asked} not applied: ${describeError(error)}`)
+    if (await isLocalRuntime(this.#live)) {
+      if (model) settings.noteLocalModel(model)
+      if (!input.model) {
+        await settleLocalModel(this.#live, id, models).catch(error => {
+          console.warn(`[agents] could not check ${fields.name}'s model: ${describeError(error)}`)
         })
       }
     }
-    if (local && model) settings.noteLocalModel(model)
-    if (local && !asked) {
-      await settleLocalModel(this.#live, id, models).catch(error => {
-        console.warn(`[agents] could not check ${name}'s model: ${describeError(error)}`)
-      })
+    // What was asked for may say more than the handle, such as how much to reason.
+    if (input.model && input.model !== fields.model) {
+      try {
+        await client.agents.update(id, await this.#modelFields(input.model))
+      } catch (error) {
+        console.warn(`[agents] default model ${input.model} not applied: ${describeError(error)}`)
+      }
     }
+    await this.#writeStartingMemory(id, input)
+    return toAgentSummary(this.#live, await client.agents.retrieve(id))
+  }
+
+  async #writeStartingMemory(agent_id: string, { name, memory = [] }: NewAgent): Promise<void> {
     for (const { path, content } of memory) {
-      await this.#writeMemoryFile(id, path, content).catch(error => {
-        const who = input.name.trim() || 'The agent'
+      const body = { agent_id, path, content, commit_message: `Edit ${path} in Tallowmere` }
+      await this.#live.control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS).catch(error => {
         throw new Error(
-          `${who} was created, but its memory file ${path} couldn't be written: ${describeError(error)}. You can add it in Memory → Files.`,
+          `${name.trim() || 'The agent'} was created, but its memory file ${path} couldn't be written: ${describeError(error)}. You can add it in Memory → Files.`,
         )
       })
     }
-    return toAgentSummary(this.#live, await client.agents.retrieve(id))
   }
 
   async updateAgent(agentId: string, update: AgentUpdate): Promise<AgentSummary> {
@@ -171,9 +163,19 @@ export class Companions {
   #models(): Promise<ModelSummary[]> {
     return this.#services.listModels().catch(() => [])
   }
+}
 
-  async #writeMemoryFile(agent_id: string, path: string, content: string): Promise<void> {
-    const body = { agent_id, path, content, commit_message: `Edit ${path} in Tallowmere` }
-    await this.#live.control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS)
+/** A model that the backend doesn't know is left out; the answer tells with which one the companion was made. */
+async function createWithKnownModel(
+  create: (fields: NewAgentRecord) => Promise<string>,
+  fields: NewAgentRecord,
+): Promise<{ id: string; model?: string }> {
+  const { model, name } = fields
+  try {
+    return { id: await create(fields), model }
+  } catch (error) {
+    if (!model || !/unknown model/i.test(describeError(error))) throw error
+    console.warn(`[agents] model ${model} wasn't accepted when creating ${name}; created without one`)
+    return { id: await create({ ...fields, model: undefined }) }
   }
 }
