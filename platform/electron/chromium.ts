@@ -1,6 +1,6 @@
 // Starts the one Chromium of a run and sees to it that nothing of it stays behind.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
@@ -10,6 +10,9 @@ import { findChromium, hasDisplay } from './programs.ts'
 import { commandLineSwitch } from './switches.ts'
 
 const CLOSE_LIMIT_MS = 2_000
+const ENOUGH_SHARED_MEMORY = 2 ** 30
+
+export const BLANK_PAGE = new URL('blank.html', import.meta.url).href
 
 /** Without a desktop, or under a test's control, the window lives unseen. */
 export const headless = () => !hasDisplay() || Boolean(process.env.ELECTRON_STANDIN_CONTROL)
@@ -96,11 +99,22 @@ function freeProfile(profile: string): void {
   rmSync(lock, { force: true })
 }
 
+/** What is free of the memory that Chromium's processes share: containers often have little, and pages then crash. */
+function sharedMemory(): number {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize
+  } catch {
+    return 0
+  }
+}
+
 function chromiumArguments(profile: string, { width, height, background }: ChromiumOptions): string[] {
   const port = commandLineSwitch('remote-debugging-port')
   return [
-    // A page of data first: a window without a browser's bars, in the colour that the page will have.
-    `--app=data:text/html,<body bgcolor="${encodeURIComponent(background)}">`,
+    // A page of ours first, in the colour that the application's will have: it makes a window without a browser's bars,
+    // and being a file too it lends its process to the next one.
+    `--app=${BLANK_PAGE}${background}`,
     `--user-data-dir=${profile}`,
     `--window-size=${width},${height}`,
     '--class=Tallowmere',
@@ -108,6 +122,7 @@ function chromiumArguments(profile: string, { width, height, background }: Chrom
     ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ...(headless() ? ['--headless=new'] : ['--ozone-platform-hint=auto']),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(sharedMemory() < ENOUGH_SHARED_MEMORY ? ['--disable-dev-shm-usage'] : []),
     '--allow-file-access-from-files',
     '--autoplay-policy=no-user-gesture-required',
     '--disable-background-networking',

@@ -1,5 +1,5 @@
 // One page in Chromium, as the window needs it: loads addresses, talks with the bridge script, asks before it goes elsewhere.
-import { Chromium, type ChromiumOptions, headless } from './chromium.ts'
+import { BLANK_PAGE, Chromium, type ChromiumOptions, headless } from './chromium.ts'
 import { decode, encode } from './clone.ts'
 import { note, takeAnswer } from './controls.ts'
 import {
@@ -217,8 +217,7 @@ export class Page {
 
   #onNavigated({ id, url, parentId, loaderId }: Fields): void {
     this.#frames.set(id, { id, url, parent: parentId })
-    // The page of data that only makes the window is nobody's business.
-    if (id !== this.#target || url.startsWith('data:')) return
+    if (id !== this.#target || url === BLANK_PAGE) return
     this.#document = loaderId
     this.#painted = false
     // Only a page can lead away, and the first one comes sooner without.

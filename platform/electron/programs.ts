@@ -15,8 +15,12 @@ export function findProgram(...names: string[]): string | undefined {
   }
 }
 
+/** Debian's program is started by a script that takes 40 ms to find out what isn't needed here. */
+const DEBIAN_CHROMIUM = '/usr/lib/chromium/chromium'
+
 export const findChromium = () =>
   process.env.ELECTRON_STANDIN_CHROMIUM ||
+  (existsSync(DEBIAN_CHROMIUM) ? DEBIAN_CHROMIUM : undefined) ||
   findProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable')
 
 export const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
