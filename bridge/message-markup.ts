@@ -55,5 +55,8 @@ export function parseUserText(whole: string): UserText {
   return { text, files, images, gifs }
 }
 
+/** The text with each GIF told in words. */
+export const withNamedGifs = (text: string) => text.replace(GIF, (_, title: string) => `GIF: ${unquoted(title)}`)
+
 /** For whoever looks for other markup: an attached log may hold any of it. */
 export const withoutAttachedFiles = (text: string) => text.replace(FILE, '')

@@ -26,11 +26,15 @@ export function sourceCheck({ connection, settings }: ChatRuntime, signal: Abort
 
 /** Lets the reply start here or refuses it. Gives the check that is repeated just before the message leaves. */
 export async function admitHere(
-  { live, states }: Execution,
+  execution: Execution,
   chatId: string,
   isNewChat: boolean,
   signal: AbortSignal,
 ): Promise<Turn['validateExecutionSource']> {
+  const { live, states } = execution
+  // Fresh evidence may end a hold that an earlier reply has left.
+  if (states.getExecutionState(chatId).status === 'blocked') await execution.getConversationExecution(chatId)
+  throwIfStopped(signal)
   const { status, detail } = states.getExecutionState(chatId)
   if (status === 'blocked') throw new Error(detail ?? 'Execution ownership is uncertain. Nothing was sent.')
   // A place on another computer isn't replaced by this one.

@@ -160,8 +160,7 @@ function startTurn({ live, execution }: MessageRoad, turn: RunningTurn, conversa
   live.usageByConversation.set(conversationId, turn.usage)
   live.lastReplies.delete(conversationId)
   live.emit({ type: 'turn.started', conversationId })
-  if (live.connection.cloudLink) execution.publish(conversationId)
-  else execution.publishOwnControls(conversationId)
+  execution.announce(conversationId)
   if (conversation.contextWindowLimit == null) readContextWindow(live, conversation).catch(() => {})
 }
 

@@ -1,5 +1,5 @@
 // A reply from the last checks before the message leaves until its end, whatever that is.
-import { LettaConnectionError, type MessageContent, neverLeft } from '#letta-client'
+import { LettaConnectionError, LettaTimeoutError, type MessageContent, neverLeft } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
 import { blockHandoffControls, isHandoffError } from '../execution/handoff.ts'
 import { runtimeScope } from '../live/chat-ids.ts'
@@ -52,7 +52,7 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
     reply.failure = describeError(error)
     if (delivery === 'attempted' && !neverLeft(error)) {
       if (live.connection.cloudLink) holdUncertain(road, turn, message.otid)
-      else if (error instanceof LettaConnectionError) reply.failure = CONNECTION_LOST
+      else if (isWithoutAnswer(error)) reply.failure = CONNECTION_LOST
     }
     if (error instanceof LettaConnectionError || neverLeft(error)) await runtimeLoss(road, turn)
   }
@@ -66,6 +66,9 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
   }
   turn.finish(turn.lostBecause ?? reply.failure)
 }
+
+/** The runtime may have taken the message all the same. */
+const isWithoutAnswer = (error: unknown) => error instanceof LettaConnectionError || error instanceof LettaTimeoutError
 
 /** Everything that comes before the message; false when the turn ended meanwhile. */
 async function readyToSend({ live, fences }: MessageRoad, turn: RunningTurn, agentId: string): Promise<boolean> {

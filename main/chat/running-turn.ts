@@ -102,7 +102,7 @@ export class RunningTurn implements Turn {
     watchHelpers(execution, conversationId)
     const reply = this.accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
     if (reply?.kind === 'assistant') live.lastReplies.set(conversationId, reply.text)
-    if (live.connection.cloudLink) execution.publish(conversationId)
+    if (live.connection.cloudLink) execution.announce(conversationId)
     live.emit(
       { type: 'turn.finished', conversationId, ...(failure && { error: explainTurnError(failure) }) },
       { quiet: this.stopped },

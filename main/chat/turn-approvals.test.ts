@@ -50,6 +50,24 @@ test('a companion asks a question in the middle of its reply and goes on with th
   )
 })
 
+test('an approval that was open when the connection ended is asked again before the next message', async () => {
+  const { newCompanion, send, shown, road, eventsOf, live } = withRoad(await backendFixture('remote'))
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  sent(await send(agentId, '!ask Write {"path":"a"} => Written\n!say $result'))
+  await vi.waitFor(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  await live.connection.reconnect()
+  expect(eventsOf('turn.finished')[0]?.error).toMatch(/^Tallowmere restarted its connection/)
+
+  sent(await send(agentId, '!say Next.'))
+  await vi.waitFor(() => expect(eventsOf('approval.requested')).toHaveLength(2))
+  respondApproval(road, chatId, eventsOf('approval.requested')[1]!.request.requestId, { behavior: 'allow' })
+  await vi.waitFor(() => expect(eventsOf('turn.finished')).toHaveLength(2))
+  expect(eventsOf('turn.finished')[1]?.error).toBeUndefined()
+  const said = shown(chatId).flatMap(row => (row.kind === 'assistant' ? row.text : []))
+  expect(said).toEqual(['Written', 'Next.'])
+})
+
 test('the permission mode holds for the reply that runs, and for the next', async () => {
   const { newCompanion, say, send, finished, road, eventsOf, settings } = withRoad(await liveFixture())
   const agentId = await newCompanion()

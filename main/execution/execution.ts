@@ -142,13 +142,18 @@ export class Execution {
     return { ...state, controls: this.#controls(chatId) }
   }
 
-  /** Lets the Stop button follow what runs here; on Ruror Oviva the chat's reads do so. Never fails. */
+  /** Lets the Stop button follow what runs here; on Ruror Oviva the chat's reads do so. */
   publishOwnControls(chatId: string): void {
     const { connection, settings } = this.live
+    if (!connection.cloudLink && settings.getConnectionConfig().backend !== 'cloud') this.announce(chatId)
+  }
+
+  /** Tells the window where a chat stands, in the middle of something that mustn't fail for it. */
+  announce(chatId: string): void {
     try {
-      if (!connection.cloudLink && settings.getConnectionConfig().backend !== 'cloud') this.publish(chatId)
+      this.publish(chatId)
     } catch (error) {
-      console.warn(`[turn] ${chatId}: its controls could not be read: ${describeError(error)}`)
+      console.warn(`[turn] ${chatId}: where it runs could not be read: ${describeError(error)}`)
     }
   }
 
@@ -179,7 +184,8 @@ export class Execution {
     const now = live.clock.now()
     const [entry, ...others] = statusesOf(reply, scope.conversation_id)
     const isFree = entry && others.length === 0 && isUnowned(entry) && isFreshSnapshot(reply, now, FRESH_CHOICE_MS)
-    if (!pending || pending.superRunId || !isFree || this.#isSending(chatId)) {
+    if (this.#isSending(chatId)) return
+    if (!pending || pending.superRunId || !isFree) {
       this.#lostDeliveries.delete(chatId)
       return
     }
