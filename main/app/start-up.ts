@@ -6,9 +6,12 @@ import { ChatPreferences } from '../chat/chat-preferences.ts'
 import { Conversations } from '../chat/conversations.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
 import { stopBeforeRemoval } from '../chat/stop-turn.ts'
+import { Commands } from '../commands/commands.ts'
+import { ModImports } from '../commands/mod-import.ts'
 import { Companions } from '../companions/companions.ts'
 import { Execution } from '../execution/execution.ts'
 import { ChatRuntime } from '../live/chat-runtime.ts'
+import { HelperFeed } from '../live/helper-feed.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
 import { createProviders } from '../providers/create-providers.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
@@ -68,7 +71,8 @@ export function createApplication(log: LogFile) {
     agentName: chatId => live.agentNameFor(chatId),
     lastReply: chatId => live.lastReplyFor(chatId),
   })
-  const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit })
+  const helpers = new HelperFeed()
+  const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers })
   const { providers, models, providerSignIns } = createProviders(live, program, () => lettaSignIn.cloudAuth())
   const road: MessageRoad = {
     live,
@@ -112,6 +116,8 @@ export function createApplication(log: LogFile) {
     companions,
     conversations,
     chatPreferences,
+    commands: new Commands(road),
+    modImports: new ModImports({ live, program }),
     logPath: log.path,
     applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin),
     applyRuntimeDebugLog,
@@ -134,6 +140,7 @@ export function createApplication(log: LogFile) {
       if (app.isPackaged && isWindows) systemClock.after(LEFTOVERS_DELAY_MS, removeLeftovers)
     },
     "runtime's home": () => program.setUseRealLettaHome(settings.getSettings().useRealLettaHome),
+    'mods switch': () => program.setModsOff(settings.getSettings().modsOff),
     "runtime's detailed log": applyRuntimeDebugLog,
     theme: () => {
       nativeTheme.themeSource = settings.getThemePreference()
@@ -144,6 +151,10 @@ export function createApplication(log: LogFile) {
       runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
     connection: () => live.connection.initRuntime(),
     'login item': services.applyLoginItem,
+    'helpers of companions': () =>
+      helpers.initHelperFeed(userDataPath('helpers.json'), (conversationId, helpers) =>
+        emit({ type: 'helpers.changed', conversationId, helpers }),
+      ),
     'changes of memory': () =>
       live.control.onControlPush(({ affected_paths: paths }) =>
         emit({ type: 'memory.updated', paths: Array.isArray(paths) ? paths : [] }),

@@ -9,6 +9,7 @@ import { searchMessages } from '../chat/message-search.ts'
 import { sendMessageForIpc } from '../chat/send-message.ts'
 import { stopTurn } from '../chat/stop-turn.ts'
 import { respondApproval } from '../chat/turn-approvals.ts'
+import { settleHelpers } from '../execution/chat-helpers.ts'
 import type { Services } from './handlers.ts'
 
 export const chatHandlers = (services: Services) =>
@@ -18,6 +19,11 @@ export const chatHandlers = (services: Services) =>
     respondApproval: (chatId, requestId, decision) => respondApproval(services.road, chatId, requestId, decision),
     setConversationContextWindow: (chatId, limit) => setConversationContextWindow(services.live, chatId, limit),
     searchMessages: (agentId, query) => searchMessages(services, agentId, query),
+
+    async listChatHelpers(chatId) {
+      await settleHelpers(services.road.execution, chatId).catch(() => {})
+      return services.live.helpers.helpersFor(chatId)
+    },
 
     async exportConversation(chatId) {
       const { markdown, title } = await conversationMarkdown(services.live, chatId)
@@ -29,7 +35,7 @@ export const chatHandlers = (services: Services) =>
       if (path) await writeFile(path, markdown)
       return path
     },
-  }) satisfies Handlers<typeof chatRequests, 'listChatHelpers'>
+  }) satisfies Handlers<typeof chatRequests>
 
 /** A title without what no file system takes. */
 const fileName = (title: string) => cutText(title.replace(/[\\/:*?"<>|]+/g, '-'), 80) || 'chat'

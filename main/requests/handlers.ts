@@ -3,6 +3,8 @@ import type { requestSchemas } from '../../bridge/requests/index.ts'
 import type { ChatPreferences } from '../chat/chat-preferences.ts'
 import type { Conversations } from '../chat/conversations.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
+import type { Commands } from '../commands/commands.ts'
+import type { ModImports } from '../commands/mod-import.ts'
 import type { Companions } from '../companions/companions.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { Models } from '../providers/models.ts'
@@ -16,12 +18,16 @@ import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
 import { chatHandlers } from './chat.ts'
 import { chatPreferenceHandlers } from './chat-preferences.ts'
+import { commandHandlers } from './commands.ts'
+import { companionHandlers } from './companion.ts'
 import { connectionHandlers } from './connection.ts'
 import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
+import { modHandlers } from './mods.ts'
 import { providerHandlers } from './providers.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
+import { workingFolderHandlers } from './working-folder.ts'
 
 /** What the handlers work with; start-up makes each once. */
 export interface Services {
@@ -37,6 +43,8 @@ export interface Services {
   companions: Companions
   conversations: Conversations
   chatPreferences: ChatPreferences
+  commands: Commands
+  modImports: ModImports
   logPath: string
   /** These bring a stored setting into effect. */
   applyLoginItem(): void
@@ -57,6 +65,10 @@ export function createHandlers(services: Services) {
     ...conversationHandlers(services),
     ...chatHandlers(services),
     ...chatPreferenceHandlers(services),
+    ...commandHandlers(services),
+    ...modHandlers(services),
+    ...companionHandlers(services),
+    ...workingFolderHandlers(services),
     ...executionHandlers(services),
     ...providerHandlers(services),
     // The window starts with these: so far no update is looked for, and nobody has a picture or a colour.

@@ -5,9 +5,18 @@ import type { SettingsUpdate, settingsRequests } from '../../bridge/requests/set
 import { assertExecutionTargetIdle, assertNoReplyRunning } from '../chat/busy-checks.ts'
 import { applyPermissionMode } from '../chat/permission-mode.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { backupLettaHome } from '../runtime/letta-home-copy.ts'
 import type { Services } from './handlers.ts'
 
-export const settingsHandlers = ({ settings, recovery, live, road, applyLoginItem, applyRuntimeDebugLog }: Services) =>
+export const settingsHandlers = ({
+  settings,
+  recovery,
+  live,
+  road,
+  program,
+  applyLoginItem,
+  applyRuntimeDebugLog,
+}: Services) =>
   ({
     getSettings: settings.getSettings,
 
@@ -31,7 +40,20 @@ export const settingsHandlers = ({ settings, recovery, live, road, applyLoginIte
       if (connectionChanged || update.runtimeDebugLog !== undefined) void live.connection.reconnect()
       return settings.getSettings()
     },
-  }) satisfies Handlers<typeof settingsRequests, 'setUseRealLettaHome'>
+
+    async setUseRealLettaHome(value) {
+      const assertIdle = () => assertNoReplyRunning(live, "moving the runtime's home")
+      recovery.assertRecoveryIdle()
+      assertIdle()
+      const backup = value ? await backupLettaHome() : null
+      // The copy takes its time, and a reply may have begun meanwhile.
+      assertIdle()
+      settings.updateSettings({ useRealLettaHome: value })
+      program.setUseRealLettaHome(value)
+      void live.connection.reconnect()
+      return { backup }
+    },
+  }) satisfies Handlers<typeof settingsRequests>
 
 /** Some changes would end what companions do now. */
 function refuseDuringReplies(live: ChatRuntime, update: SettingsUpdate): void {

@@ -6,7 +6,7 @@ import type { ControlConnection } from './control-connection.ts'
 const SYNC_LIMIT_MS = 5000
 
 /** True only when the runtime has just shown that no reply runs and nothing waits. Never fails. */
-async function observeRuntimeIdle(client: AppServerClient, scope: RuntimeScope): Promise<boolean> {
+export async function observeRuntimeIdle(client: AppServerClient, scope: RuntimeScope): Promise<boolean> {
   let loopIdle = false
   let queueEmpty = false
   const synced = await syncWatching(client, scope, frame => {

@@ -1,0 +1,84 @@
+// The folders with mods that concern the person: this computer's, and that of a companion's memory.
+import { constants, existsSync } from 'node:fs'
+import { access } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { DeviceStatus } from '#letta-client'
+import type { ModFolderView } from '../../bridge/requests/mods.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { LettaProgram } from '../runtime/letta-program.ts'
+import { agentModsDirectory, machineModsDirectory } from '../runtime/mods-folders.ts'
+import { listModFiles } from './mod-files.ts'
+import { listModPackages } from './mod-reports.ts'
+
+export interface ModsPlace {
+  live: ChatRuntime
+  program: LettaProgram
+}
+
+export const isOnOwnServer = ({ live }: ModsPlace) => live.settings.getConnectionConfig().backend === 'remote'
+
+/** As the runtime that this application starts finds it. */
+export const ownModsFolder = ({ program }: ModsPlace) =>
+  machineModsDirectory(program.effectiveRuntimeHome(), program.runtimeChildEnv())
+
+const UNSEEN = { exists: false, inspectable: false, readOnly: true, files: [], packages: [], packagesProblem: null }
+
+export async function machineFolderView(place: ModsPlace): Promise<ModFolderView> {
+  const { directory, rule } = ownModsFolder(place)
+  const folder = { scope: 'machine', directory, rule } as const
+  if (isOnOwnServer(place)) {
+    const note =
+      "This folder is on the self-hosted server's machine, not this one, so Tallowmere can't read it from here."
+    return { ...folder, ...UNSEEN, note }
+  }
+  const exists = existsSync(directory)
+  const { packages, problem } = exists ? await listModPackages(directory) : { packages: [], problem: null }
+  const writable = await canWrite(exists ? directory : dirname(directory))
+  return {
+    ...folder,
+    exists,
+    inspectable: true,
+    readOnly: !writable,
+    files: exists ? await listModFiles(directory) : [],
+    packages,
+    packagesProblem: problem,
+    note: writable ? null : "Tallowmere can't write to this folder, so a mod file can't be added here.",
+  }
+}
+
+/** Null for a companion without a mods folder. */
+export async function agentFolderView(
+  place: ModsPlace,
+  agentId: string,
+  { memory_directory: memory }: DeviceStatus,
+): Promise<ModFolderView | null> {
+  const directory = agentModsDirectory(typeof memory === 'string' ? memory : null, await keepsFiles(place, agentId))
+  if (directory === null) return null
+  const folder = { scope: 'agent', directory, rule: 'agent-memory', ...UNSEEN } as const
+  if (isOnOwnServer(place)) {
+    const note = "These mods live on the self-hosted server's machine, so Tallowmere can't list them from here."
+    return { ...folder, note }
+  }
+  const exists = existsSync(directory)
+  const files = exists ? await listModFiles(directory) : []
+  const note =
+    "Tallowmere only reads this companion's mods. Adding, changing or removing them happens in its memory, not here."
+  return { ...folder, exists, inspectable: true, files, note }
+}
+
+/** Whether the companion's memory is kept in files. */
+async function keepsFiles({ live }: ModsPlace, agentId: string): Promise<boolean> {
+  try {
+    const body = { agent_id: agentId, include_references: true }
+    const [first] = await live.control.requestChunks('list_memory', body)
+    return first?.memfs_enabled !== false
+  } catch {
+    return false
+  }
+}
+
+const canWrite = (folder: string) =>
+  access(folder, constants.W_OK).then(
+    () => true,
+    () => false,
+  )
