@@ -44,7 +44,7 @@ export function NewAgentForm({ onClose }: { onClose: () => void }) {
       <Field
         label="Name"
         placeholder="My agent"
-        autoFocus
+        data-autofocus
         value={name}
         onChange={event => setName(event.target.value)}
       />

@@ -21,6 +21,7 @@ export function AgentSwitcher() {
   const agent = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId))
   const model = useAppStore(state => modelLabel(selectModel(state, composerKey(state)), state.models))
   const picture = useAppStore(pictureOf(agent?.id))
+  const starting = useAppStore(({ connection, agentsLoaded }) => !agentsLoaded && connection?.status !== 'error')
   const [open, setOpen] = useState(false)
   return (
     <Popover
@@ -35,7 +36,8 @@ export function AgentSwitcher() {
           className="flex min-w-0 flex-1 items-center gap-2.5 rounded-box p-2 text-left transition-colors hover:bg-hover data-[popup-open]:bg-hover"
         >
           {agent && <Avatar name={agent.name} src={picture} px={32} />}
-          <span className="min-w-0 flex-1">
+          {/* Who is here shows soon: until then the place stays free. */}
+          <span className={`min-w-0 flex-1 ${agent || !starting ? '' : 'opacity-0'}`}>
             <span className="block truncate font-semibold">{agent?.name ?? 'No companion'}</span>
             <span className="block truncate text-quiet text-xs">{agent ? model : 'Create a companion to begin'}</span>
           </span>

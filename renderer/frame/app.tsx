@@ -14,17 +14,22 @@ export function App() {
   useReadMark()
   useMainProcess()
   return (
-    <div className="grid h-full grid-cols-[272px_minmax(0,1fr)]">
-      <Sidebar />
-      <main className="min-h-0 min-w-0">
-        <MainScreen />
-      </main>
+    <>
+      <div className="grid h-full grid-cols-[272px_minmax(0,1fr)]">
+        <Sidebar />
+        <main className="min-h-0 min-w-0">
+          <MainScreen />
+        </main>
+      </div>
       {Object.entries(dialogs).map(([name, Dialog]) => (
         <Dialog key={name} />
       ))}
-      <FinishedNotice />
-      <Notice />
-    </div>
+      {/* An open dialog silences all but what was a live region before it. */}
+      <div aria-live="polite">
+        <FinishedNotice />
+        <Notice />
+      </div>
+    </>
   )
 }
 
@@ -44,13 +49,13 @@ function MainScreen() {
 /** The text size, and the colour of the selected companion, apply to the whole page. */
 function usePageLook() {
   const textSize = useAppStore(({ settings }) => settings?.textSize ?? 'medium')
-  const accent = useAppStore(({ looks, agentId }) => (agentId && looks?.agents[agentId]?.accent) || null)
+  const accent = useAppStore(({ looks, agentId }) => (agentId && looks?.agents[agentId]?.accent) || '')
   useLayoutEffect(() => {
     document.documentElement.dataset.textSize = textSize
   }, [textSize])
   useLayoutEffect(() => {
     const page = document.documentElement
-    page.toggleAttribute('data-themed', accent !== null)
+    page.toggleAttribute('data-themed', accent !== '')
     page.style.setProperty('--companion', accent)
   }, [accent])
 }

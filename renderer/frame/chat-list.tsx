@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
+import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useState } from 'react'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { ArchiveSelection } from './archive-selection.tsx'
@@ -24,7 +24,8 @@ export function ChatList({ agentId }: { agentId: string }) {
   const [resuming, setResuming] = useState<ConversationSummary | null>(null)
   const now = useNow()
 
-  const { pinned, rest } = organiseChats(chats, preferences, query, starredOnly)
+  // Typing doesn't wait for a long list.
+  const { pinned, rest } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
   const shown = [...pinned, ...rest]
   const filtered = starredOnly || query !== ''
   const toggle = useCallback(

@@ -51,7 +51,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
   }
 
   return (
-    <search className="flex flex-col gap-1.5">
+    <div className="flex flex-col gap-1.5">
       <div className="relative">
         <input
           aria-label="Search chats"
@@ -86,11 +86,13 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
               className="flex w-full flex-col gap-0.5 rounded-control px-2 py-1.5 text-left transition-colors hover:bg-hover"
             >
               <span className="line-clamp-2 break-words">{text}</span>
-              {date && <span className="text-hint text-xs">{new Date(date).toLocaleString()}</span>}
+              {date && <span className="text-hint text-xs">{dateTime(date)}</span>}
             </button>
           ))}
         </section>
       )}
-    </search>
+    </div>
   )
 }
+
+const dateTime = (iso: string) => new Date(iso).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })

@@ -1,9 +1,10 @@
 import { useId, useState } from 'react'
 import type { View } from '../store/state.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { ArchiveIcon, ChevronRightIcon } from '../ui/icons.tsx'
+import { ArchiveIcon, ChevronRightIcon, HistoryIcon } from '../ui/icons.tsx'
 import { ArchivedChatsDialog } from './archived-chats.tsx'
 import { ScreenEntry } from './screen-entry.tsx'
+import { HistoryDialog } from './screens.ts'
 import { SidebarEntry } from './sidebar-entry.tsx'
 
 const REMEMBERED = 'tallowmere.sidebarMore'
@@ -29,7 +30,9 @@ export function MoreEntries() {
   const agentId = useAppStore(state => state.agentId)
   const showsOne = useAppStore(({ view }) => SCREENS.includes(view))
   const [wanted, setWanted] = useState(remembered)
-  const [archivedOpen, setArchivedOpen] = useState(false)
+  const hasHistory = useAppStore(state => state.historyVolumes.length > 0 || state.historyVolumesError !== null)
+  const [dialog, setDialog] = useState<'archived' | 'history' | null>(null)
+  const closeDialog = () => setDialog(null)
   const id = useId()
   const open = wanted || showsOne
 
@@ -51,11 +54,17 @@ export function MoreEntries() {
         <ScreenEntry view="channels" />
         <ScreenEntry view="connectors" />
         <ScreenEntry view="files" />
-        <SidebarEntry icon={<ArchiveIcon />} disabled={!agentId} onClick={() => setArchivedOpen(true)}>
+        <SidebarEntry icon={<ArchiveIcon />} disabled={!agentId} onClick={() => setDialog('archived')}>
           Archived chats
         </SidebarEntry>
+        {HistoryDialog && hasHistory && (
+          <SidebarEntry icon={<HistoryIcon />} onClick={() => setDialog('history')}>
+            History
+          </SidebarEntry>
+        )}
       </div>
-      {archivedOpen && agentId && <ArchivedChatsDialog agentId={agentId} onClose={() => setArchivedOpen(false)} />}
+      {dialog === 'archived' && agentId && <ArchivedChatsDialog agentId={agentId} onClose={closeDialog} />}
+      {dialog === 'history' && HistoryDialog && <HistoryDialog onClose={closeDialog} />}
     </>
   )
 }

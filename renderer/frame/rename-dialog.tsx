@@ -43,7 +43,7 @@ export function RenameDialog({ conversation, onClose }: RenameDialogProps) {
         <Field
           label="Title"
           quietLabel
-          autoFocus
+          data-autofocus
           onFocus={event => event.target.select()}
           value={title}
           onChange={event => setTitle(event.target.value)}

@@ -13,3 +13,6 @@ type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
 export const dialogs: Partial<Record<DialogName, ComponentType>> = {
   newAgent: NewAgentDialog,
 }
+
+/** Lists a companion's read-only history, for those that have some. */
+export const HistoryDialog: ComponentType<{ onClose: () => void }> | undefined = undefined

@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog'
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { Button } from './button.tsx'
 import { IconButton } from './icon-button.tsx'
 import { CloseIcon } from './icons.tsx'
@@ -21,14 +21,18 @@ interface DialogProps {
   children?: ReactNode
 }
 
+/** The field marked `data-autofocus` has the keyboard first; `autoFocus` would lose where it was before. */
 export function Dialog(props: DialogProps) {
   const { open, onClose, title, description, width = 'medium', actions, tall, busy, children } = props
+  const popup = useRef<HTMLDivElement>(null)
   return (
     <Base.Root open={open} onOpenChange={next => !next && !busy && onClose()}>
       <Base.Portal>
         <Base.Backdrop className="fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
         <Base.Viewport className="fixed inset-0 z-30 grid place-items-center p-6">
           <Base.Popup
+            ref={popup}
+            initialFocus={() => popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? true}
             className={`floats flex max-h-full w-full flex-col rounded-sheet border border-line bg-card shadow-lifted ${WIDTHS[width]} ${tall ? 'h-[640px]' : ''}`}
           >
             <header className="flex items-start gap-3 px-5 pt-4 pb-3">

@@ -1,0 +1,154 @@
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MessageSearchResult } from '../../bridge/requests/chat.ts'
+import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/scripted-bridge.ts'
+import { scriptedStore, settled } from '../store/scripted-store.ts'
+import { StoreProvider } from '../store/use-app-store.tsx'
+import { App } from './app.tsx'
+
+async function openApp(replies: Replies = {}) {
+  const scripted = scriptedStore(replies)
+  render(
+    <StoreProvider bridge={scripted.bridge} store={scripted.store}>
+      <App />
+    </StoreProvider>,
+  )
+  await act(settled)
+  return scripted
+}
+
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+const press = (name: string | RegExp) =>
+  act(async () => {
+    fireEvent.click(button(name))
+    await settled()
+  })
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
+
+beforeEach(() => localStorage.clear())
+afterEach(cleanup)
+
+const chatsOf = (agentId: string) => [
+  sampleChat(`main:${agentId}`, { agentId, title: 'Main chat', main: true }),
+  sampleChat(`${agentId}-1`, { agentId, title: 'Garden' }),
+  sampleChat(`${agentId}-2`, { agentId, title: 'Boiler' }),
+]
+
+test('a failed start is told, and the window goes on with what it is told later', async () => {
+  const { emit } = await openApp({ getLooks: () => Promise.reject(new Error('No looks.')), listAgents: () => [] })
+  expect(screen.getByRole('alert').textContent).toContain('No looks.')
+  expect(button('New chat Ctrl+N')).toHaveProperty('disabled', true)
+  expect(screen.getByText('Meet your first companion')).toBeTruthy()
+  act(() => emit({ type: 'connection', state: { status: 'error', backend: 'local', error: 'Please sign in again.' } }))
+  expect(button('Sign in')).toBeTruthy()
+  expect(button('New companion')).toHaveProperty('disabled', true)
+})
+
+test('the page takes the colour of the companion that is selected, and its text size', async () => {
+  const page = document.documentElement
+  const { get, emit } = await openApp({
+    listAgents: () => [sampleAgent('anna'), sampleAgent('bert')],
+    getLooks: () => ({
+      me: { avatar: null },
+      agents: { anna: { avatar: null, accent: '#2f6fd0', background: null, blur: 0 } },
+    }),
+  })
+  expect(page.dataset.textSize).toBe('medium')
+  act(() => emit({ type: 'settings.updated', settings: sampleSettings({ textSize: 'large' }) }))
+  expect(page.dataset.textSize).toBe('large')
+  expect(page.style.getPropertyValue('--companion')).toBe('#2f6fd0')
+  await act(() => get().selectAgent('bert'))
+  expect(page.hasAttribute('data-themed')).toBe(false)
+  expect(page.style.getPropertyValue('--companion')).toBe('')
+})
+
+test('coming back to the window reads the open chat, unless a dialog covers it', async () => {
+  const { get, store } = await openApp()
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  const comeBack = () => act(() => void fireEvent.focus(window))
+  act(() => store.setState({ unread: { 'main:anna': 'replied' }, newAgentOpen: true }))
+  comeBack()
+  expect(get().unread).toEqual({ 'main:anna': 'replied' })
+  act(() => get().setNewAgentOpen(false))
+  comeBack()
+  expect(get().unread).toEqual({})
+})
+
+test('another companion begins with a list of its own, and no hits of the last one', async () => {
+  const late = Promise.withResolvers<MessageSearchResult[]>()
+  const { get, calls } = await openApp({
+    listAgents: () => [sampleAgent('anna'), sampleAgent('bert')],
+    listConversations: chatsOf,
+    searchMessages: () => late.promise,
+  })
+  type('Search chats', '  ')
+  fireEvent.keyDown(screen.getByLabelText('Search chats'), { key: 'Enter' })
+  expect(calls('searchMessages')).toEqual([])
+  type('Search chats', 'boil')
+  expect(screen.queryByRole('button', { name: /^Garden/ })).toBeNull()
+  fireEvent.keyDown(screen.getByLabelText('Search chats'), { key: 'Enter' })
+  await act(async () => {
+    await get().selectAgent('bert')
+    late.resolve([{ messageId: 'm', conversationId: 'anna-2', role: 'user', text: 'Hum', date: null }])
+    await settled()
+  })
+  expect(screen.queryByText('Hum')).toBeNull()
+  expect(button(/^Garden/)).toBeTruthy()
+})
+
+test('a chat shows what goes on in it, and can be organised', async () => {
+  const { store, get, calls, replies } = await openApp({ listConversations: chatsOf })
+  const row = () => within(button(/Garden/))
+  await act(async () => get().handleEvent({ type: 'turn.started', conversationId: 'anna-1' }))
+  const request = { requestId: 'r', toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] }
+  act(() => get().handleEvent({ type: 'approval.requested', conversationId: 'anna-1', request }))
+  expect(row().getByLabelText('Waiting for you')).toBeTruthy()
+  act(() => store.setState({ chats: {}, unread: { 'anna-1': 'replied' } }))
+  expect(row().getByLabelText('New reply')).toBeTruthy()
+
+  replies.setChatPreference = (_agent, id) => ({
+    scope: 'local',
+    revision: 1,
+    items: { [id]: { pinned: true, starred: false, icon: null, pinnedAt: 1 } },
+  })
+  const options = within(button(/Garden/).closest('li')!).getByRole('button', { name: 'Chat options' })
+  fireEvent.click(options)
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Pin chat' }))
+  await act(settled)
+  expect(calls('setChatPreference')).toEqual([['anna', 'anna-1', 'local', { pinned: true }]])
+  expect(within(screen.getByRole('region', { name: 'Pinned' })).getByText('Garden')).toBeTruthy()
+
+  const mainOptions = within(button('Main chat').closest('li')!).getByRole('button', { name: 'Chat options' })
+  fireEvent.click(mainOptions)
+  await screen.findByRole('menuitem', { name: 'Fork chat' })
+  expect(screen.queryByRole('menuitem', { name: 'Archive' })).toBeNull()
+})
+
+test('companions are found by every word, and favourites stand first', async () => {
+  const names = ['Anna', 'Lee Annabel', 'Bert', 'Carl', 'Dora', 'Emil', 'Fritz']
+  const { calls, emit } = await openApp({ listAgents: () => names.map(name => sampleAgent(name)) })
+  act(() => emit({ type: 'settings.updated', settings: sampleSettings({ favouriteAgents: ['gone', 'Carl'] }) }))
+  await press(/^Anna/)
+  const listed = () =>
+    screen.getAllByRole('button', { name: /^(Uns|S)tar / }).map(star => star.getAttribute('aria-label'))
+  expect(listed().slice(0, 2)).toEqual(['Unstar Carl', 'Star Anna'])
+  await press('Star Bert')
+  expect(calls('updateSettings').at(-1)).toEqual([{ favouriteAgents: ['gone', 'Carl', 'Bert'] }])
+  type('Search companions', 'ann LEE')
+  expect(listed()).toEqual(['Star Lee Annabel'])
+  await press(/^Lee Annabel/)
+  expect(calls('listConversations').at(-1)).toEqual(['Lee Annabel'])
+})
+
+test('an update can be put off, but not a newer one, and says why it was not installed', async () => {
+  const { emit } = await openApp({ installUpdate: () => Promise.reject(new Error('A reply is still being written.')) })
+  const ready = (version: string) => act(() => emit({ type: 'update.ready', version, notes: null }))
+  ready('2.0')
+  await press('Restart to update')
+  expect(screen.getByRole('alert').textContent).toBe('A reply is still being written.')
+  await press('Later')
+  ready('2.0')
+  expect(screen.queryByText('Tallowmere 2.0 is ready')).toBeNull()
+  ready('2.1')
+  expect(screen.getByText('Tallowmere 2.1 is ready')).toBeTruthy()
+})
