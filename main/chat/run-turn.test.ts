@@ -5,7 +5,7 @@ import { mainChatId } from '../live/chat-ids.ts'
 import { liveFixture } from '../live/chat-runtime-fixture.ts'
 import { ManualClock } from '../system/manual-clock.ts'
 import { cloudRoad, sent, withRoad } from './road-fixture.ts'
-import { stopTurn } from './stop-turn.ts'
+import { stopBeforeRemoval, stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
 
 const RESTARTED = 'The Letta runtime restarted. Send your message again.'
@@ -155,6 +155,12 @@ test('a reply that may go on without this application is held until the person d
   await vi.waitFor(() => road.execution.setConversationExecution(chatId, { kind: 'desktop' }), 5000)
   expect([eventsOf('turn.detached').length, live.turns.size]).toEqual([1, 0])
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
+
+  // A chat that is deleted takes its held reply with it.
+  sent(await send(agentId, '!say Half\n!pause 100\n!drop\n!say more'))
+  await vi.waitFor(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true), 10_000)
+  await stopBeforeRemoval(road, chatId)
+  expect(live.turns.size).toBe(0)
 })
 
 test('a message of uncertain fate is held on Ruror Oviva, never sent again, and released when it surely never ran', async () => {

@@ -54,7 +54,7 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
       if (live.connection.cloudLink) holdUncertain(road, turn, message.otid)
       else if (isWithoutAnswer(error)) reply.failure = CONNECTION_LOST
     }
-    if (error instanceof LettaConnectionError || neverLeft(error)) await runtimeLoss(road, turn)
+    if (delivery !== 'sent' && (isWithoutAnswer(error) || neverLeft(error))) await runtimeLoss(road, turn)
   }
   if (delivery === 'sent' && !reply.hasResult && !turn.isOver) {
     await runtimeLoss(road, turn)

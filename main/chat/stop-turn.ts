@@ -41,6 +41,9 @@ export async function stopBeforeRemoval(road: MessageRoad, chatId: string): Prom
     await stopTurn(road, chatId)
   } catch {
     const turn = road.live.turns.get(chatId)
-    if (turn && !turn.stopped) turn.finish()
+    if (!turn) return
+    turn.stopped = true
+    if (turn.handoffBlocked) road.execution.letGo(turn)
+    else turn.finish()
   }
 }

@@ -130,7 +130,7 @@ export class Execution {
     }
     if (turn) {
       if (!link) throw new Error('Cannot verify the destination is idle without Ruror Oviva.')
-      this.#letGo(turn)
+      this.letGo(turn)
     }
     live.stopRemoteHelperObserver(chatId)
     states.selectExecution(chatId, target)
@@ -197,7 +197,7 @@ export class Execution {
       states.completeExecutionDelivery(chatId)
       this.#lostDeliveries.delete(chatId)
       const turn = live.turns.get(chatId)
-      if (turn) this.#letGo(turn)
+      if (turn) this.letGo(turn)
       console.log(`[turn] ${chatId}: released; the message whose delivery was uncertain never ran`)
     }
   }
@@ -214,7 +214,7 @@ export class Execution {
   }
 
   /** Lets go of a reply that may go on at another runtime. */
-  #letGo(turn: Turn): void {
+  letGo(turn: Turn): void {
     const { live } = this
     turn.finished = true
     turn.executionObserver?.()

@@ -38,7 +38,7 @@ export const IDLE = 'Conversation is idle; no active harness.'
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-export const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
 const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
