@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { App, Event } from 'electron'
 import { closeChromium } from './chromium.ts'
 import { applicationFolder, applicationName, applicationPackage, personsFolder, userDataFolder } from './folders.ts'
-import { handOver, takeInstanceLock } from './instance-lock.ts'
+import { handOver, hearSecondStarts, takeInstanceLock } from './instance-lock.ts'
 import { registerProtocol } from './protocol-client.ts'
 
 type Slice = Pick<
@@ -67,7 +67,8 @@ class Application extends EventEmitter implements Slice {
   }
 
   requestSingleInstanceLock(): boolean {
-    const taken = takeInstanceLock(({ argv, workingDirectory }) => {
+    const taken = takeInstanceLock()
+    hearSecondStarts(({ argv, workingDirectory }) => {
       void ready.then(() => this.emit('second-instance', {}, argv, workingDirectory))
     })
     if (!taken) handingOver = handOver()

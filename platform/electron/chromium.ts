@@ -1,11 +1,13 @@
 // Starts the one Chromium of a run and sees to it that nothing of it stays behind.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, statfsSync } from 'node:fs'
-import { join } from 'node:path'
+import { statfsSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
+import { isDeepStrictEqual } from 'node:util'
+import { expectedWindow, freeProfile, profileFolder, rememberWindow, type WindowLooks } from './chromium-profile.ts'
 import { DevToolsPipe, type OnEvent } from './devtools-pipe.ts'
-import { userDataFolder } from './folders.ts'
+import { applicationName } from './folders.ts'
+import { takeInstanceLock } from './instance-lock.ts'
 import { findChromium, hasDisplay } from './programs.ts'
 import { commandLineSwitch } from './switches.ts'
 
@@ -17,23 +19,23 @@ export const BLANK_PAGE = new URL('blank.html', import.meta.url).href
 /** Without a desktop, or under a test's control, the window lives unseen. */
 export const headless = () => !hasDisplay() || Boolean(process.env.ELECTRON_STANDIN_CONTROL)
 
-export type ChromiumOptions = { width: number; height: number; background: string }
-
 let running: Chromium | undefined
+/** Started before anybody asked for a window. */
+let early: { chromium: Chromium; looks: WindowLooks } | undefined
 
 export class Chromium {
   readonly pipe: DevToolsPipe
   readonly ended: Promise<void>
+  /** Nothing is told before the first command. */
+  onEvent: OnEvent = () => {}
   #child: ChildProcess
 
-  constructor(options: ChromiumOptions, onEvent: OnEvent) {
+  constructor(looks: WindowLooks) {
     const program = findChromium()
     if (!program) throw new Error('No Chromium was found to show the window with.')
-    const profile = join(userDataFolder(), 'Chromium')
-    mkdirSync(profile, { recursive: true, mode: 0o700 })
-    freeProfile(profile)
+    freeProfile()
     // A group of its own: Ctrl+C in the terminal asks the application, which then ends this.
-    this.#child = spawn(program, chromiumArguments(profile, options), {
+    this.#child = spawn(program, chromiumArguments(looks), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       detached: true,
     })
@@ -42,6 +44,7 @@ export class Chromium {
       this.#child.on('exit', () => {
         this.#killGroup()
         if (running === this) running = undefined
+        if (early?.chromium === this) early = undefined
         resolve()
       })
     })
@@ -49,7 +52,8 @@ export class Chromium {
     createInterface(this.#child.stderr!).on('line', line => {
       if (line.startsWith('DevTools listening on')) process.stderr.write(`${line}\n`)
     })
-    this.pipe = new DevToolsPipe(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable, onEvent)
+    const [, , , output, input] = this.#child.stdio as [null, null, Readable, Writable, Readable]
+    this.pipe = new DevToolsPipe(output, input, (...event) => this.onEvent(...event))
     running = this
   }
 
@@ -72,32 +76,27 @@ export class Chromium {
   }
 }
 
+/** Starts while the application's own files are still being read, with the window that it had the last time. */
+export function startEarly(): void {
+  const looks = process.argv.includes('--hidden') ? undefined : expectedWindow()
+  // A further start only hands over: it has no window.
+  if (looks && findChromium() && takeInstanceLock()) early = { chromium: new Chromium(looks), looks }
+}
+
+export function openChromium(looks: WindowLooks): Chromium {
+  const expected = early
+  early = undefined
+  if (expected && isDeepStrictEqual(expected.looks, looks)) return expected.chromium
+  expected?.chromium.kill()
+  const chromium = new Chromium(looks)
+  rememberWindow(looks)
+  return chromium
+}
+
 /** Ends what still runs; a window that was just closed may be on its way out. */
 export const closeChromium = async () => running?.close()
 
 process.on('exit', () => running?.kill())
-
-/**
- * A second Chromium on one profile would hand over to the first and end. The first is on its way out then, since it has
- * lost its application, or it ran on a computer that is no more.
- */
-function freeProfile(profile: string): void {
-  const lock = join(profile, 'SingletonLock')
-  try {
-    const pid = Number(readlinkSync(lock).split('-').at(-1))
-    const runs = () => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
-    for (
-      const until = Date.now() + CLOSE_LIMIT_MS;
-      runs();
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10)
-    ) {
-      if (Date.now() > until) process.kill(pid, 'SIGKILL')
-    }
-  } catch {
-    // No lock, or no such process.
-  }
-  rmSync(lock, { force: true })
-}
 
 /** What is free of the memory that Chromium's processes share: containers often have little, and pages then crash. */
 function sharedMemory(): number {
@@ -109,15 +108,15 @@ function sharedMemory(): number {
   }
 }
 
-function chromiumArguments(profile: string, { width, height, background }: ChromiumOptions): string[] {
+function chromiumArguments({ width, height, background }: WindowLooks): string[] {
   const port = commandLineSwitch('remote-debugging-port')
   return [
     // A page of ours first, in the colour that the application's will have: it makes a window without a browser's bars,
     // and being a file too it lends its process to the next one.
     `--app=${BLANK_PAGE}${background}`,
-    `--user-data-dir=${profile}`,
+    `--user-data-dir=${profileFolder()}`,
     `--window-size=${width},${height}`,
-    '--class=Tallowmere',
+    `--class=${applicationName()}`,
     '--remote-debugging-pipe',
     ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ...(headless() ? ['--headless=new'] : ['--ozone-platform-hint=auto']),

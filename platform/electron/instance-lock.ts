@@ -10,12 +10,21 @@ export type SecondStart = { argv: string[]; workingDirectory: string }
 
 const HAND_OVER_MS = 5_000
 let held: DatabaseSync | undefined
+/** Second starts that came before the application wanted to hear of them. */
+const early: SecondStart[] = []
+let heard = (start: SecondStart): void => void early.push(start)
 
 /** The socket's path by way of the open folder: a long path would be more than a socket's address holds. */
 const socketIn = (folder: string) => `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
 
-/** Gives whether this process holds the lock now; `onSecondStart` hears of every later start. */
-export function takeInstanceLock(onSecondStart: (start: SecondStart) => void): boolean {
+/** `listener` hears of every later start, from when this process has had the lock. */
+export function hearSecondStarts(listener: (start: SecondStart) => void): void {
+  heard = listener
+  early.splice(0).forEach(listener)
+}
+
+/** Gives whether this process holds the lock now. */
+export function takeInstanceLock(): boolean {
   if (held) return true
   const folder = userDataFolder()
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -39,7 +48,7 @@ export function takeInstanceLock(onSecondStart: (start: SecondStart) => void): b
     socket.on('end', () => {
       socket.end('taken')
       try {
-        onSecondStart(JSON.parse(text) as SecondStart)
+        heard(JSON.parse(text) as SecondStart)
       } catch (error) {
         console.error('A second start could not be read:', error)
       }

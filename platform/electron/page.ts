@@ -1,5 +1,6 @@
 // One page in Chromium, as the window needs it: loads addresses, talks with the bridge script, asks before it goes elsewhere.
-import { BLANK_PAGE, Chromium, type ChromiumOptions, headless } from './chromium.ts'
+import { BLANK_PAGE, type Chromium, headless, openChromium } from './chromium.ts'
+import type { WindowLooks } from './chromium-profile.ts'
 import { decode, encode } from './clone.ts'
 import { note, takeAnswer } from './controls.ts'
 import {
@@ -51,12 +52,13 @@ export class Page {
   #painted = false
   #closing = false
 
-  constructor(options: ChromiumOptions, bridgeScript: string, settings: PageSettings, handlers: PageHandlers) {
+  constructor(looks: WindowLooks, bridgeScript: string, settings: PageSettings, handlers: PageHandlers) {
     this.#bridgeScript = bridgeScript
     this.#settings = settings
     this.#handlers = handlers
-    this.chromium = new Chromium(options, (method, params, session) => this.#onEvent(method, params, session))
-    this.#opened = this.#open(options)
+    this.chromium = openChromium(looks)
+    this.chromium.onEvent = (method, params, session) => this.#onEvent(method, params, session)
+    this.#opened = this.#open(looks)
     this.#opened.catch(() => {})
     void this.chromium.ended.then(() => this.#lose(true))
   }
@@ -119,7 +121,7 @@ export class Page {
     return this.chromium.close()
   }
 
-  async #open({ background }: ChromiumOptions): Promise<void> {
+  async #open({ background }: WindowLooks): Promise<void> {
     const browser = this.chromium.pipe
     const attached = new Promise<void>(resolve => (this.#onAttached = resolve))
     const pages = [{ type: 'page' }, { exclude: true }]

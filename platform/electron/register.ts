@@ -1,6 +1,7 @@
 // Loaded with `node --import`: from here on `import … from 'electron'` gives the module beside this file.
 import { registerHooks } from 'node:module'
 import { isMainThread } from 'node:worker_threads'
+import { startEarly } from './chromium.ts'
 
 const module = new URL('./index.ts', import.meta.url).href
 
@@ -16,4 +17,5 @@ if (isMainThread && process.send === undefined) {
   process.execArgv = []
   // The application lives until it quits, also without a window.
   setInterval(() => {}, 2 ** 30)
+  startEarly()
 }
