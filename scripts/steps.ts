@@ -1,7 +1,10 @@
 // What the project's commands share: running a tool, and the programs of the machine that they need.
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync } from 'node:fs'
-import { delimiter, join, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { findChromium, findProgram } from '../platform/electron/programs.ts'
+
+export { findChromium }
 
 export const root = resolve(import.meta.dirname, '..')
 
@@ -23,20 +26,6 @@ export function run(program: string, args: string[], env: NodeJS.ProcessEnv = pr
 export function runPackage(script: string, args: string[]): boolean {
   return run(process.execPath, [join(root, 'node_modules', script), ...args])
 }
-
-export function findProgram(...names: string[]): string | undefined {
-  for (const name of names) {
-    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-      const path = join(folder, name)
-      try {
-        accessSync(path, constants.X_OK)
-        return path
-      } catch {}
-    }
-  }
-}
-
-export const findChromium = () => findProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable')
 
 export function electronBinary(): string | undefined {
   const names = { darwin: 'Electron.app/Contents/MacOS/Electron', win32: 'electron.exe' }
