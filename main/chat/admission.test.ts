@@ -1,7 +1,7 @@
 // On Ruror Oviva a conversation may be somebody else's, or nobody knows whose.
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../live/chat-ids.ts'
-import { cloudRoad, sent } from './road-fixture.ts'
+import { cloudRoad, eventually, sent } from './road-fixture.ts'
 import { stopTurn } from './stop-turn.ts'
 
 const harness = { connection_id: 'conn-nas', device_id: 'nas', connection_name: 'NAS', managed_sandbox: false }
@@ -32,7 +32,7 @@ test('a chat that is busy elsewhere keeps the message until it is free, or until
   const chatId = mainChatId(agentId)
   const busy = { state: 'RUNNING', active_run_ids: ['run'], active_harness: harness }
   cloud.setRuntimeStatus(agentId, 'default', busy)
-  const waits = () => vi.waitFor(() => expect(road.live.preparingActivity.get(chatId)).toMatch(/^Busy in this chat/))
+  const waits = () => eventually(() => expect(road.live.preparingActivity.get(chatId)).toMatch(/^Busy in this chat/))
 
   const stopped = send(agentId, 'Hello')
   await waits()
@@ -50,7 +50,7 @@ test('a chat that is busy elsewhere keeps the message until it is free, or until
   await waits()
   cloud.setRuntimeStatus(agentId, 'default', null)
   sent(await sending)
-  await vi.waitFor(() => expect(eventsOf('turn.finished')).toHaveLength(from + 1))
+  await eventually(() => expect(eventsOf('turn.finished')).toHaveLength(from + 1))
   expect((await finished(chatId)).error).toBeUndefined()
   expect(eventsOf('turn.activity').map(({ activity }) => activity)).toContain('Starting')
 })

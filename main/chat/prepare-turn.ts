@@ -8,6 +8,7 @@ import { waitWhileBusyElsewhere } from '../execution/busy-elsewhere.ts'
 import { throwIfStopped } from '../execution/stop-reason.ts'
 import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { AgentTool } from '../tools/agent-tool.ts'
 import { createQuestionTool } from '../tools/question-tool.ts'
 import { admitHere, sourceCheck } from './admission.ts'
 import { chatTitle } from './chat-title.ts'
@@ -140,17 +141,21 @@ function sessionOptions(
   const { live, fences } = road
   const manualOnly = fences.isManualOnlyRecovery(agentId)
   const mode = live.settings.getPermissionMode()
-  const tools = [createQuestionTool(questionCallback(road, turn))]
   return {
     cwd,
     // In "unrestricted" the client itself would approve everything; the runtime alone is switched to it.
     ...(mode !== 'unrestricted' && { permissionMode: mode }),
     ...(model && { model }),
     ...(reasoningEffort && { reasoningEffort }),
-    ...(manualOnly ? { allowedTools: [] } : { tools: tools.map(tool => turn.trackTool(tool)) }),
+    ...(manualOnly ? { allowedTools: [] } : { tools: turnTools(road, turn).map(tool => turn.trackTool(tool)) }),
     canUseTool: permissionCallback(road, turn, manualOnly),
   }
 }
+
+/** What the application lends to the companion for this reply. */
+const turnTools = (road: MessageRoad, turn: RunningTurn): AgentTool[] => [
+  createQuestionTool(questionCallback(road, turn)),
+]
 
 /** The chat is the turn's from here on. */
 function startTurn({ live, execution }: MessageRoad, turn: RunningTurn, conversation: ConversationSummary): void {

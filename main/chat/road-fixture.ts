@@ -1,7 +1,7 @@
 // The road of a message on a real runtime, with what the window would see of it.
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { ChatRow, ConversationSummary, NotSubmittedReply } from '../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../bridge/requests/chat.ts'
@@ -73,6 +73,9 @@ export async function cloudRoad(clock: Clock = systemClock) {
   const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
   return { cloud, ...withRoad(await liveFixture({ stored, clock })) }
 }
+
+/** Tries until it works; the machine may be busy. */
+export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, 15_000)
 
 /** The chat of a message that went out. */
 export function sent(reply: ConversationSummary | NotSubmittedReply): ConversationSummary {

@@ -3,13 +3,17 @@ import { expect, test, vi } from 'vitest'
 import { backendFixture } from '../companions/backend-fixture.ts'
 import { mainChatId } from '../live/chat-ids.ts'
 import { liveFixture } from '../live/chat-runtime-fixture.ts'
+import { type Clock, systemClock } from '../system/clock.ts'
 import { ManualClock } from '../system/manual-clock.ts'
-import { cloudRoad, sent, withRoad } from './road-fixture.ts'
+import { cloudRoad, eventually, sent, withRoad } from './road-fixture.ts'
 import { stopBeforeRemoval, stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
 
 const RESTARTED = 'The Letta runtime restarted. Send your message again.'
 const LOST = 'The connection was lost before this reply ended. Check the chat before you send again.'
+
+/** Nobody has to sit through the seconds that news of a dead runtime may take. */
+const hurried: Clock = { now: Date.now, after: (ms, action) => systemClock.after(Math.min(ms, 150), action) }
 
 async function signal(fixture: Awaited<ReturnType<typeof liveFixture>>, name: NodeJS.Signals) {
   for (const { pid } of await fixture.runtimes()) process.kill(pid, name)
@@ -52,7 +56,7 @@ test('a reply that is cut off is never taken for a finished one', async () => {
   expect((await remote.say(wren, '!say Half\n!pause 100\n!drop\n!say more')).end.error).toBe(LOST)
 
   // This computer's runtime is alive, only the socket is gone.
-  const local = withRoad(await liveFixture())
+  const local = withRoad(await liveFixture({ clock: hurried }))
   const ana = await local.newCompanion()
   expect((await local.say(ana, '!say Half\n!pause 100\n!drop\n!say more')).end.error).toBe(LOST)
   expect(local.shown(mainChatId(ana)).at(-1)).toMatchObject({ text: 'Half' })
@@ -65,14 +69,14 @@ test('a killed runtime ends its reply with its own sentence, and the next messag
     const agentId = await newCompanion()
     const chatId = mainChatId(agentId)
     sent(await send(agentId, '!say Half\n!pause 60000'))
-    await vi.waitFor(() => expect(shown(chatId).at(-1)).toMatchObject({ text: 'Half' }))
+    await eventually(() => expect(shown(chatId).at(-1)).toMatchObject({ text: 'Half' }))
     await signal(fixture, 'SIGKILL')
     expect((await finished(chatId)).error).toBe(RESTARTED)
     expect(await send(agentId, 'Hello')).toMatchObject({
       kind: 'not-submitted',
       error: 'The Letta runtime is restarting. Try again in a moment.',
     })
-    await vi.waitFor(() => expect(live.connection.getConnection().status).toBe('ready'), 10_000)
+    await eventually(() => expect(live.connection.getConnection().status).toBe('ready'))
     // The service takes a while to notice that the old runtime is gone.
     if (fixture === onAccount) onAccount.cloud.setRuntimeStatus(agentId, 'default', null)
     expect((await say(agentId, '!say Whole.')).end.error).toBeUndefined()
@@ -94,7 +98,7 @@ test('Stop ends a reply, its approvals and its tools; a runtime that never confi
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
   sent(await send(agentId, '!say Half\n!ask Write {"path":"a"} => Done\n!say Whole.'))
-  await vi.waitFor(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
   await stopTurn(road, chatId)
   expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId })
   expect(eventsOf('approval.resolved')).toHaveLength(1)
@@ -103,7 +107,7 @@ test('Stop ends a reply, its approvals and its tools; a runtime that never confi
 
   const from = events.length
   sent(await send(agentId, '!pause 60000'))
-  await vi.waitFor(() => expect(road.live.turns.get(chatId)?.activity).toBe('Thinking'))
+  await eventually(() => expect(road.live.turns.get(chatId)?.activity).toBe('Thinking'))
   await signal(fixture, 'SIGSTOP')
   const stopping = stopTurn(road, chatId)
   await stopTurn(road, chatId)
@@ -123,13 +127,13 @@ test('a runtime that says nothing is given up after ten minutes, but not while i
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
   sent(await send(agentId, '!ask Write {"path":"a"} => Done\n!silent'))
-  await vi.waitFor(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
   clock.advance(20 * 60_000)
   const turn = road.live.turns.get(chatId)!
   const [approval] = turn.approvals.values()
   turn.approvals.clear()
   approval!.answer({ behavior: 'allow' })
-  await vi.waitFor(() => expect(turn.activity).toBe('Thinking'))
+  await eventually(() => expect(turn.activity).toBe('Thinking'))
   clock.advance(9 * 60_000)
   expect(eventsOf('turn.finished')).toEqual([])
   clock.advance(90_000)
@@ -142,7 +146,7 @@ test('a runtime that says nothing is given up after ten minutes, but not while i
 })
 
 test('a reply that may go on without this application is held until the person decides', async () => {
-  const fixture = withRoad(await backendFixture('cloud'))
+  const fixture = await cloudRoad(hurried)
   const { newCompanion, send, say, road, live, event, eventsOf } = fixture
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
@@ -152,13 +156,13 @@ test('a reply that may go on without this application is held until the person d
   await expect(stopTurn(road, chatId)).rejects.toThrow('may be continuing on another runtime')
   expect(() => respondApproval(road, chatId, 'any', { behavior: 'deny' })).toThrow('not the old source')
 
-  await vi.waitFor(() => road.execution.setConversationExecution(chatId, { kind: 'desktop' }), 5000)
+  await eventually(() => road.execution.setConversationExecution(chatId, { kind: 'desktop' }))
   expect([eventsOf('turn.detached').length, live.turns.size]).toEqual([1, 0])
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
 
   // A chat that is deleted takes its held reply with it.
   sent(await send(agentId, '!say Half\n!pause 100\n!drop\n!say more'))
-  await vi.waitFor(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true), 10_000)
+  await eventually(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true))
   await stopBeforeRemoval(road, chatId)
   expect(live.turns.size).toBe(0)
 })
@@ -174,7 +178,7 @@ test('a message of uncertain fate is held on Ruror Oviva, never sent again, and 
   const turn = () => live.turns.get(chatId)
   await dieDuringSend(fixture)
   sent(await send(agentId, '!say Lost?', { otid: 'lost' }))
-  await vi.waitFor(() => expect(turn()?.submissionUnknown).toBe(true))
+  await eventually(() => expect(turn()?.submissionUnknown).toBe(true))
   expect(road.execution.states.getExecutionState(chatId)).toMatchObject({
     status: 'blocked',
     pendingDelivery: { agentId, conversationId: 'default', clientMessageId: 'lost' },
@@ -184,14 +188,14 @@ test('a message of uncertain fate is held on Ruror Oviva, never sent again, and 
   await expect(send(agentId, '!say Lost?', { otid: 'lost' })).rejects.toThrow('still working')
 
   const states = () => eventsOf('connection').map(({ state }) => state.status)
-  await vi.waitFor(() => expect(states().join()).toBe('connecting,ready,connecting,ready'), 10_000)
+  await eventually(() => expect(states().join()).toBe('connecting,ready,connecting,ready'))
   // The dead runtime's claim lapses.
   cloud.setRuntimeStatus(agentId, 'default', null)
   clock.advance(120_000)
-  await vi.waitFor(() => expect(clock.waits).toContain(120_000))
+  await eventually(() => expect(clock.waits).toContain(120_000))
   expect(eventsOf('turn.detached')).toEqual([])
   clock.advance(120_000)
-  await vi.waitFor(() => expect(eventsOf('turn.detached')).toHaveLength(1))
+  await eventually(() => expect(eventsOf('turn.detached')).toHaveLength(1))
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
   expect(shown(chatId).filter(row => row.kind === 'user')).toHaveLength(2)
 })

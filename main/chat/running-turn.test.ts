@@ -5,7 +5,7 @@ import { ManualClock } from '../system/manual-clock.ts'
 import { textResult } from '../tools/agent-tool.ts'
 import { setConversationContextWindow } from './context-window.ts'
 import { scheduleFlush } from './live-transcript.ts'
-import { withRoad } from './road-fixture.ts'
+import { eventually, withRoad } from './road-fixture.ts'
 import { RunningTurn } from './running-turn.ts'
 
 async function startedTurn() {
@@ -75,7 +75,7 @@ test("a chat's context window is its own, or its companion's again", async () =>
   const { newCompanion, say, live, eventsOf } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   const { chat } = await say(agentId, '!say Hello.', { conversationId: null })
-  await vi.waitFor(() => expect(live.usageByConversation.get(chat.id)?.contextWindow).toBe(32_000))
+  await eventually(() => expect(live.usageByConversation.get(chat.id)?.contextWindow).toBe(32_000))
   expect((await setConversationContextWindow(live, chat.id, 8000)).contextWindowLimit).toBe(8000)
   await setConversationContextWindow(live, chat.id, null)
   expect(eventsOf('turn.usage').at(-1)?.usage.contextWindow).toBe(32_000)

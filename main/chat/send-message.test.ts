@@ -2,9 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { backendFixture } from '../companions/backend-fixture.ts'
 import { mainChatId } from '../live/chat-ids.ts'
 import { liveFixture } from '../live/chat-runtime-fixture.ts'
-import { cloudRoad, sent, withRoad } from './road-fixture.ts'
+import { cloudRoad, eventually, sent, withRoad } from './road-fixture.ts'
 import { sendMessage } from './send-message.ts'
 import { stopTurn } from './stop-turn.ts'
+
+const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const attachments = [
+  { kind: 'image' as const, name: 'dot.png', mediaType: 'image/png' as const, data: dot },
+  { kind: 'text' as const, name: 'a.txt', text: 'Notes' },
+]
 
 test.each(['local', 'remote', 'cloud'] as const)('a message gets its answer on the %s backend', async backend => {
   const { newCompanion, say, shown, settings } = withRoad(await backendFixture(backend))
@@ -18,8 +24,11 @@ test.each(['local', 'remote', 'cloud'] as const)('a message gets its answer on t
   ])
   expect(settings.getSettings().agentId).toBe(agentId)
   // Right after the first: the service may still name this application as the one at work.
-  const next = await say(agentId, '!say Again.', { conversationId: null })
+  const next = await say(agentId, '!say Again.', { conversationId: null, attachments })
   expect([next.end.error, shown(next.chat.id).length]).toEqual([undefined, 2])
+  expect(shown(next.chat.id)[0]).toMatchObject({
+    text: '!say Again.\n\n<attached-image name="dot.png" />\n\n<attached-file name="a.txt">\nNotes\n</attached-file>',
+  })
 })
 
 test('of two messages at once one is sent, and a repeated one is never taken for a new one', async () => {
@@ -107,7 +116,7 @@ test('a send that still waits for the runtime can be stopped', async () => {
   const { promise: answer, resolve } = Promise.withResolvers<never>()
   const retrieve = vi.spyOn(client.agents, 'retrieve').mockReturnValue(answer)
   const stopped = send(agentId, 'Hello')
-  await vi.waitFor(() => expect(retrieve).toHaveBeenCalled())
+  await eventually(() => expect(retrieve).toHaveBeenCalled())
   await stopTurn(road, chatId)
   expect(eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: chatId }])
   // The chat is free again before the stopped send has noticed.

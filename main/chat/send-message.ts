@@ -74,7 +74,6 @@ export async function sendMessage(
       origin,
       signal: preparation.signal,
       submissionPossible,
-      madeChat: () => {},
       reserve(chatId) {
         if (chatId === key) return
         release()
@@ -92,7 +91,7 @@ export async function sendMessage(
 }
 
 /** A chat that was made for a message that then couldn't leave is put away again. */
-async function prepareOrArchive(road: MessageRoad, send: Send): Promise<ConversationSummary> {
+async function prepareOrArchive(road: MessageRoad, send: Omit<Send, 'madeChat'>): Promise<ConversationSummary> {
   const { live, execution, forgetListings } = road
   let made: string | undefined
   let mayHaveLeft = false
