@@ -6,11 +6,24 @@ import { chatId, text } from '../rules.ts'
 export interface GifItem {
   id: string
   title: string
+  /** Of the GIF itself, to be sent. */
   url: string
+  /** Of a small picture, to choose by. */
   preview: string
+  /** Of the GIF; 0 when unknown. */
   width: number
   height: number
+  /** Where people find it on the web. */
   page: string
+}
+
+export interface FileLinkResult {
+  /** In its program, or shown in its folder. */
+  opened: boolean
+  /** Of the file; of one that wasn't opened what the link names. */
+  path: string
+  /** For the person, when nothing was opened. */
+  message: string | null
 }
 
 const path = z.string().min(1).max(4000)
@@ -26,11 +39,8 @@ export const mediaRequests = {
   readImageFile: read<string>().with(imagePath),
   readAudioFile: read<string>().with(audioPath),
   revealAudioFile: request().with(audioPath),
-  openFileLink: request<{ opened: boolean; path: string | null; message: string | null }>().with(
-    href,
-    workingFolder,
-    chatId.nullable().optional(),
-  ),
+  openFileLink: request<FileLinkResult>().with(href, workingFolder, chatId.nullable().optional()),
+  /** Never opens anything: it fails with the reason. */
   openLettaComputer: request().with(chatId),
   listGifs: read<GifItem[]>().with(query),
   /** The file's bytes as base64. */

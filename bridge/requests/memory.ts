@@ -1,6 +1,7 @@
 import { z } from 'zod'
+import { memoryPathProblem } from '../memory-path.ts'
 import { read, request } from '../request.ts'
-import { agentId, climbs, listOf, text, trimmed, whole } from '../rules.ts'
+import { agentId, listOf, text, trimmed, whole } from '../rules.ts'
 
 export interface MemoryFile {
   path: string
@@ -10,15 +11,20 @@ export interface MemoryFile {
   /** Without its front matter; empty for a picture. */
   content: string
   size: number
+  /** "markdown", "image" or what else the runtime calls it. */
   kind: string
   /** The memory paths that this file links to. */
   references: string[]
 }
 
 export interface MemoryOverview {
+  /** Whether this companion has memory files at all. */
   enabled: boolean
+  /** Ordered by path. */
   files: MemoryFile[]
+  /** Read from the verified copy on this computer. */
   localSnapshot?: true
+  /** Nothing may be written until the copies agree again. */
   syncPaused?: true
 }
 
@@ -36,9 +42,10 @@ export interface MemoryCommit {
   author: string
 }
 
-const path = trimmed(1, 500)
-  .refine(value => !/^(?:[A-Za-z]:)?[\\/]/.test(value), 'Memory paths must be relative.')
-  .refine(value => !climbs(value), "Memory paths cannot contain '..'.")
+const path = trimmed(1, 500).check(({ value: input, issues }) => {
+  const message = memoryPathProblem(input)
+  if (message) issues.push({ code: 'custom', input, message })
+})
 const reviewToken = z.guid()
 const commit = z.string().regex(/^[0-9A-Fa-f]{4,64}$/)
 const content = text(1_000_000)

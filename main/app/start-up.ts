@@ -13,6 +13,7 @@ import { Execution } from '../execution/execution.ts'
 import { ChatRuntime } from '../live/chat-runtime.ts'
 import { HelperFeed } from '../live/helper-feed.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
+import { MemoryFiles } from '../memory/memory-files.ts'
 import { createProviders } from '../providers/create-providers.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
@@ -26,6 +27,7 @@ import { openSettings } from '../settings/settings-store.ts'
 import { signInBrowser } from '../settings/sign-in-browser.ts'
 import { systemClock } from '../system/clock.ts'
 import { userDataPath } from '../system/user-data.ts'
+import { LooksFolder } from '../tools/looks.ts'
 import { removeInstallerLeftovers } from './installer-leftovers.ts'
 import type { LogFile } from './log-file.ts'
 import { applyLoginItem } from './login-item.ts'
@@ -70,6 +72,7 @@ export function createApplication(log: LogFile) {
     agentId: chatId => live.agentIdFor(chatId),
     agentName: chatId => live.agentNameFor(chatId),
     lastReply: chatId => live.lastReplyFor(chatId),
+    icon: chatId => looks.avatarFileFor(live.agentIdFor(chatId) ?? '') ?? undefined,
   })
   const helpers = new HelperFeed()
   const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers })
@@ -82,9 +85,12 @@ export function createApplication(log: LogFile) {
     listModels: () => models.listModels(true),
   }
   const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
+  const memory = new MemoryFiles(live.control)
+  const looks = new LooksFolder(userDataPath('looks'))
   const companions = new Companions(live, {
     runtimeHome: () => program.effectiveRuntimeHome(),
     listModels: () => models.listModels(),
+    writeMemoryFile: (...file) => memory.writeMemoryFile(...file),
     ...beforeRemoval,
   })
   const conversations = new Conversations(live, beforeRemoval)
@@ -114,6 +120,8 @@ export function createApplication(log: LogFile) {
     providerSignIns,
     road,
     companions,
+    memory,
+    looks,
     conversations,
     chatPreferences,
     commands: new Commands(road),

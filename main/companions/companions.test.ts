@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { BACKENDS } from '../../bridge/records/settings.ts'
 import { mainChatId } from '../live/chat-ids.ts'
+import { MemoryFiles } from '../memory/memory-files.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { ManualClock } from '../system/manual-clock.ts'
 import { backendFixture } from './backend-fixture.ts'
@@ -34,6 +35,7 @@ async function companionsFixture(...options: Parameters<typeof backendFixture>) 
     runtimeHome: () => fixture.program.effectiveRuntimeHome(),
     stopBeforeRemoval: async chatId => void stopped.push(chatId),
     listModels: async () => models,
+    writeMemoryFile: (...file) => new MemoryFiles(fixture.live.control).writeMemoryFile(...file),
   })
   return { ...fixture, companions, models, stopped }
 }
@@ -186,7 +188,7 @@ describe('a companion of this computer', () => {
     const { live, companions } = await companionsFixture()
     const memory = [{ path: 'bare.md', content: 'No front matter' }]
     await expect(companions.createAgent({ name: ' ', memory })).rejects.toThrow(
-      /^The agent was created, but its memory file bare\.md couldn't be written: Memory validation failed/,
+      /^The agent was created, but its memory file bare\.md couldn't be written: Letta's memory rules blocked this change\./,
     )
     expect(await listAgents(live)).toHaveLength(1)
   })

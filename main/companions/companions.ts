@@ -12,8 +12,6 @@ import { handleForModel, localModelFields } from './model-choice.ts'
 import { patientCreation } from './slow-creation.ts'
 import { startsFresh } from './starts-fresh.ts'
 
-const MEMORY_COMMIT_TIMEOUT_MS = 120_000
-
 interface CompanionServices {
   /** Where the runtime has its `.letta` folder. */
   runtimeHome(): string
@@ -21,6 +19,7 @@ interface CompanionServices {
   stopBeforeRemoval(chatId: string): Promise<void>
   /** The connected models. */
   listModels(): Promise<ModelSummary[]>
+  writeMemoryFile(agentId: string, path: string, content: string): Promise<void>
 }
 
 export class Companions {
@@ -77,10 +76,9 @@ export class Companions {
     return toAgentSummary(this.#live, await client.agents.retrieve(id))
   }
 
-  async #writeStartingMemory(agent_id: string, { name, memory = [] }: NewAgent): Promise<void> {
+  async #writeStartingMemory(agentId: string, { name, memory = [] }: NewAgent): Promise<void> {
     for (const { path, content } of memory) {
-      const body = { agent_id, path, content, commit_message: `Edit ${path} in Tallowmere` }
-      await this.#live.control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS).catch(error => {
+      await this.#services.writeMemoryFile(agentId, path, content).catch(error => {
         throw new Error(
           `${name.trim() || 'The agent'} was created, but its memory file ${path} couldn't be written: ${describeError(error)}. You can add it in Memory → Files.`,
         )

@@ -3,13 +3,26 @@ import type { agentRequests } from '../../bridge/requests/agents.ts'
 import { conversationAgent } from '../companions/conversation-agent.ts'
 import { listAgents } from '../companions/list-agents.ts'
 import type { Services } from './handlers.ts'
+import { looksChanged } from './serve.ts'
 
-export const agentHandlers = ({ live, companions }: Services) =>
+export const agentHandlers = ({ live, companions, looks }: Services) =>
   ({
     listAgents: () => listAgents(live),
     getAgent: agentId => companions.getAgent(agentId),
     createAgent: input => companions.createAgent(input),
     updateAgent: (agentId, update) => companions.updateAgent(agentId, update),
-    deleteAgent: agentId => companions.deleteAgent(agentId),
+
+    async deleteAgent(agentId) {
+      const notice = await companions.deleteAgent(agentId)
+      try {
+        looks.forgetLook(agentId)
+      } catch (error) {
+        // The companion is gone all the same.
+        console.warn(`[tallowmere] the look of a deleted companion is still there: ${(error as Error).message}`)
+      }
+      looksChanged(looks.getLooks())
+      return notice
+    },
+
     getConversationAgent: chatId => conversationAgent(live, chatId),
   }) satisfies Handlers<typeof agentRequests, 'restoreCompanionPrompt'>

@@ -7,6 +7,7 @@ import type { Commands } from '../commands/commands.ts'
 import type { ModImports } from '../commands/mod-import.ts'
 import type { Companions } from '../companions/companions.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { MemoryFiles } from '../memory/memory-files.ts'
 import type { Models } from '../providers/models.ts'
 import type { ProviderSignIns } from '../providers/provider-sign-ins.ts'
 import type { Providers } from '../providers/providers.ts'
@@ -14,6 +15,7 @@ import type { MutationGate } from '../recovery/mutation-gate.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { LettaSignIn } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
+import type { LooksFolder } from '../tools/looks.ts'
 import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
 import { chatHandlers } from './chat.ts'
@@ -23,6 +25,9 @@ import { companionHandlers } from './companion.ts'
 import { connectionHandlers } from './connection.ts'
 import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
+import { lookHandlers } from './looks.ts'
+import { mediaHandlers } from './media.ts'
+import { memoryHandlers } from './memory.ts'
 import { modHandlers } from './mods.ts'
 import { providerHandlers } from './providers.ts'
 import { settingsHandlers } from './settings.ts'
@@ -41,6 +46,8 @@ export interface Services {
   providerSignIns: ProviderSignIns
   road: MessageRoad
   companions: Companions
+  memory: MemoryFiles
+  looks: LooksFolder
   conversations: Conversations
   chatPreferences: ChatPreferences
   commands: Commands
@@ -71,8 +78,10 @@ export function createHandlers(services: Services) {
     ...workingFolderHandlers(services),
     ...executionHandlers(services),
     ...providerHandlers(services),
-    // The window starts with these: so far no update is looked for, and nobody has a picture or a colour.
+    ...memoryHandlers(services),
+    ...lookHandlers(services),
+    ...mediaHandlers(services),
+    // The window starts with this: so far no update is looked for.
     getUpdateReady: () => null,
-    getLooks: () => ({ me: { avatar: null }, agents: {} }),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }
