@@ -113,7 +113,7 @@ export interface TurnActions {
 }
 
 export interface AttachmentActions {
-  addAttachments(files: File[]): Promise<void>
+  addAttachments(files: Iterable<File>): Promise<void>
   removeAttachment(index: number): void
 }
 

@@ -33,11 +33,8 @@ test('files are read in their order, and each that cannot go is named', async ()
   )
 
   await get().addAttachments(Array.from({ length: 10 }, (_, index) => file(`${index}.txt`, 'text/plain')))
-  expect(
-    get()
-      .attachments.c1?.map(({ name }) => name)
-      .slice(2),
-  ).toEqual(['paper.pdf', ...'01234'].map(name => (name.length > 1 ? name : `${name}.txt`)))
+  const names = get().attachments.c1?.map(({ name }) => name)
+  expect(names?.slice(2)).toEqual(['paper.pdf', '0.txt', '1.txt', '2.txt', '3.txt', '4.txt'])
   expect(get()).toMatchObject({ attachmentReads: 0, notice: 'Up to 8 attachments per message.' })
   get().removeAttachment(1)
   expect(get().attachments.c1).toHaveLength(7)
@@ -50,7 +47,8 @@ test('a file belongs to the composer that it was picked for', async () => {
   get().openChat('main:anna')
   expect(get().attachmentReads).toBe(0)
   await reading
-  expect(get()).toMatchObject({ attachments: {}, attachmentReads: 0, notice: null })
+  expect(get().attachments).toEqual({})
+  expect(get()).toMatchObject({ attachmentReads: 0, notice: null })
 
   // A new chat takes its composer along when it opens.
   get().openChat(null)

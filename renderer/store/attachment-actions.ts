@@ -4,17 +4,12 @@ import { composerKey } from './composer.ts'
 import type { AppState } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 
-/** Whether the person writes in another composer now, or the message that the files were for has gone. */
+/** Whether the person writes in another composer now, or for another connection. */
 function leftComposer(now: AppState, before: AppState): boolean {
   // A new chat that opened took its composer along.
   const opened = !before.activeId && before.pendingFirstMessage && !now.pendingFirstMessage && now.activeId
   if (opened && now.agentId === before.agentId) return false
-  const key = composerKey(before)
-  return (
-    now.backendEpoch !== before.backendEpoch ||
-    composerKey(now) !== key ||
-    (key in before.drafts && !(key in now.drafts))
-  )
+  return now.backendEpoch !== before.backendEpoch || composerKey(now) !== composerKey(before)
 }
 
 export function attachmentActions({ set, onChange }: StoreTools): AttachmentActions {

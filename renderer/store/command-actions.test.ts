@@ -25,8 +25,10 @@ test('a command works in the open chat, and what was queued goes after it', asyn
   await write('one', 'two')
   await get().compactConversation('c1')
   expect(get().notice).toBe("The agent is still working. Try the command when it's done.")
+  const pages = calls('loadHistory').length
   done.resolve(result({ output: 'Summarised.' }))
   await settled()
+  expect(calls('loadHistory')).toHaveLength(pages + 1)
   expect(get().notice).toBe('Summarised.')
   expect(sent()).toEqual(['c1: one'])
 })
@@ -123,7 +125,8 @@ test('commands that are messages, and messages that look like commands', async (
   expect(sent()).toEqual(['c1: Please remember this and save it to your memory: the milk', 'c1: /compact'])
   await finish()
   await write('/new and more')
-  expect(get()).toMatchObject({ activeId: null, drafts: {} })
+  expect(get().activeId).toBeNull()
+  expect(get().drafts).toEqual({})
 })
 
 test('a command without a chat works in the main chat, and that opens', async () => {

@@ -146,7 +146,8 @@ test('another backend or account begins with nothing of the last one', async () 
   expect(get().drafts).toEqual({ 'main:anna': 'For Anna' })
 
   emit({ type: 'settings.updated', settings: sampleSettings({ connectionRevision: 'r2' }) })
-  expect(get()).toMatchObject({ agents: [], chats: {}, drafts: {}, agentId: null, view: 'presence', notice: 'Stays' })
+  expect(get()).toMatchObject({ agents: [], agentId: null, view: 'presence', notice: 'Stays' })
+  expect([get().chats, get().drafts]).toEqual([{}, {}])
   emit({ type: 'connection', state: { status: 'connecting', backend: 'remote' } })
   expect(get().backendIdentity).toBeNull()
 })
@@ -164,7 +165,7 @@ test('words and messages outlive a lost Letta sign-in', async () => {
 
   const signedOut = sampleSettings({ backend: 'cloud' })
   emit({ type: 'settings.updated', settings: signedOut })
-  expect(get()).toMatchObject({ drafts: {}, chats: {} })
+  expect([get().chats, get().drafts]).toEqual([{}, {}])
 
   const signInAs = async (agentId: string, connectionRevision: string) => {
     const settings = { ...signedIn, connectionRevision }
@@ -179,7 +180,8 @@ test('words and messages outlive a lost Letta sign-in', async () => {
     await settled()
   }
   await signInAs('bert', 'r7')
-  expect(get()).toMatchObject({ agentId: 'bert', drafts: {} })
+  expect(get().agentId).toBe('bert')
+  expect(get().drafts).toEqual({})
   await signInAs('anna', 'r8')
   expect(get().drafts).toEqual({ 'main:anna': 'Half a thought' })
   expect(get().chats.c1).toMatchObject({ queue: [{ id: 'm1' }], queuePaused: true, queuePauseReason: 'offline' })

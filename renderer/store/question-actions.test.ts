@@ -30,9 +30,11 @@ test('an answer given offline goes when the connection is back, unless others ar
   expect(get().notice).toBe(
     "You're offline, so your answer is waiting in the queue. It goes as soon as you're connected again.",
   )
+  get().openChat('main:anna')
   await connection('back')
   expect(sent()).toHaveLength(1)
 
+  get().openChat('c1')
   await connection('lost')
   get().setNotice(null)
   await write('held')

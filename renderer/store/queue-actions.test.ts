@@ -2,10 +2,13 @@ import { expect, test } from 'vitest'
 import type { ConversationSummary, NotSubmittedReply } from '../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../bridge/requests/chat.ts'
 import { chatting, refusal } from './chatting.ts'
-import { type Replies, sampleChat, sampleSettings } from './scripted-bridge.ts'
+import { type Replies, sampleChat, sampleExecution, sampleSettings } from './scripted-bridge.ts'
 import { settled } from './scripted-store.ts'
+import type { ChatState } from './state.ts'
 
 type Reply = ConversationSummary | NotSubmittedReply
+
+const message = { id: 'm1', agentId: 'anna', text: 'one', attachments: [], cwd: '' }
 
 const rejected = (text: string) => () => Promise.reject(new Error(text))
 
@@ -37,7 +40,9 @@ test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then
     expect(chat()).toMatchObject({ running: false, queuePaused: false, rows: [] })
     expect(get().notice).toBeNull()
     // Nothing else makes it go sooner, nor does another message overtake it.
+    const before = sent().length
     get().flushQueue('c1')
+    expect(sent()).toHaveLength(before)
     clock.advance(wait)
     await settled()
   }
@@ -51,6 +56,17 @@ test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then
   get().sendQueueNow()
   await settled()
   expect(sent()).toHaveLength(6)
+})
+
+test('the person may send a waiting message sooner', async () => {
+  const { get, write, connection, clock, sent, replies } = await chatting({ sendMessage: refusal('retry-later') })
+  await write('one')
+  await connection('lost')
+  await connection('back')
+  replies.sendMessage = () => sampleChat('c1')
+  get().sendQueueNow()
+  expect(sent()).toEqual(['c1: one', 'c1: one'])
+  expect(clock.waits).toEqual([])
 })
 
 test('a message taken back while it waits lets the next one go at once', async () => {
@@ -215,19 +231,48 @@ test('a message whose delivery is being settled is neither queued nor sent again
   expect(calls('sendMessage')).toHaveLength(2)
 })
 
+test.each<[string, Partial<ChatState>]>([
+  ['a reply runs', { running: true }],
+  ['Stop is on its way', { stopRequested: true }],
+  ['a message may have arrived', { queue: [{ ...message, deliveryUnconfirmed: true }, message] }],
+  ['a destination is being saved', { executionSaving: true }],
+  ['it is unsure where the chat runs', { execution: sampleExecution('c1', { status: 'blocked' }) }],
+  ['the chat needs a destination', { execution: sampleExecution('c1', { requiresDestination: true }) }],
+  [
+    'a delivery is being settled',
+    {
+      execution: sampleExecution('c1', {
+        pendingDelivery: { agentId: 'anna', conversationId: 'c1', clientMessageId: 'm0' },
+      }),
+    },
+  ],
+])('nothing goes while %s, whatever asks for it', async (_, fields) => {
+  const { get, change, sent, chat } = await chatting()
+  change({ queue: [message], ...fields })
+  get().flushQueue('c1')
+  get().sendQueueNow()
+  change({ queuePaused: true, queuePauseReason: 'destination-required' })
+  get().resumeAfterDestination('c1', get().backendEpoch, get().backendIdentity)
+  expect(sent()).toEqual([])
+  expect(chat().queue).toHaveLength(fields.queue?.length ?? 1)
+})
+
 test('a message that lacked a destination goes once one was chosen', async () => {
-  const { get, write, sent, chat, replies, execution } = await chatting({
+  const { get, write, sent, chat, change, replies, execution } = await chatting({
     sendMessage: refusal('destination-required'),
   })
   await write('one')
   expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'destination-required' })
   replies.sendMessage = () => sampleChat('c1')
   await execution({ revision: 10 })
-  expect(sent()).toHaveLength(1)
   replies.moveConversation = id => ({
     kind: 'destination',
     execution: { ...chat().execution!, conversationId: id, revision: 11 },
   })
+  change({ queuePauseReason: 'stopped' })
+  await get().moveConversation('c1', 'app')
+  expect(sent()).toHaveLength(1)
+  change({ queuePauseReason: 'destination-required' })
   await get().moveConversation('c1', 'app')
   await settled()
   expect(sent()).toEqual(['c1: one', 'c1: one'])
@@ -240,6 +285,7 @@ test('a queue that waits only on where its chat runs is looked at five times, an
   const reads = calls('getConversationExecution').length
   await write('one')
   for (const wait of [5000, 10_000, 20_000, 40_000, 60_000]) {
+    await write('more')
     expect(clock.waits).toEqual([wait])
     clock.advance(wait)
     await settled()
@@ -254,10 +300,15 @@ test('a queue that waits only on where its chat runs is looked at five times, an
   expect(clock.waits).toEqual([])
 })
 
-test('a message under way when the Letta sign-in is lost comes back once, as one that may have arrived', async () => {
+test.each([
+  ['fails before the return', 'before', ['one', 'two']],
+  ['fails after the return', 'after', ['one', 'two']],
+  ['arrives after all', 'arrives', ['two']],
+])('a message under way when the Letta sign-in is lost waits once, if it %s', async (_, end, left) => {
+  const signedIn = sampleSettings({ hasLettaSignIn: true })
   const { get, write, emit, connection, sent, waiting, chat, replies } = await chatting({
-    getSettings: () => sampleSettings({ hasLettaSignIn: true }),
-    updateSettings: () => sampleSettings({ hasLettaSignIn: true }),
+    getSettings: () => signedIn,
+    updateSettings: () => signedIn,
   })
   const reply = Promise.withResolvers<Reply>()
   replies.sendMessage = () => reply.promise
@@ -265,13 +316,33 @@ test('a message under way when the Letta sign-in is lost comes back once, as one
   emit({ type: 'settings.updated', settings: sampleSettings({ connectionRevision: 'r2' }) })
   expect(get().chats.c1).toBeUndefined()
   await connection('lost')
-  emit({ type: 'settings.updated', settings: sampleSettings({ hasLettaSignIn: true }) })
-  reply.reject(new Error('Signed out.'))
+  emit({ type: 'settings.updated', settings: signedIn })
+  if (end === 'before') reply.reject(new Error('Signed out.'))
   await settled()
   await connection('back')
-  expect(waiting()).toEqual(['one', 'two'])
-  expect(chat()).toMatchObject({ queuePaused: true, queue: [{ deliveryUnconfirmed: true }, {}] })
+  if (end === 'after') reply.reject(new Error('Signed out.'))
+  if (end === 'arrives') reply.resolve(sampleChat('c1'))
+  await settled()
+  expect(waiting()).toEqual(left)
+  expect(chat().queuePaused).toBe(true)
+  expect(chat().queue.map(({ deliveryUnconfirmed = false }) => deliveryUnconfirmed)).toEqual(
+    left.map(text => text === 'one'),
+  )
   expect(sent()).toEqual(['c1: one'])
+})
+
+test('what fails for an account that is no longer the window’s leaves nothing behind', async () => {
+  const { get, write, emit, replies } = await chatting()
+  const reply = Promise.withResolvers<Reply>()
+  replies.sendMessage = () => reply.promise
+  await write('one')
+  const settings = sampleSettings({ connectionRevision: 'r2' })
+  Object.assign(replies, { getSettings: () => settings, updateSettings: () => settings })
+  emit({ type: 'settings.updated', settings })
+  reply.reject(new Error('Signed out.'))
+  await settled()
+  expect(get()).toMatchObject({ notice: null })
+  expect(get().chats.c1).toBeUndefined()
 })
 
 test('of several first messages that failed, each makes a chat when the person says so', async () => {

@@ -18,9 +18,11 @@ const models = [
 ]
 
 test('a message carries what its composer shows, and empties it', async () => {
+  const listed = sampleChat('c1', { model: 'lab/old', effort: 'high', cwd: '/work' })
   const { get, store, calls, chat, write, execution, finish } = await chatting({
     listModels: () => models as never,
-    listConversations: () => [sampleChat('c1', { model: 'lab/old', effort: 'low', cwd: '/work' })],
+    listConversations: () => [listed],
+    sendMessage: () => listed,
   })
   await write('  plain  ')
   const plain = { agentId: 'anna', conversationId: 'c1', text: 'plain', cwd: '/work' }
@@ -47,7 +49,8 @@ test('a message carries what its composer shows, and empties it', async () => {
     text: 'look\n\n<attached-image name="a.png" />\n\n<attached-file name="b.md">\n# B\n</attached-file>',
     images: [{ name: 'a.png', mediaType: 'image/png', data: 'AAAA' }],
   })
-  expect(get()).toMatchObject({ drafts: {}, attachments: {}, cwdOverrides: {}, modelOverrides: {} })
+  const { drafts, attachments, cwdOverrides, modelOverrides } = get()
+  expect([drafts, attachments, cwdOverrides, modelOverrides]).toEqual([{}, {}, {}, {}])
   expect(get().conversations[0]?.model).toBe('lab/one')
 
   // Wherever the owner runs the chat, its folder and model are the owner's.
@@ -132,6 +135,33 @@ test('a first message of a companion that was left makes its chat quietly, or wa
   await later(refusal())
   expect(waiting('new:anna')).toEqual(['first'])
   expect(waiting('new:bert')).toEqual([])
+})
+
+test('a chat that was made does not take the person away from where they are by then', async () => {
+  const { get, write, connection, replies } = await chatting()
+  const made = async (meanwhile: () => unknown) => {
+    const reply = Promise.withResolvers<ConversationSummary>()
+    replies.sendMessage = () => reply.promise
+    get().openChat(null)
+    await write('first')
+    await meanwhile()
+    reply.resolve(sampleChat('c2'))
+    await settled()
+    return get().activeId
+  }
+  expect(await made(() => get().openChat('c1'))).toBe('c1')
+  const other = async () => {
+    await get().selectAgent('bert')
+    await get().selectAgent('anna')
+    get().openChat(null)
+  }
+  expect(await made(other)).toBeNull()
+  const reconnect = async () => {
+    await connection('lost')
+    await connection('back')
+  }
+  expect(await made(reconnect)).toBeNull()
+  expect(get().pendingFirstMessage).toBeNull()
 })
 
 test('without a connection a new chat keeps its draft, and a known one queues the message', async () => {

@@ -180,7 +180,8 @@ test('chat organisation is held by its scope and revision', async () => {
   await read('one', 4)
   expect(get().chatPreferences).toEqual({ 'main:anna': pinned })
   await read('two', 1)
-  expect(get()).toMatchObject({ chatPreferences: {}, chatPreferencesScope: 'two' })
+  expect(get().chatPreferencesScope).toBe('two')
+  expect(get().chatPreferences).toEqual({})
   await read('', 1)
   expect(get()).toMatchObject({
     chatPreferencesLoaded: false,
