@@ -12,6 +12,7 @@ import { settingsFixture } from '../settings/settings-fixture.ts'
 import type { Clock } from '../system/clock.ts'
 import { listProcesses } from '../system/process-tree.ts'
 import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
+import { HelperFeed } from './helper-feed.ts'
 
 const root = resolve(import.meta.dirname, '../..')
 
@@ -64,6 +65,7 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
   const live = new ChatRuntime({
     lettaSignIn: { currentLettaAccessToken: async () => null, onLettaAccessToken: () => () => {} },
     emit: event => events.push(event),
+    helpers: new HelperFeed(),
     ...options,
     settings,
     runtime,

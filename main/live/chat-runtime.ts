@@ -22,9 +22,9 @@ import { lettaCloudApiUrl } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { BackendConnection } from './backend-connection.ts'
-import { type ChatHelpers, noChatHelpers } from './chat-helpers.ts'
 import { mainChatAgent } from './chat-ids.ts'
 import type { SignInTokens } from './cloud-link.ts'
+import type { HelperFeed } from './helper-feed.ts'
 import type { CommandRunHandle, DestinationTurn, RemoteHelperObserver, Timer, Turn } from './turn.ts'
 
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
@@ -35,7 +35,7 @@ export interface ChatRuntimeOptions {
   lettaSignIn: SignInTokens
   runtime: RuntimeManager
   emit: Emit
-  helpers?: ChatHelpers
+  helpers: HelperFeed
   control?: ControlConnection
   clock?: Clock
   /** Ruror Oviva's address, when the settings name none. */
@@ -48,7 +48,7 @@ export class ChatRuntime {
   readonly emit: Emit
   readonly clock: Clock
   readonly control: ControlConnection
-  readonly helpers: ChatHelpers
+  readonly helpers: HelperFeed
   readonly connection: BackendConnection
   readonly #defaultApiUrl: () => string
 
@@ -108,7 +108,7 @@ export class ChatRuntime {
     this.emit = options.emit
     this.clock = options.clock ?? systemClock
     this.control = options.control ?? new ControlConnection()
-    this.helpers = options.helpers ?? noChatHelpers
+    this.helpers = options.helpers
     this.#defaultApiUrl = options.defaultApiUrl ?? lettaCloudApiUrl
     this.connection = new BackendConnection(this, options)
   }

@@ -4,9 +4,9 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ChatHelper } from '../../bridge/records/chat.ts'
+import type { HelperRecords } from '../runtime/helper-aware-socket.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import type { ChatHelpers } from './chat-helpers.ts'
 import { foldEntry, foldStep, isRecord, isRunning, newHelper, speaksOfWork } from './helper-feed-steps.ts'
 
 const MAX_HELPERS_PER_CHAT = 40
@@ -17,7 +17,7 @@ const UNOBSERVED = 'Live status is no longer connected. This helper may still be
 
 type ChangeListener = (chatId: string, helpers: ChatHelper[]) => void
 
-export class HelperFeed implements ChatHelpers {
+export class HelperFeed implements HelperRecords {
   readonly #clock: Clock
   #helpers = new Map<string, ChatHelper[]>()
   #path: string | null = null
