@@ -1,4 +1,5 @@
 // Questions that a companion put through its runtime, and the message that carries the person's answers back.
+import './rules-without-eval.ts'
 import { z } from 'zod'
 import { withoutAttachedFiles } from '../../bridge/message-markup.ts'
 

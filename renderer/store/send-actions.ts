@@ -1,3 +1,4 @@
+import './rules-without-eval.ts'
 import { parseRequestArgs } from '../../bridge/parse-request.ts'
 import type { SendActions } from './actions.ts'
 import { MAX_ATTACHMENTS } from './attachment-files.ts'
