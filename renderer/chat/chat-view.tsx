@@ -8,7 +8,7 @@ import { Button } from '../ui/button.tsx'
 import { EmptyState } from '../ui/empty-state.tsx'
 import { ScreenHeader } from '../ui/screen-header.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import { describeTool } from './tool-wording.ts'
+import { describeTool, toolSummary } from './tool-wording.ts'
 
 export function ChatView() {
   const agent = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId))
@@ -18,6 +18,7 @@ export function ChatView() {
     <div className="flex h-full flex-col">
       <ScreenHeader title={title || 'New chat'} />
       <Transcript name={agent.name} />
+      <Turn />
       <MessageBox name={agent.name} />
     </div>
   )
@@ -73,6 +74,35 @@ function Transcript({ name }: { name: string }) {
         )}
         <div ref={end} />
       </div>
+    </div>
+  )
+}
+
+/** What the reply waits for, and the way to end it. */
+function Turn() {
+  const running = useAppStore(state => state.chats[composerKey(state)]?.running)
+  const request = useAppStore(state => state.chats[composerKey(state)]?.approvals[0])
+  const respond = useAppStore(state => state.respondApproval)
+  const stop = useAppStore(state => state.stop)
+  if (!running && !request) return null
+  return (
+    <div className="mx-auto flex w-full max-w-[784px] items-center gap-2 px-6 pb-2">
+      <span className="min-w-0 flex-1 truncate text-quiet">
+        {request && `Wants to use ${request.toolName}: ${toolSummary(request.input)}`}
+      </span>
+      {request && (
+        <>
+          <Button small look="first" onClick={() => void respond(request.requestId, { behavior: 'allow' })}>
+            Allow
+          </Button>
+          <Button small onClick={() => void respond(request.requestId, { behavior: 'deny' })}>
+            Deny
+          </Button>
+        </>
+      )}
+      <Button small look="plain" onClick={() => void stop()}>
+        Stop
+      </Button>
     </div>
   )
 }

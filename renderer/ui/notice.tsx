@@ -25,7 +25,7 @@ export function InlineNotice({ kind = 'info', actions, className = '', children 
     >
       <span className="mt-[3px] shrink-0">{icon}</span>
       <div className="min-w-0 flex-1">{children}</div>
-      {actions && <div className="flex shrink-0 gap-2">{actions}</div>}
+      {actions && <div className="-my-[3px] flex shrink-0 gap-2">{actions}</div>}
     </div>
   )
 }
