@@ -74,7 +74,7 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
     live.connection.closeForQuit()
     await live.connection.disconnect()
     await runtime.whenStopped(10_000)
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
 
   return {
