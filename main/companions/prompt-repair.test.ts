@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { MemoryFiles } from '../memory/memory-files.ts'
 import { backendFixture } from './backend-fixture.ts'
 import { type RepairServices, type RepairSteps, restoreCompanionPrompt } from './prompt-repair.ts'
 
@@ -6,6 +7,8 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   return () => void vi.restoreAllMocks()
 })
+
+const COPY = '---\nname: backup\ndescription: The instructions before\n---\nOld\n'
 
 /** `before` is done in the middle of the repair, before the instructions are replaced. */
 async function repairFixture(
@@ -15,14 +18,13 @@ async function repairFixture(
   const { live } = fixture
   const client = await live.connection.ensureClient()
   const id = await client.createAgent({ name: 'Wren', model: 'built-in/companion', systemPrompt: 'Old' })
-  const written: string[] = []
+  const memory = new MemoryFiles(live.control)
   const services: RepairServices = {
     assertRecoveryAdmission: vi.fn(),
-    listMemory: async () => ({ enabled: true, files: [] }),
-    writeMemoryFile: async (_id, path) => void written.push(path),
+    memory,
     async repair(agentId, _expected, replacement, _confirmed, steps: RepairSteps) {
       expect(await steps.readSystem(agentId)).toBe('Old')
-      await steps.writeMemoryFile(agentId, 'backup.md', 'Old')
+      await steps.writeMemoryFile(agentId, 'backup.md', COPY)
       await before(fixture, id)
       await steps.updateSystem(agentId, replacement)
       return { backupPath: 'backup.md', mode: 'companion-custom' }
@@ -30,13 +32,13 @@ async function repairFixture(
   }
   const repair = () => restoreCompanionPrompt(live, services, id, 'Old', 'New', true)
   const system = async () => (await (await live.connection.ensureClient()).agents.retrieve(id)).system
-  return { ...fixture, id, services, written, repair, system }
+  return { ...fixture, id, services, memory, repair, system }
 }
 
 test('instructions are replaced once their copy is kept', async () => {
-  const { live, id, written, repair, system } = await repairFixture()
+  const { live, id, memory, repair, system } = await repairFixture()
   expect(await repair()).toEqual({ backupPath: 'backup.md', mode: 'companion-custom' })
-  expect([written, await system()]).toEqual([['backup.md'], 'New'])
+  expect([await memory.readMemoryFile(id, 'backup.md'), await system()]).toEqual([COPY, 'New'])
   expect(live.contextRevision(id)).toBeGreaterThan(0)
 })
 
@@ -57,7 +59,7 @@ test('whatever comes in between ends the repair, and the instructions stay', asy
 })
 
 test('a companion that is fenced, or that answers somebody else just now, is left alone', async () => {
-  const { live, id, services, written, repair } = await repairFixture()
+  const { live, id, services, memory, repair } = await repairFixture()
   const session = (await live.connection.ensureClient()).resumeSession(id, { permissionMode: 'standard' })
   await session.send('!silent', { otid: 'sent' })
   await expect(repair()).rejects.toThrow('Pause this agent before repairing its instructions.')
@@ -66,5 +68,5 @@ test('a companion that is fenced, or that answers somebody else just now, is lef
     throw new Error('This companion is fenced for recovery.')
   }
   await expect(repair()).rejects.toThrow('This companion is fenced for recovery.')
-  expect(written).toEqual([])
+  expect((await memory.listMemory(id)).files.map(({ path }) => path)).toEqual(['MEMORY.md'])
 })

@@ -21,7 +21,8 @@ export interface RepairSteps extends MemoryAccess {
   updateSystem(agentId: string, system: string): Promise<void>
 }
 
-export interface RepairServices extends MemoryAccess {
+export interface RepairServices {
+  memory: MemoryAccess
   /** Refuses a companion that is fenced for recovery. */
   assertRecoveryAdmission(agentId: string): void
   /** The repair itself, which keeps the old instructions in the companion's memory. */
@@ -74,11 +75,11 @@ export async function restoreCompanionPrompt(
     },
     async listMemory() {
       await checkMayGoOn()
-      return services.listMemory(agentId)
+      return services.memory.listMemory(agentId)
     },
     async writeMemoryFile(_agentId, path, content) {
       await checkMayGoOn()
-      return services.writeMemoryFile(agentId, path, content)
+      return services.memory.writeMemoryFile(agentId, path, content)
     },
     async updateSystem(_agentId, system) {
       await checkMayGoOn()
