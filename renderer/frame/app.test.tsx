@@ -38,7 +38,7 @@ test('a failed start is told, and the window goes on with what it is told later'
   const { emit } = await openApp({ getLooks: () => Promise.reject(new Error('No looks.')), listAgents: () => [] })
   expect(screen.getByRole('alert').textContent).toContain('No looks.')
   expect(button('New chat Ctrl+N')).toHaveProperty('disabled', true)
-  expect(screen.getByText('Meet your first companion')).toBeTruthy()
+  expect(screen.getByText('Add a model to talk to')).toBeTruthy()
   act(() => emit({ type: 'connection', state: { status: 'error', backend: 'local', error: 'Please sign in again.' } }))
   expect(button('Sign in')).toBeTruthy()
   expect(button('New companion')).toHaveProperty('disabled', true)

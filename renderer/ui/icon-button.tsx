@@ -1,18 +1,19 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { Tooltip } from './tooltip.tsx'
 
 interface IconButtonProps extends ComponentProps<'button'> {
-  /** What it does: its name for screen readers and its tooltip. */
+  /** What it does: its name for screen readers and, unless there is more to say, its tooltip. */
   label: string
+  tooltip?: ReactNode
   small?: boolean
   /** Pressed in, for a button that switches something. */
   on?: boolean
 }
 
-export function IconButton({ label, small, on, className = '', ...props }: IconButtonProps) {
+export function IconButton({ label, tooltip = label, small, on, className = '', ...props }: IconButtonProps) {
   const look = on ? 'bg-chosen text-accent' : 'text-quiet enabled:hover:bg-hover enabled:hover:text-ink'
   return (
-    <Tooltip text={label}>
+    <Tooltip text={tooltip}>
       <button
         type="button"
         aria-label={label}

@@ -1,0 +1,65 @@
+// What stands below the transcript: how the reply goes, what it asks, and the place to write.
+
+import type { AppStore } from '../store/actions.ts'
+import { composerKey, selectCwd } from '../store/composer.ts'
+import { EMPTY_CHAT } from '../store/state.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { ApprovalPanel } from './approval-panel.tsx'
+import { Composer } from './composer.tsx'
+import { HistoryFooter } from './history-footer.tsx'
+import { openRows } from './open-chat.ts'
+import { TurnStatus } from './turn-status.tsx'
+
+export function ChatDock() {
+  const volume = useAppStore(({ historyVolumes, activeId }) => historyVolumes.find(({ id }) => id === activeId))
+  const ready = useAppStore(
+    ({ agentId, activeId, connection, backendIdentity }) =>
+      agentId !== null && (connection?.status === 'ready' || (activeId !== null && backendIdentity !== null)),
+  )
+  return (
+    <div className="shrink-0 px-6 pt-2 pb-[18px]">
+      <div className="mx-auto flex max-w-[736px] flex-col gap-2">
+        <Status />
+        <Approval />
+        {volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}
+      </div>
+    </div>
+  )
+}
+
+const openChat = ({ chats, activeId }: AppStore) => (activeId && chats[activeId]) || EMPTY_CHAT
+
+function Status() {
+  const starting = useAppStore(({ activeId, pendingFirstMessage }) => !activeId && pendingFirstMessage !== null)
+  const { running, activity, activityPhase, activityDetail, move } = useAppStore(openChat)
+  const rows = useAppStore(openRows)
+  return (
+    <TurnStatus
+      running={running || starting}
+      activity={starting ? 'Starting' : activity}
+      phase={activityPhase}
+      detail={activityDetail}
+      rows={rows}
+      move={move}
+    />
+  )
+}
+
+function Approval() {
+  const { approvals, approvalSending, approvalError, execution } = useAppStore(openChat)
+  const cwd = useAppStore(state => selectCwd(state, composerKey(state)))
+  const respond = useAppStore(state => state.respondApproval)
+  const [request] = approvals
+  if (!request || execution?.status === 'blocked') return null
+  return (
+    <ApprovalPanel
+      key={request.requestId}
+      request={request}
+      queued={approvals.length - 1}
+      cwd={cwd}
+      sending={approvalSending === request.requestId}
+      error={approvalError}
+      onDecide={decision => void respond(request.requestId, decision)}
+    />
+  )
+}
