@@ -118,6 +118,10 @@ export function windowWasClosed(): void {
   else app.emit('window-all-closed')
 }
 
+Object.assign(process, {
+  resourcesPath: process.env.ELECTRON_STANDIN_RESOURCES || join(applicationFolder(), 'resources'),
+})
+
 setImmediate(() => {
   if (state !== 'starting') return
   state = 'ready'

@@ -10,6 +10,7 @@ import type {
 } from 'electron'
 import { app, preventable, windows, windowWasClosed } from './app.ts'
 import { headless } from './chromium.ts'
+import { note } from './controls.ts'
 import { answer } from './ipc-main.ts'
 import { Menu, menuKeys } from './menu.ts'
 import { type Frame, Page } from './page.ts'
@@ -186,6 +187,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
       this.webContents.openHandler?.({ url: report.url } as Parameters<OpenHandler>[0])
     else if (report.type === 'navigation') this.#mayGoTo(report.url)
     else if (report.type === 'accelerator') Menu.application()?.choose(report.key)
+    else if (report.type === 'answered') note({ kind: 'question', message: report.question })
     else if (report.type === 'presence') this.#presence = report.presence
   }
 

@@ -13,6 +13,9 @@ import { commandLineSwitch } from './switches.ts'
 
 const CLOSE_LIMIT_MS = 2_000
 const ENOUGH_SHARED_MEMORY = 2 ** 30
+const NOWHERE = 'http://127.0.0.1:9/'
+/** Chromium's switches that Electron takes too, for a page that is to do without something. */
+const PASSED_ON = /^--(disable-3d-apis|disable-gpu|force-prefers-reduced-motion|force-device-scale-factor=.*|lang=.*)$/
 
 export const BLANK_PAGE = new URL('blank.html', import.meta.url).href
 
@@ -119,6 +122,7 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
     `--class=${applicationName()}`,
     '--remote-debugging-pipe',
     ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
+    ...process.argv.filter(argument => PASSED_ON.test(argument)),
     ...(headless() ? ['--headless=new'] : ['--ozone-platform-hint=auto']),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(sharedMemory() < ENOUGH_SHARED_MEMORY ? ['--disable-dev-shm-usage'] : []),
@@ -132,11 +136,14 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
     '--disable-default-apps',
     '--disable-domain-reliability',
     '--disable-extensions',
-    '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,InterestFeedContentSuggestions',
+    '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,InterestFeedContentSuggestions,NetworkTimeServiceQuerying',
     '--disable-quic',
     '--disable-search-engine-choice-screen',
     '--disable-session-crashed-bubble',
     '--disable-sync',
+    // Accounts and updates would still be asked for: a port that Chromium never connects to ends that.
+    `--gaia-url=${NOWHERE}`,
+    `--component-updater=url-source=${NOWHERE}`,
     '--hide-crash-restore-bubble',
     '--metrics-recording-only',
     '--no-default-browser-check',

@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import { app } from './app.ts'
 import { BrowserWindow } from './browser-window.ts'
-import { type Answer, controlled, giveAnswer, type StorageMode, takeNotes } from './controls.ts'
+import { answerDialog, controlled, type StorageMode, takeNotes } from './controls.ts'
 import { Menu, Tray } from './menu.ts'
 import { Notification } from './notification.ts'
 import { powerMonitor } from './power-monitor.ts'
@@ -13,7 +13,8 @@ import { setDesktopTheme } from './theme.ts'
 
 export type Command =
   | { command: 'noted' | 'resume' }
-  | ({ command: 'answer' } & Answer)
+  /** `paths` for the next file dialog, `yes` for the page's next question; neither cancels a file dialog. */
+  | { command: 'answer'; paths?: string[]; yes?: boolean }
   | { command: 'menu'; item: string }
   | { command: 'tray'; item?: string }
   /** Of several notifications the latest, unless its `id` is given. */
@@ -27,7 +28,8 @@ function carryOut(command: Command): unknown {
     case 'noted':
       return takeNotes()
     case 'answer':
-      return giveAnswer({ paths: command.paths, yes: command.yes })
+      if (command.yes === undefined) return answerDialog(command.paths ?? [])
+      return theWindow().page?.send({ type: 'answer', yes: command.yes })
     case 'menu':
       return choose(Menu.application(), command.item)
     case 'tray': {
@@ -62,9 +64,14 @@ function answerNotification(id: number | undefined, action: 'click' | 'close'): 
   notification.emit('close', {})
 }
 
-function changeWindow(action: Extract<Command, { command: 'window' }>['action']): void {
+function theWindow(): BrowserWindow {
   const [window] = BrowserWindow.getAllWindows()
   if (!window) throw new Error('There is no window.')
+  return window
+}
+
+function changeWindow(action: Extract<Command, { command: 'window' }>['action']): void {
+  const window = theWindow()
   if (action === 'close') window.close()
   else if (action === 'minimise') window.minimize()
   else if (action === 'blur') window.blur()
@@ -79,10 +86,10 @@ function listen(path: string): void {
   rmSync(path, { force: true })
   const server = createServer(socket => {
     socket.on('error', () => {})
-    createInterface(socket).on('line', line => {
+    createInterface(socket).on('line', async line => {
       let answer: object
       try {
-        answer = { ok: true, value: carryOut(JSON.parse(line) as Command) }
+        answer = { ok: true, value: await carryOut(JSON.parse(line) as Command) }
       } catch (error) {
         answer = { ok: false, error: (error as Error).message }
       }

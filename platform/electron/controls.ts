@@ -11,21 +11,19 @@ export type Note =
       properties?: string[]
       filters?: unknown[]
     }
-  | { kind: 'page dialog'; type: string; message: string }
+  | { kind: 'question'; message: string }
   | { kind: 'protocol'; protocol: string }
-
-/** `paths` for a file dialog, `yes` for a question of the page; neither is a dialog that was cancelled. */
-export type Answer = { paths?: string[]; yes?: boolean }
 
 export type StorageMode = 'keyring' | 'none' | 'unprotected' | 'refuses' | 'unreadable' | 'throws' | 'desktop'
 
 const notes: Note[] = []
-const answers: Answer[] = []
+/** The paths for the next file dialogs; none when it is cancelled. */
+const answers: string[][] = []
 
 export const controlled = () => Boolean(process.env.ELECTRON_STANDIN_CONTROL)
 
 export const note = (entry: Note) => void notes.push(entry)
 export const takeNotes = (): Note[] => notes.splice(0)
 
-export const giveAnswer = (answer: Answer) => void answers.push(answer)
-export const takeAnswer = (): Answer | undefined => answers.shift()
+export const answerDialog = (paths: string[]) => void answers.push(paths)
+export const takePaths = (): string[] => answers.shift() ?? []

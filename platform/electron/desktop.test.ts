@@ -112,12 +112,18 @@ test('under control nothing is opened: it is noted, and dialogs get the given an
   await controls.send({ command: 'answer', paths: ['/tmp/chosen.zip'] })
   expect(await operate(page, 'choose')).toEqual({ canceled: false, filePaths: ['/tmp/chosen.zip'] })
   expect(await operate(page, 'choose')).toEqual({ canceled: true, filePaths: [] })
+  for (const yes of [true, false]) {
+    await controls.send({ command: 'answer', yes })
+    expect(await page.evaluate(() => confirm('Really?'))).toBe(yes)
+  }
   await operate(page, 'external', 'https://example.org/')
   await operate(page, 'notify', 'Anna replied', 'Hello')
   const dialog = { kind: 'open dialog', title: 'Choose a file', properties: ['openFile'] }
   expect(await controls.noted()).toEqual([
     dialog,
     dialog,
+    { kind: 'question', message: 'Really?' },
+    { kind: 'question', message: 'Really?' },
     { kind: 'url', target: 'https://example.org/' },
     { kind: 'notification', id: 1, title: 'Anna replied', body: 'Hello' },
   ])

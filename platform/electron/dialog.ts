@@ -1,7 +1,7 @@
 // Error boxes and file dialogs through `zenity`.
 import { execFile, spawnSync } from 'node:child_process'
 import type { Dialog, FileFilter, OpenDialogOptions, OpenDialogReturnValue, SaveDialogOptions } from 'electron'
-import { controlled, note, takeAnswer } from './controls.ts'
+import { controlled, note, takePaths } from './controls.ts'
 import { findProgram, hasDisplay } from './programs.ts'
 
 type Slice = Pick<Dialog, 'showErrorBox' | 'showOpenDialog' | 'showSaveDialog'>
@@ -45,7 +45,7 @@ async function showOpenDialog(...args: unknown[]): Promise<OpenDialogReturnValue
   const { title, defaultPath, properties, filters } = optionsOf<OpenDialogOptions>(args)
   if (controlled()) {
     note({ kind: 'open dialog', title, defaultPath, properties, filters })
-    const filePaths = takeAnswer()?.paths ?? []
+    const filePaths = takePaths()
     return { canceled: filePaths.length === 0, filePaths }
   }
   const path = await choosePath([
@@ -61,7 +61,7 @@ async function showSaveDialog(...args: unknown[]): Promise<{ canceled: boolean; 
   const { title, defaultPath, filters } = optionsOf<SaveDialogOptions>(args)
   if (controlled()) {
     note({ kind: 'save dialog', title, defaultPath, filters })
-    const path = takeAnswer()?.paths?.[0]
+    const path = takePaths()[0]
     return { canceled: path === undefined, filePath: path ?? '' }
   }
   const path = await choosePath([

@@ -32,7 +32,7 @@ test('a quit asks the listeners, then the window, and leaves nothing behind', as
 
 test.each([
   ['is killed', (fixture: Fixture) => fixture.process.kill('SIGKILL'), null],
-  ['ends by itself', async (fixture: Fixture) => operate(await fixture.page(), 'throwLater').catch(() => {}), 3],
+  ['ends by itself', async (fixture: Fixture) => operate(await fixture.page(), 'endBySelf').catch(() => {}), 3],
   ['exits with a status', async (fixture: Fixture) => operate(await fixture.page(), 'exit', '4').catch(() => {}), 4],
 ])('nothing of Chromium is left when the main process %s', async (_how, end, status) => {
   const fixture = new Fixture()

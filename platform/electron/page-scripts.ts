@@ -16,6 +16,8 @@ export type PageMessage =
   | { type: 'failure'; id: number; message: string }
   | { type: 'event'; channel: string; args: unknown[] }
   | { type: 'settings'; settings: PageSettings }
+  /** A test's answer to the page's next question. */
+  | { type: 'answer'; yes: boolean }
 
 /** Page to main process. */
 export type PageReport =
@@ -23,6 +25,7 @@ export type PageReport =
   | { type: 'accelerator'; key: string }
   | { type: 'new window' | 'navigation'; url: string }
   | { type: 'presence'; presence: Presence }
+  | { type: 'answered'; question: string }
 
 export const WORLD = 'electron'
 export const SEND = 'electronSend'
@@ -119,8 +122,12 @@ function joinWorlds(link: EventTarget, own: string, other: string, onOffer: (api
   return { offer: (api: unknown) => tell({ type: 'offer', api: pack(api) }) }
 }
 
-type MainWorld = { expose(key: string, api: unknown): void; present(presence: Presence): void }
-type OwnWorld = { openWindow(url: string): void }
+type MainWorld = {
+  expose(key: string, api: unknown): void
+  present(presence: Presence): void
+  answer(yes: boolean): void
+}
+type OwnWorld = { openWindow(url: string): void; answered(question: string): void }
 
 /** In the page's own world: takes what the bridge script exposes, and stands in for what a window's desktop would do. */
 function prepareMainWorld(join: typeof joinWorlds) {
@@ -155,6 +162,8 @@ function prepareMainWorld(join: typeof joinWorlds) {
   const expose = (key: string, api: unknown) => {
     Object.defineProperty(window, key, { value: freeze(api), enumerable: true })
   }
+  const answers: boolean[] = []
+  const confirm = window.confirm.bind(window)
   const meet = (event: Event) => {
     event.stopImmediatePropagation()
     const link = (event as FocusEvent).relatedTarget!
@@ -163,8 +172,14 @@ function prepareMainWorld(join: typeof joinWorlds) {
         if (url) (api as OwnWorld).openWindow(new URL(url, document.baseURI).href)
         return null
       }
+      window.confirm = (question = '') => {
+        const yes = answers.shift()
+        if (yes === undefined) return confirm(question)
+        ;(api as OwnWorld).answered(question)
+        return yes
+      }
     })
-    joined.offer({ expose, present } satisfies MainWorld)
+    joined.offer({ expose, present, answer: yes => void answers.push(yes) } satisfies MainWorld)
   }
   document.addEventListener('electron-link', meet, { once: true })
 }
@@ -220,6 +235,8 @@ function runBridgeScript(
     } else if (message.type === 'settings') {
       settings = message.settings
       if (settings.presence) main!.present(settings.presence)
+    } else if (message.type === 'answer') {
+      main!.answer(message.yes)
     } else {
       const request = waiting.get(message.id)
       waiting.delete(message.id)
@@ -240,13 +257,18 @@ function runBridgeScript(
     main = api as MainWorld
   })
   document.dispatchEvent(new FocusEvent('electron-link', { relatedTarget: link }))
-  joined.offer({ openWindow: url => report({ type: 'new window', url }) } satisfies OwnWorld)
+  joined.offer({
+    openWindow: url => report({ type: 'new window', url }),
+    answered: question => report({ type: 'answered', question }),
+  } satisfies OwnWorld)
 
   window.addEventListener('keydown', event => {
     const key = `${event.ctrlKey ? 'ctrl+' : ''}${event.altKey ? 'alt+' : ''}${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`
-    if (event.defaultPrevented || !settings.accelerators.includes(key)) return
-    event.preventDefault()
-    report({ type: 'accelerator', key })
+    if (event.defaultPrevented) return
+    const chosen = settings.accelerators.includes(key)
+    // These would open windows of a browser: new, reopened and private ones, history, downloads, sources.
+    if (chosen || /^ctrl\+(shift\+)?[tnhju]$/.test(key)) event.preventDefault()
+    if (chosen) report({ type: 'accelerator', key })
   })
   if (settings.presence) {
     main!.present(settings.presence)

@@ -2,7 +2,6 @@
 import { BLANK_PAGE, type Chromium, headless, openChromium } from './chromium.ts'
 import type { WindowLooks } from './chromium-profile.ts'
 import { decode, encode } from './clone.ts'
-import { note, takeAnswer } from './controls.ts'
 import {
   PART,
   type PageMessage,
@@ -84,24 +83,26 @@ export class Page {
     return this.chromium.pipe.send(method, params as Record<string, unknown>, this.#session)
   }
 
-  /** Sends to the page's bridge script; without one the message is lost. */
-  send(message: PageMessage): void {
+  /** Sends to the page's bridge script; without one the message is lost. Completes once it was heard. */
+  send(message: PageMessage): Promise<unknown> {
     const context = [...this.#contexts].find(([, frame]) => frame === this.#target)?.[0]
-    if (context === undefined) return
+    // A value that can't cross fails here and now.
     const text = encode(message)
+    let heard: Promise<unknown> = Promise.resolve()
+    if (context === undefined) return heard
     for (let start = 0; start === 0 || start < text.length; start += PART) {
       const more = start + PART < text.length
       const expression = `${RECEIVE}(${JSON.stringify(text.slice(start, start + PART))},${more})`
-      this.command('Runtime.evaluate', { expression, contextId: context }).catch(() => {})
+      heard = this.command('Runtime.evaluate', { expression, contextId: context }).catch(() => {})
     }
+    return heard
   }
 
   /** Takes effect in the page that is there and in every later one. */
   async change(settings: Partial<PageSettings>): Promise<void> {
     this.#settings = { ...this.#settings, ...settings }
     await this.#opened
-    this.send({ type: 'settings', settings: this.#settings })
-    await this.#installScripts()
+    await Promise.all([this.send({ type: 'settings', settings: this.#settings }), this.#installScripts()])
   }
 
   /** "light", "dark" or, for the desktop's own, nothing. */
@@ -206,7 +207,10 @@ export class Page {
         this.#onReport(params.executionContextId, params.payload)
         return
       case 'Page.javascriptDialogOpening':
-        if (headless()) this.#answerDialog(params)
+        // Nobody sees the dialog, but a debugger that is attached may answer it.
+        if (headless() && commandLineSwitch('remote-debugging-port') === undefined) {
+          this.command('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+        }
         return
       case 'Runtime.exceptionThrown':
         // A bridge script that fails leaves a page that can't ask for anything: say so.
@@ -254,14 +258,6 @@ export class Page {
     }
     this.#parts.delete(context)
     this.#handlers.report(decode(text) as PageReport, () => this.#frames.get(this.#contexts.get(context) ?? '') ?? null)
-  }
-
-  /** Nobody sees the dialog: a test's answer counts, or a debugger's, which may be attached. */
-  #answerDialog({ type, message }: Fields): void {
-    note({ kind: 'page dialog', type, message })
-    const answer = takeAnswer()
-    if (!answer && commandLineSwitch('remote-debugging-port') !== undefined) return
-    this.command('Page.handleJavaScriptDialog', { accept: answer?.yes ?? false }).catch(() => {})
   }
 
   #crash(): void {
