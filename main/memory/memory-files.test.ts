@@ -59,7 +59,7 @@ test('an edit never replaces what the editor has not seen', async () => {
 })
 
 test('what the memory rules refuse leaves no trace', async () => {
-  const { memory, agentId, program } = await memoryFixture()
+  const { memory, agentId, program, setFaults } = await memoryFixture()
   await memory.writeMemoryFile(agentId, 'a.md', note('a'))
   const refused = "Letta's memory rules blocked this change. - a.md needs a name in its front matter."
   await expect(memory.writeMemoryFile(agentId, 'a.md', 'Bare')).rejects.toThrow(refused)
@@ -68,6 +68,12 @@ test('what the memory rules refuse leaves no trace', async () => {
   expect(await memory.readMemoryFile(agentId, 'a.md')).toBe(note('a'))
   const folder = join(program.effectiveRuntimeHome(), '.letta/lc-local-backend/memfs', agentId, 'memory')
   expect(readdirSync(folder).sort()).toEqual(['.git', 'MEMORY.md', 'a.md'])
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await setFaults('delete_memory_file refuse The disk is busy')
+  await expect(memory.writeMemoryFile(agentId, 'new.md', 'Bare')).rejects.toThrow(
+    /^Letta's memory rules blocked this change\..*It couldn't be undone, so it may still be in new\.md\.$/s,
+  )
 })
 
 test('a file that cannot be read just now is not written over', async () => {

@@ -1,6 +1,5 @@
 // A companion's memory is a folder of files in a git repository that the runtime keeps. Here they are read and changed by
 // asking the runtime, and each change is a commit of its own.
-
 import type { Frame } from '#letta-client'
 import { memoryPathProblem } from '../../bridge/memory-path.ts'
 import type { MemoryCommit, MemoryOverview } from '../../bridge/requests/memory.ts'
@@ -49,8 +48,9 @@ export class MemoryFiles {
     try {
       await this.#control.request('write_memory_file', body, MEMORY_COMMIT_TIMEOUT_MS)
     } catch (error) {
-      if (isRefused(error)) await this.#putBack(agent_id, path, before)
-      throw describeMemoryError(error)
+      const failure = describeMemoryError(error)
+      if (isRefused(error)) await this.#putBack(agent_id, path, before, failure)
+      throw failure
     }
     console.log(`[tallowmere] wrote ${path} in ${Math.round(performance.now() - began)} ms`)
   }
@@ -66,7 +66,7 @@ export class MemoryFiles {
       const failure = describeMemoryError(error)
       if (failure.message.includes('did not match any files')) return
       if (before !== null && isRefused(error) && (await this.#hasGone(agent_id, path))) {
-        await this.#putBack(agent_id, path, before)
+        await this.#putBack(agent_id, path, before, failure)
       }
       throw failure
     }
@@ -118,13 +118,14 @@ export class MemoryFiles {
   }
 
   /** What the runtime refuses to commit it leaves in the folder, where the companion would read it. */
-  async #putBack(agent_id: string, path: string, before: string | null): Promise<void> {
+  async #putBack(agent_id: string, path: string, before: string | null, failure: Error): Promise<void> {
     const undone =
       before === null
         ? this.#control.request('delete_memory_file', { agent_id, path })
         : this.#control.request('write_memory_file', { agent_id, path, content: before })
     await undone.catch(error => {
-      console.warn(`[tallowmere] a refused change of ${path} may still be in memory: ${error.message}`)
+      console.warn(`[tallowmere] a refused change of ${path} couldn't be undone: ${error.message}`)
+      failure.message += `\n\nIt couldn't be undone, so it may still be in ${path}.`
     })
   }
 }

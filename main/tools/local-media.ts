@@ -50,7 +50,7 @@ export const readImageFile = (path: string) =>
   )
 
 /** A file as a data URL. `types` has the media type of each extension that is read. */
-export async function readLocalMedia(
+async function readLocalMedia(
   path: string,
   types: Record<string, string>,
   maxBytes: number,
