@@ -69,6 +69,7 @@ export class CommandRun implements CommandRunHandle {
   #replyStarted = false
   #replyEnded = false
   #dropped = false
+  #wake = () => {}
 
   constructor(options: CommandRunOptions) {
     this.#options = options
@@ -157,7 +158,7 @@ export class CommandRun implements CommandRunHandle {
     const { clock, signal } = this.#options
     const end = clock.now() + TURN_START_WINDOW_MS
     while (clock.now() < end && !signal.aborted) {
-      await pause(clock, BUSY_CHECK_MS, signal)
+      await this.#awaitNews()
       if (await this.#sawReply()) return true
     }
     return false
@@ -170,7 +171,7 @@ export class CommandRun implements CommandRunHandle {
     activity(working)
     const end = clock.now() + TURN_FOLLOW_MS
     while (clock.now() < end) {
-      await pause(clock, BUSY_CHECK_MS, signal)
+      await this.#awaitNews()
       if (signal.aborted || this.#dropped) return false
       if (this.#pending.size > 0 || this.#loop === 'awaiting approval') {
         activity('Waiting for your approval')
@@ -180,6 +181,16 @@ export class CommandRun implements CommandRunHandle {
       activity(working)
     }
     return false
+  }
+
+  /** Waits for the next check, which comes at once when a reply seems to have ended. */
+  async #awaitNews(): Promise<void> {
+    const { clock, signal } = this.#options
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.#wake = resolve
+    const cancel = clock.after(signal.aborted || this.#dropped ? 0 : BUSY_CHECK_MS, resolve)
+    await promise
+    cancel()
   }
 
   #looksSettled(): boolean {
@@ -202,6 +213,7 @@ export class CommandRun implements CommandRunHandle {
 
   #lose(message: string): void {
     this.#dropped = true
+    this.#wake()
     this.#end.reject(new CommandUncertain('disconnect', message))
   }
 
@@ -221,6 +233,7 @@ export class CommandRun implements CommandRunHandle {
     if (loop && loop !== 'idle') this.#replyStarted = true
     if (frame.type === 'update_queue' && Array.isArray(frame.queue)) this.#queueEmpty = frame.queue.length === 0
     if (frame.type === 'turn_finished') this.#replyEnded = true
+    if (frame.type === 'turn_finished' || loop === 'idle') this.#wake()
   }
 }
 
@@ -228,17 +241,4 @@ function toWire(decision: ApprovalDecision): object {
   if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message || 'Denied by the user.' }
   const { updatedInput = null, suggestionIds = [] } = decision
   return { behavior: 'allow', updated_input: updatedInput, selected_permission_suggestion_ids: suggestionIds }
-}
-
-/** Ends early when the signal is cancelled. */
-function pause(clock: Clock, ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise(resolve => {
-    const end = () => {
-      cancel()
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    const cancel = clock.after(signal.aborted ? 0 : ms, end)
-    signal.addEventListener('abort', end)
-  })
 }

@@ -1,12 +1,17 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { loadHistory } from '../chat/history.ts'
 import { cloudRoad } from '../chat/road-fixture.ts'
 import { respondApproval } from '../chat/turn-approvals.ts'
 import { mainChatId } from '../live/chat-ids.ts'
 import { Commands } from './commands.ts'
 import { commandsFixture, quickClock } from './commands-fixture.ts'
+
+beforeEach(() => {
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {})
+  return () => log.mockRestore()
+})
 
 const DONE = { success: true, startedTurn: false, turnFinished: true, uncertain: false }
 const ANSWERED = { success: true, startedTurn: true, turnFinished: true, uncertain: false }
@@ -32,7 +37,6 @@ test('a chat has the commands of its mods, and one that fails says why', async (
 })
 
 test('one that takes too long holds its chat alone, until its end comes after all', async () => {
-  const log = vi.spyOn(console, 'log').mockImplementation(() => {})
   const { commands, newCompanion, newChat, folder, live } = await commandsFixture(quickClock(200))
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
@@ -55,12 +59,11 @@ test('one that takes too long holds its chat alone, until its end comes after al
   expect(await commands.runChatCommand(other, 'roll', '20')).toMatchObject({ output: 'Rolled a 20' })
 
   writeFileSync(file, '')
-  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining('/wait finished after')))
+  await vi.waitFor(() => expect(console.log).toHaveBeenCalledWith(expect.stringContaining('/wait finished after')))
   expect(await commands.runChatCommand(chatId, 'roll', '2')).toMatchObject({ output: 'Rolled a 2' })
 })
 
 test('a lost connection leaves it open how a command ended, which is then heard on the next one', async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {})
   const { commands, newCompanion, send, live, folder } = await commandsFixture()
   const chatId = mainChatId(await newCompanion())
   const file = join(folder, 'now')
@@ -75,17 +78,22 @@ test('a lost connection leaves it open how a command ended, which is then heard 
   await vi.waitFor(async () => expect(await commands.runChatCommand(chatId, 'roll', '4')).toMatchObject(DONE))
 })
 
-test('a new runtime frees the chat, and a reconnect ends what waits', async () => {
-  const { commands, newCompanion, live } = await commandsFixture()
-  const chatId = mainChatId(await newCompanion())
-  const waiting = commands.runChatCommand(chatId, 'wait', '/never')
-  await vi.waitFor(() => expect(live.commandRuns.has(chatId)).toBe(true))
-  const reconnected = live.connection.reconnect()
-  expect(await waiting).toMatchObject({ uncertain: true, output: expect.stringContaining('Tallowmere reconnected') })
-  await expect(commands.runChatCommand(chatId, 'roll', '')).rejects.toThrow()
-  await reconnected
-  expect(await commands.runChatCommand(chatId, 'roll', '4')).toEqual({ ...DONE, output: 'Rolled a 4' })
-})
+test.each(['reconnects', 'crashes'])(
+  'when the runtime %s, what waits ends, and the next one frees the chat',
+  async how => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const { commands, newCompanion, live, runtimes } = await commandsFixture()
+    const chatId = mainChatId(await newCompanion())
+    const waiting = commands.runChatCommand(chatId, 'wait', '/never')
+    await vi.waitFor(() => expect(live.commandRuns.has(chatId)).toBe(true))
+    if (how === 'reconnects') void live.connection.reconnect()
+    else process.kill((await runtimes())[0]!.pid, 'SIGKILL')
+    expect(await waiting).toMatchObject({ uncertain: true, output: expect.stringContaining('It may still have run.') })
+    await expect(commands.runChatCommand(chatId, 'roll', '')).rejects.toThrow()
+    const next = await vi.waitFor(() => commands.runChatCommand(chatId, 'roll', '4'), 10_000)
+    expect(next).toEqual({ ...DONE, output: 'Rolled a 4' })
+  },
+)
 
 test('a reply that a command sets off is followed to its end, and the person is asked meanwhile', async () => {
   const { commands, newCompanion, live, road, event, eventsOf, events } = await commandsFixture(quickClock(100))

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** The registry of mod packages in a mods folder. @public */
+/** The registry of mod packages in a mods folder. */
 export const PACKAGES_REGISTRY_FILENAME = 'packages.json'
 
 export interface MachineModsDirectory {
@@ -34,7 +34,7 @@ export function agentModsDirectory(memoryFolder: string | null, memoryFilesOn: b
   return memoryFolder && memoryFilesOn ? join(memoryFolder, 'mods') : null
 }
 
-/** The runtime's latest findings about the mods of a folder. @public */
+/** The runtime's latest findings about the mods of a folder. */
 export const diagnosticsFile = (modsFolder: string) => join(modsFolder, 'diagnostics', 'latest.json')
 
 export const isModFileName = (name: string) => !name.startsWith('.') && /\.(js|mjs|ts|tsx)$/.test(name)
