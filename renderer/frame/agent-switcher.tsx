@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import { composerKey } from '../store/composer.ts'
 import { modelLabel, selectModel } from '../store/model-choice.ts'
+import type { AppState } from '../store/state.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Avatar } from '../ui/avatar.tsx'
 import { CheckIcon, SwitchIcon } from '../ui/icons.tsx'
@@ -13,8 +14,9 @@ import { StarButton } from './star-button.tsx'
 const SEARCH_FROM = 7
 
 const pictureOf =
-  (id: string | undefined) => (state: { looks: { agents: Record<string, { avatar: string | null }> } | null }) =>
-    id ? state.looks?.agents[id]?.avatar : null
+  (id: string | undefined) =>
+  ({ looks }: AppState) =>
+    (id && looks?.agents[id]?.avatar) || null
 
 /** Shows whose chats these are, and leads to the other companions. */
 export function AgentSwitcher() {
@@ -117,7 +119,7 @@ const Entry = ({ onClick, children }: { onClick: () => void; children: string })
     type="button"
     data-row
     onClick={onClick}
-    className="flex min-h-8 shrink-0 items-center rounded-control px-2 text-left hover:bg-hover focus-visible:bg-hover"
+    className="flex min-h-8 shrink-0 items-center rounded-control -outline-offset-2 px-2 text-left hover:bg-hover focus-visible:bg-hover"
   >
     {children}
   </button>
@@ -139,7 +141,7 @@ function CompanionRow({ agent, current, onChoose }: CompanionRowProps) {
         data-row
         aria-current={current || undefined}
         onClick={onChoose}
-        className="flex min-w-0 flex-1 items-center gap-2 rounded-control py-1.5 pl-2 text-left"
+        className="flex min-w-0 flex-1 items-center gap-2 rounded-control -outline-offset-2 py-1.5 pl-2 text-left"
       >
         <span className="w-4 shrink-0">{current && <CheckIcon className="text-accent" />}</span>
         <Avatar name={agent.name} src={picture} px={24} />
@@ -156,10 +158,11 @@ function CompanionRow({ agent, current, onChoose }: CompanionRowProps) {
 /** From row to row, past the stars. */
 function moveByArrows(event: KeyboardEvent<HTMLElement>) {
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row]')]
-  const here = rows.findIndex(
-    row => row.parentElement!.contains(document.activeElement) && row.matches(':focus, :has(+ :focus)'),
+  const focused = event.target as Node
+  const here = rows.findLastIndex(
+    row => row === focused || row.compareDocumentPosition(focused) & Node.DOCUMENT_POSITION_FOLLOWING,
   )
-  const to = { ArrowDown: here + 1, ArrowUp: here - 1, Home: 0, End: rows.length - 1 }[event.key]
+  const to = { ArrowDown: here + 1, ArrowUp: here - 1, Home: 0, End: -1 }[event.key]
   if (to === undefined) return
   event.preventDefault()
   rows.at(to % rows.length)?.focus()

@@ -83,7 +83,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
               key={`${conversationId} ${messageId}`}
               type="button"
               onClick={() => openChat(conversationId, messageId)}
-              className="flex w-full flex-col gap-0.5 rounded-control px-2 py-1.5 text-left transition-colors hover:bg-hover"
+              className="flex w-full flex-col gap-0.5 rounded-control -outline-offset-2 px-2 py-1.5 text-left transition-colors hover:bg-hover"
             >
               <span className="line-clamp-2 break-words">{text}</span>
               {date && <span className="text-hint text-xs">{dateTime(date)}</span>}

@@ -53,7 +53,7 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
         type="button"
         aria-current={open ? 'page' : undefined}
         onClick={() => (selecting && !main ? onToggle(id) : openChat(id))}
-        className={`flex min-h-[34px] min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left ${selecting ? '' : 'group-has-focus-visible:pr-9 group-hover:pr-9 group-has-data-[popup-open]:pr-9'}`}
+        className={`flex min-h-[34px] min-w-0 flex-1 items-center gap-2 rounded-control -outline-offset-2 px-2 text-left ${selecting ? '' : 'group-has-focus-visible:pr-9 group-hover:pr-9 group-has-data-[popup-open]:pr-9'}`}
       >
         {icon && <span>{icon}</span>}
         {starred && (

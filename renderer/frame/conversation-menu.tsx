@@ -43,7 +43,7 @@ export function ConversationMenu({ conversation, onRename, onResume }: Conversat
           <button
             type="button"
             aria-label="Chat options"
-            className="absolute right-1 grid size-7 place-items-center rounded-control text-quiet opacity-0 hover:text-ink focus-visible:opacity-100 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[popup-open]:opacity-100"
+            className="absolute right-1 grid size-7 place-items-center rounded-control -outline-offset-2 text-quiet opacity-0 hover:text-ink focus-visible:opacity-100 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[popup-open]:opacity-100"
           >
             <MoreIcon />
           </button>

@@ -18,7 +18,7 @@ export function StarButton({ agentId, name }: { agentId: string; name: string })
       aria-label={`${starred ? 'Unstar' : 'Star'} ${name}`}
       title={starred ? 'Remove from favourites' : 'Add to favourites'}
       onClick={toggle}
-      className={`grid size-8 shrink-0 place-items-center rounded-control ${starred ? 'text-warn' : 'text-quiet opacity-0 hover:text-ink focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100'}`}
+      className={`grid size-8 shrink-0 place-items-center rounded-control -outline-offset-2 ${starred ? 'text-warn' : 'text-quiet opacity-0 hover:text-ink focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100'}`}
     >
       {starred ? '★' : '☆'}
     </button>
