@@ -1,5 +1,7 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { nativeTheme } from 'electron'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { settingsFixture } from '../settings/settings-fixture.ts'
 import type { Services } from './handlers.ts'
@@ -31,4 +33,34 @@ test('a stored setting takes effect at once, and only the one that was given', (
   expect(() => updateSettings({ theme: 'light', runtimeDebugLog: false })).toThrow('A reply is still being written')
   expect(written()).toEqual(before)
   expect(updateSettings({ theme: 'light', runtimeDebugLog: true })).toMatchObject({ theme: 'light' })
+})
+
+test("the runtime moves into the person's home only after a copy, and not under a reply", async () => {
+  const { settings, folder } = settingsFixture({})
+  vi.stubEnv('HOME', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const reconnect = vi.fn()
+  const program = { setUseRealLettaHome: vi.fn() }
+  const turns = new Map<string, object>()
+  const live = { settings, connection: { reconnect }, turns, preparingTurns: new Map(), destinationTurns: new Map() }
+  const services = { settings, recovery: new MutationGate(), live, program }
+  const { setUseRealLettaHome } = settingsHandlers(services as unknown as Services)
+  const isMoved = () => [settings.getSettings().useRealLettaHome, reconnect.mock.calls.length]
+
+  mkdirSync(join(folder, '.letta'))
+  writeFileSync(join(folder, '.letta', 'settings.json'), '{}')
+  const moving = setUseRealLettaHome(true)
+  turns.set('main:wren', {})
+  await expect(moving).rejects.toThrow("moving the runtime's home restarts the runtime")
+  expect(isMoved()).toEqual([false, 0])
+
+  turns.clear()
+  const { backup } = await setUseRealLettaHome(true)
+  expect(existsSync(join(backup!, 'settings.json'))).toBe(true)
+  expect(isMoved()).toEqual([true, 1])
+  expect(program.setUseRealLettaHome).toHaveBeenLastCalledWith(true)
+  expect(await setUseRealLettaHome(false)).toEqual({ backup: null })
+  rmSync(join(folder, '.letta'), { recursive: true })
+  expect(await setUseRealLettaHome(true)).toEqual({ backup: null })
+  expect(isMoved()).toEqual([true, 3])
 })
