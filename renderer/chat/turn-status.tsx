@@ -1,9 +1,19 @@
+import { type ReactNode, useEffect, useState } from 'react'
 import type { ActivityPhase } from '../../bridge/records/chat.ts'
 import type { MoveState } from '../../bridge/records/execution.ts'
+import { moveInFlight, moveNotice } from '../execution/move-notice.ts'
 import type { ShownRow } from '../store/rows.ts'
-import { useAppStore } from '../store/use-app-store.tsx'
-import { Button } from '../ui/button.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
+import { CloseIcon } from '../ui/icons.tsx'
+import {
+  type Activity,
+  activityKey,
+  describeActivity,
+  elapsedLabel,
+  isFirstPhrase,
+  isWorking,
+  phaseOf,
+} from './activity-wording.ts'
 
 interface TurnStatusProps {
   running: boolean
@@ -14,17 +24,110 @@ interface TurnStatusProps {
   move?: MoveState
 }
 
-/** What the companion is doing right now; nothing while nothing happens. */
-export function TurnStatus({ running, activity }: TurnStatusProps) {
-  const stop = useAppStore(state => state.stop)
-  if (!running) return null
+const TROUBLE = {
+  warning: { dot: 'bg-warn', look: 'text-warn' },
+  error: { dot: 'bg-bad', look: 'text-bad' },
+}
+
+/** One line on whether anything still happens here, and what. */
+export function TurnStatus({ running, activity, phase, detail, rows, move }: TurnStatusProps) {
+  const [dismissed, setDismissed] = useState('')
+  const notice = moveNotice(move)
+  const version = JSON.stringify([move?.conversationId, move?.moveId, move?.phase, move?.revision])
+  const trouble = notice && notice.tone !== 'progress' && dismissed !== version ? notice : undefined
+  const doing: Activity | undefined =
+    notice && moveInFlight(move)
+      ? { label: notice.line, phase: 'moving', detail: notice.detail }
+      : running
+        ? { label: activity || 'Starting', phase, detail }
+        : undefined
+  const { seconds, offset } = useClock(trouble || !doing ? undefined : activityKey(doing, rows))
+
+  if (trouble) {
+    return (
+      <StatusLine
+        {...TROUBLE[trouble.tone === 'error' ? 'error' : 'warning']}
+        text={trouble.line}
+        detail={trouble.detail}
+      >
+        {trouble.settled && (
+          <IconButton
+            small
+            label="Dismiss this notice"
+            tooltip="Hide this notice. Nothing about the conversation changes."
+            onClick={() => setDismissed(version)}
+          >
+            <CloseIcon size={14} />
+          </IconButton>
+        )}
+      </StatusLine>
+    )
+  }
+  if (!doing) return <StatusLine />
+  const elapsed = elapsedLabel(seconds)
   return (
-    <div role="status" className="flex items-center gap-2 text-quiet">
-      <Spinner />
-      <span className="min-w-0 flex-1 truncate">{activity}</span>
-      <Button small look="plain" onClick={() => void stop()}>
-        Stop
-      </Button>
-    </div>
+    <StatusLine
+      dot={isWorking(phaseOf(doing)) ? 'bg-accent motion-safe:animate-pulse' : 'bg-hint'}
+      {...describeActivity(doing, rows, seconds, offset)}
+      // A screen reader hears what changed, not each new way to say it.
+      silent={!isFirstPhrase(seconds)}
+    >
+      {elapsed && (
+        <span aria-hidden className="shrink-0 text-hint tabular-nums">
+          {elapsed}
+        </span>
+      )}
+    </StatusLine>
   )
 }
+
+const LARGEST_OFFSET = 7
+
+/** Whole seconds since the key last changed, and a random number drawn then. */
+function useClock(key: string | undefined) {
+  const start = () => ({ key, seconds: 0, offset: Math.floor(Math.random() * (LARGEST_OFFSET + 1)) })
+  const [clock, setClock] = useState(start)
+  if (clock.key !== key) setClock(start())
+  useEffect(() => {
+    if (key === undefined) return
+    const begun = performance.now()
+    const timer = setInterval(() => {
+      const seconds = Math.floor((performance.now() - begun) / 1000)
+      setClock(clock => (clock.key === key ? { ...clock, seconds } : clock))
+    }, 1000)
+    return () => clearInterval(timer)
+  }, [key])
+  return clock
+}
+
+interface StatusLineProps {
+  dot?: string
+  look?: string
+  text?: string
+  detail?: string | null
+  silent?: boolean
+  children?: ReactNode
+}
+
+/** It stays in the page without a text too, since only a live region that was there before is read out. */
+const StatusLine = ({ dot, look = 'text-quiet', text, detail, silent, children }: StatusLineProps) => (
+  <div className={text ? 'text-sm' : 'absolute'}>
+    <div className="flex min-w-0 items-center gap-2 px-1">
+      {dot && <span aria-hidden className={`size-[7px] shrink-0 rounded-full ${dot}`} />}
+      <span role="status" aria-live={silent ? 'off' : 'polite'} className={`min-w-0 truncate ${look}`}>
+        {text && (
+          <span key={text} className="transition-opacity starting:opacity-0">
+            {text}
+          </span>
+        )}
+      </span>
+      {children}
+    </div>
+    {detail && (
+      <details className="mt-0.5 ml-[19px] text-quiet leading-normal">
+        <summary className="w-fit rounded-control text-hint hover:text-ink">Details</summary>
+        <p className="mt-1 max-h-40 overflow-y-auto whitespace-pre-wrap break-words">{detail}</p>
+      </details>
+    )}
+  </div>
+)
