@@ -1,7 +1,12 @@
+import { useEffect, useId, useLayoutEffect, useRef } from 'react'
 import type { ApprovalRequest } from '../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import { Button } from '../ui/button.tsx'
-import { toolSummary } from './tool-wording.ts'
+import { useAnswerKeys } from './answer-keys.ts'
+import { askedQuestions } from './asked-questions.ts'
+import { focusComposer, isKeyboardFree } from './composer-focus.ts'
+import { QuestionForm } from './question-form.tsx'
+import { relativeToFolder, toolLabel, toolSummary } from './tool-wording.ts'
 
 interface ApprovalPanelProps {
   request: ApprovalRequest
@@ -14,20 +19,132 @@ interface ApprovalPanelProps {
   onDecide: (decision: ApprovalDecision) => void
 }
 
-/** A tool that waits for the person's word. */
-export function ApprovalPanel({ request, sending, error, onDecide }: ApprovalPanelProps) {
+/** A tool that waits for the person's word, or the companion's questions. */
+export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps) {
+  const { request } = props
+  const onKeyDown = useAnswerKeys()
+  const decide = useReturningFocus(onDecide)
+  const questions = askedQuestions(request)
+  const title = useId()
   return (
-    <div className="flex items-center gap-2 rounded-sheet border border-line-strong bg-card px-4 py-3 shadow-lifted">
-      <span className="min-w-0 flex-1 truncate">
-        Wants to use {request.toolName}: {toolSummary(request.input)}
-        {error && <span className="text-bad"> {error}</span>}
-      </span>
-      <Button small look="first" disabled={sending} onClick={() => onDecide({ behavior: 'allow' })}>
-        Allow
-      </Button>
-      <Button small disabled={sending} onClick={() => onDecide({ behavior: 'deny' })}>
-        Deny
-      </Button>
-    </div>
+    <section
+      aria-labelledby={title}
+      onKeyDown={onKeyDown}
+      className="flex max-h-[40vh] flex-col gap-3 rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
+    >
+      {questions ? (
+        <>
+          <h2 id={title} className="sr-only">
+            Questions for you
+          </h2>
+          <QuestionForm
+            questions={questions}
+            onAnswer={answers => decide({ behavior: 'allow', updatedInput: { ...request.input, answers } })}
+            onSkip={() => decide({ behavior: 'deny', message: 'The user skipped the question.' })}
+          />
+        </>
+      ) : (
+        <ToolApproval {...props} title={title} onDecide={decide} />
+      )}
+      {error && (
+        <p role="alert" className="text-bad leading-normal">
+          {error}
+        </p>
+      )}
+    </section>
   )
 }
+
+/** What had the keyboard goes with the answer; the person goes on in the composer. */
+function useReturningFocus(onDecide: ApprovalPanelProps['onDecide']) {
+  const answered = useRef(false)
+  useLayoutEffect(
+    () => () => {
+      if (!answered.current) return
+      // After this, the next request may take it.
+      queueMicrotask(() => document.activeElement === document.body && focusComposer())
+    },
+    [],
+  )
+  return (decision: ApprovalDecision) => {
+    answered.current = true
+    onDecide(decision)
+  }
+}
+
+interface ToolApprovalProps extends Omit<ApprovalPanelProps, 'error'> {
+  /** The id of the heading. */
+  title: string
+}
+
+function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolApprovalProps) {
+  const { toolName, input, suggestions } = request
+  const allow = useRef<HTMLButtonElement>(null)
+  const what = useId()
+  useEffect(() => {
+    if (isKeyboardFree()) allow.current?.focus()
+  }, [])
+
+  const everything = JSON.stringify(input, null, 2)
+  const summary = relativeToFolder(toolSummary(input), cwd)
+  const proposed = [input.content, input.new_string].find(text => typeof text === 'string' && text !== '')
+  /** The second click of a double click was never meant for what has just appeared. */
+  const button = (decision: ApprovalDecision) => ({
+    disabled: sending,
+    onClick: ({ detail }: { detail: number }) => detail < 2 && onDecide(decision),
+  })
+
+  return (
+    <>
+      <div className="flex items-baseline gap-3">
+        <h2 id={title} className="min-w-0 flex-1 break-words font-semibold">
+          Allow {toolLabel(toolName)}?
+        </h2>
+        {queued > 0 && <span className="shrink-0 text-quiet text-sm">{queued} more waiting</span>}
+      </div>
+      <div className="flex min-h-0 flex-col gap-2 overflow-y-auto">
+        <Code id={what}>{summary || everything}</Code>
+        {typeof proposed === 'string' && <Code>{proposed}</Code>}
+        {summary && Object.keys(input).length > 1 && (
+          <details className="text-sm">
+            <summary className="w-fit rounded-control text-quiet hover:text-ink">
+              Show everything this would be given
+            </summary>
+            <div className="mt-2">
+              <Code>{everything}</Code>
+            </div>
+          </details>
+        )}
+      </div>
+      <div className="flex flex-wrap gap-2">
+        <Button ref={allow} look="first" aria-describedby={what} {...button({ behavior: 'allow' })}>
+          Allow
+        </Button>
+        {suggestions.map(({ id, text }) => (
+          <Button
+            key={id}
+            title={text}
+            {...button({ behavior: 'allow', suggestionIds: [id] })}
+            className="max-w-full shrink"
+          >
+            <span className="truncate">{text}</span>
+          </Button>
+        ))}
+        <Button {...button({ behavior: 'deny' })}>Deny</Button>
+      </div>
+    </>
+  )
+}
+
+/** They make a text read otherwise than it will be carried out. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
+const asCode = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
+
+const Code = ({ id, children }: { id?: string; children: string }) => (
+  <pre
+    id={id}
+    className="max-h-48 shrink-0 overflow-y-auto whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-sm leading-normal"
+  >
+    {children.replace(REORDERING, asCode)}
+  </pre>
+)
