@@ -1,5 +1,5 @@
 /** The field in which the person writes to the open chat. There is one at most. */
-const composerField = () => document.querySelector<HTMLTextAreaElement>('[data-composer-field]')
+export const composerField = () => document.querySelector<HTMLTextAreaElement>('[data-composer-field]')
 
 /** In a key press, before it has its effect: then the key is typed there. */
 export const focusComposer = () => composerField()?.focus()

@@ -1,34 +1,76 @@
-import type { KeyboardEvent } from 'react'
-import { composerKey } from '../store/composer.ts'
+import { type DragEvent, useState } from 'react'
+import { executionDestinationNotice, executionHoldNotice } from '../execution/hold-notices.ts'
+import { isReady } from '../store/queue-holds.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { Button } from '../ui/button.tsx'
+import { InlineNotice } from '../ui/notice.tsx'
+import { AttachmentTray } from './attachment-tray.tsx'
+import { isReplying } from './composer-state.ts'
+import { ComposerToolbar } from './composer-toolbar.tsx'
+import { MessageField } from './message-field.tsx'
+import { QueueList } from './queue-list.tsx'
 
-/** Where the person writes to the companion of the open chat. */
+/** Where the person writes to the companion of the open chat. What is typed redraws the field alone. */
 export function Composer({ disabled }: { disabled: boolean }) {
-  const name = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name ?? 'your companion')
-  const draft = useAppStore(state => state.drafts[composerKey(state)] ?? '')
-  const setDraft = useAppStore(state => state.setDraft)
-  const send = useAppStore(state => state.send)
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+  const addAttachments = useAppStore(state => state.addAttachments)
+  const [dropping, setDropping] = useState(false)
+
+  function onDragOver(event: DragEvent) {
+    if (!event.dataTransfer.types.includes('Files')) return
     event.preventDefault()
-    void send(draft)
+    event.dataTransfer.dropEffect = disabled ? 'none' : 'copy'
+    setDropping(!disabled)
   }
+  function onDrop(event: DragEvent) {
+    setDropping(false)
+    const { files } = event.dataTransfer
+    if (files.length === 0) return
+    event.preventDefault()
+    if (!disabled) void addAttachments([...files])
+  }
+
   return (
-    <div data-tour="composer" className="flex items-end gap-2">
-      <textarea
-        aria-label={`Write to ${name}`}
-        placeholder={`Write to ${name}`}
-        disabled={disabled}
-        rows={2}
-        value={draft}
-        onChange={event => setDraft(event.target.value)}
-        onKeyDown={onKeyDown}
-        className="min-w-0 flex-1 resize-none rounded-sheet border border-line-strong bg-card px-4 py-3 shadow-lifted placeholder:text-hint focus:border-accent focus:outline-none"
-      />
-      <Button look="first" disabled={disabled} onClick={() => void send(draft)}>
-        Send
-      </Button>
-    </div>
+    <>
+      <Holds />
+      <QueueList />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: files are dropped here; the keyboard has the Add menu */}
+      <div
+        data-tour="composer"
+        onDragOver={onDragOver}
+        onDragLeave={event => event.currentTarget.contains(event.relatedTarget as Node | null) || setDropping(false)}
+        onDrop={onDrop}
+        className={`relative rounded-sheet border bg-card shadow-lifted transition-colors focus-within:border-accent ${dropping ? 'border-accent bg-chosen' : 'border-line-strong'}`}
+      >
+        <AttachmentTray />
+        <MessageField disabled={disabled} />
+        <ComposerToolbar disabled={disabled} />
+      </div>
+    </>
   )
 }
+
+/** Why messages wait, when it is for more than the reply that is being written. */
+function Holds() {
+  const execution = useAppStore(({ chats, activeId }) => (activeId ? chats[activeId]?.execution : undefined))
+  const replying = useAppStore(isReplying)
+  const offline = useAppStore(state => !isReady(state))
+  const destination = executionDestinationNotice(execution, replying)
+  const hold = executionHoldNotice(execution)
+  return (
+    <>
+      {destination && <StatusText>{destination}</StatusText>}
+      {hold && <InlineNotice kind="warning">{hold}</InlineNotice>}
+      {offline && (
+        <StatusText>
+          Offline — drafts stay here. New messages can be queued on hold; nothing sends until you reconnect and choose
+          Send now.
+        </StatusText>
+      )}
+    </>
+  )
+}
+
+const StatusText = ({ children }: { children: string | string[] }) => (
+  <p role="status" className="px-1 text-quiet text-sm leading-normal">
+    {children}
+  </p>
+)

@@ -68,7 +68,7 @@ export function ModelPicker(props: ModelPickerProps) {
         {!compact && <ChevronDownIcon className="text-quiet" />}
       </Combobox.Trigger>
       <Combobox.Portal>
-        <Combobox.Positioner side={placement} align="start" sideOffset={6} className="z-50">
+        <Combobox.Positioner side={placement} align="start" sideOffset={8} className="z-50">
           <Combobox.Popup
             aria-label={label}
             className="floats flex max-h-[min(420px,var(--available-height))] w-80 flex-col rounded-box border border-line bg-card shadow-lifted outline-none"

@@ -1,14 +1,18 @@
 import { Popover as Base } from '@base-ui/react/popover'
-import type { ReactElement, ReactNode } from 'react'
+import type { ReactElement, ReactNode, RefObject } from 'react'
 
 interface PopoverProps {
   /** The button that opens it. */
-  button: ReactElement
+  button?: ReactElement
+  /** Where it stands when something else than a button opens it. */
+  anchor?: RefObject<Element | null>
   label: string
   side?: 'top' | 'right' | 'bottom' | 'left'
   align?: 'start' | 'center' | 'end'
   open?: boolean
   onOpenChange?: (open: boolean) => void
+  /** What has the keyboard once it is closed, when that isn't what had it before. */
+  finalFocus?: () => HTMLElement | null
   /** For rows that reach from edge to edge. */
   list?: boolean
   className?: string
@@ -17,22 +21,25 @@ interface PopoverProps {
 
 export function Popover({
   button,
+  anchor,
   label,
   side = 'bottom',
   align = 'start',
   open,
   onOpenChange,
+  finalFocus,
   list,
   className = '',
   children,
 }: PopoverProps) {
   return (
     <Base.Root open={open} onOpenChange={next => onOpenChange?.(next)}>
-      <Base.Trigger render={button} />
+      {button && <Base.Trigger render={button} />}
       <Base.Portal>
-        <Base.Positioner side={side} align={align} sideOffset={6} className="z-40">
+        <Base.Positioner anchor={anchor} side={side} align={align} sideOffset={8} className="z-40">
           <Base.Popup
             aria-label={label}
+            finalFocus={finalFocus}
             className={`floats max-h-[var(--available-height)] overflow-y-auto rounded-box border border-line bg-card shadow-lifted outline-none ${list ? 'p-1' : 'p-3'} ${className}`}
           >
             {children}

@@ -27,7 +27,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         <ChevronDownIcon className="text-quiet" />
       </Base.Trigger>
       <Base.Portal>
-        <Base.Positioner sideOffset={6} alignItemWithTrigger={false} className="z-50">
+        <Base.Positioner sideOffset={8} alignItemWithTrigger={false} className="z-50">
           <Base.Popup className="floats max-h-[min(360px,var(--available-height))] min-w-[var(--anchor-width)] overflow-y-auto rounded-box border border-line bg-card p-1 shadow-lifted outline-none">
             {options.map(option => (
               <Base.Item
