@@ -1,13 +1,11 @@
 // What stands below the transcript: how the reply goes, what it asks, and the place to write.
 
-import type { AppStore } from '../store/actions.ts'
 import { composerKey, selectCwd } from '../store/composer.ts'
-import { EMPTY_CHAT } from '../store/state.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { ApprovalPanel } from './approval-panel.tsx'
 import { Composer } from './composer.tsx'
 import { HistoryFooter } from './history-footer.tsx'
-import { openRows } from './open-chat.ts'
+import { isStarting, openChat, openRows, openRunning } from './open-chat.ts'
 import { TurnStatus } from './turn-status.tsx'
 
 export function ChatDock() {
@@ -27,15 +25,14 @@ export function ChatDock() {
   )
 }
 
-const openChat = ({ chats, activeId }: AppStore) => (activeId && chats[activeId]) || EMPTY_CHAT
-
 function Status() {
-  const starting = useAppStore(({ activeId, pendingFirstMessage }) => !activeId && pendingFirstMessage !== null)
-  const { running, activity, activityPhase, activityDetail, move } = useAppStore(openChat)
+  const starting = useAppStore(isStarting)
+  const running = useAppStore(openRunning)
+  const { activity, activityPhase, activityDetail, move } = useAppStore(openChat)
   const rows = useAppStore(openRows)
   return (
     <TurnStatus
-      running={running || starting}
+      running={running}
       activity={starting ? 'Starting' : activity}
       phase={activityPhase}
       detail={activityDetail}

@@ -10,10 +10,12 @@ import { HelpersPanel } from './helpers-panel.tsx'
 import { historyChatTitle } from './history-title.ts'
 import { Transcript } from './transcript.tsx'
 import { historySpan } from './transcript-dates.ts'
+import { useFreshChat } from './use-fresh-chat.ts'
 
 export function ChatView() {
   const activeId = useAppStore(state => state.activeId)
   const [helpersOpen, setHelpersOpen] = useHelpersOpen()
+  useFreshChat()
   return (
     <div className="flex h-full">
       <section className="relative isolate flex min-w-0 flex-1 flex-col">

@@ -1,10 +1,16 @@
+// What the open chat shows; for a new chat that is the first message while the chat is being made.
 import type { ShownRow } from '../store/rows.ts'
-import type { AppState } from '../store/state.ts'
+import { type AppState, type ChatState, EMPTY_CHAT } from '../store/state.ts'
 
 const NO_ROWS: ShownRow[] = []
 const firstRows = new WeakMap<ShownRow, ShownRow[]>()
 
-/** The rows on screen: those of the open chat, or the first message of one that is being created. */
+export const openChat = ({ chats, activeId }: AppState): ChatState => (activeId && chats[activeId]) || EMPTY_CHAT
+
+export const isStarting = ({ activeId, pendingFirstMessage }: AppState) => !activeId && pendingFirstMessage !== null
+
+export const openRunning = (state: AppState) => openChat(state).running || isStarting(state)
+
 export function openRows({ activeId, chats, pendingFirstMessage }: AppState): ShownRow[] {
   if (activeId) return chats[activeId]?.rows ?? NO_ROWS
   if (!pendingFirstMessage) return NO_ROWS
@@ -20,3 +26,7 @@ export function focusedRow(state: AppState): ShownRow | undefined {
   const keys = chats[activeId]?.messageKeys?.[focus.messageId] ?? []
   return openRows(state).find(({ key }) => key.includes(focus.messageId) || keys.includes(key))
 }
+
+/** Names the open chat of one companion under one connection. */
+export const openScope = ({ backendEpoch, agentId, activeId }: AppState) =>
+  JSON.stringify([backendEpoch, agentId, activeId])

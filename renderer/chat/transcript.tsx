@@ -1,33 +1,101 @@
-import { useEffect, useRef } from 'react'
-import type { ShownRow } from '../store/rows.ts'
+import { useEffect, useMemo, useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { openRows } from './open-chat.ts'
+import { Button } from '../ui/button.tsx'
+import { ArrowDownIcon } from '../ui/icons.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { openChat, openRows } from './open-chat.ts'
+import { PatientRows, PatientRowsContext } from './patient-rows.ts'
 import { Placeholder } from './placeholder.tsx'
-import { describeTool } from './tool-wording.ts'
-
-const textOf = (row: ShownRow) => {
-  if (row.kind === 'compaction') return row.summary
-  return row.kind === 'tool_call' ? describeTool(row.toolName, row.toolInput).label : row.text
-}
+import { TranscriptList } from './transcript-list.tsx'
+import { type TranscriptLook, TranscriptLookProvider } from './transcript-look.ts'
+import { useTranscriptScroll } from './use-transcript-scroll.ts'
+import { viewportOf } from './viewports.ts'
 
 export function Transcript() {
-  const rows = useAppStore(openRows)
-  const end = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new rows are followed
-  useEffect(() => {
-    end.current?.scrollIntoView()
-  }, [rows])
+  const activeId = useAppStore(state => state.activeId)
+  const { loaded, loading, hasMore, error, historyError } = useAppStore(openChat)
+  const empty = useAppStore(state => openRows(state).length === 0)
+  const failure = error ?? historyError
+  const loadingFirst = activeId !== null && !loaded
+  const filled = !empty || loadingFirst || Boolean(failure)
+  const { scroller, content, scope, following, onScroll, jumpToLatest, loadEarlier } = useTranscriptScroll(filled)
+  const look = useLook()
+
+  const [patient] = useState(() => new PatientRows())
+  useEffect(() => patient.watch(scroller.current!), [patient, scroller])
+  const place = useMemo(() => {
+    const left = viewportOf(scope)
+    return left && !left.atBottom && left.row ? left.row.key : null
+  }, [scope])
+
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
-      {rows.length === 0 && <Placeholder />}
-      <div className="mx-auto flex max-w-[736px] flex-col gap-4 leading-relaxed">
-        {rows.map(row => (
-          <p key={row.key} className="whitespace-pre-wrap break-words">
-            {textOf(row)}
-          </p>
-        ))}
-        <div ref={end} />
+    <div className="relative min-h-0 flex-1">
+      <div ref={scroller} onScroll={onScroll} className="h-full overflow-y-auto px-6 pt-5 pb-2">
+        {filled ? (
+          <div ref={content} className="mx-auto max-w-[736px]">
+            {loadingFirst && (
+              <div role="status" aria-label="Loading messages" className="grid place-items-center py-10 text-quiet">
+                <Spinner size={20} />
+              </div>
+            )}
+            {loaded && hasMore && (
+              <div className="flex justify-center pb-2">
+                <Button small look="plain" busy={loading} onClick={loadEarlier}>
+                  Load earlier messages
+                </Button>
+              </div>
+            )}
+            <TranscriptLookProvider value={look}>
+              <PatientRowsContext value={patient}>
+                <TranscriptList place={place} />
+              </PatientRowsContext>
+            </TranscriptLookProvider>
+            {failure && <Failure text={failure} again={empty} />}
+          </div>
+        ) : (
+          <Placeholder />
+        )}
       </div>
+      {!following && !empty && (
+        <button
+          type="button"
+          aria-label="Jump to latest"
+          title="Jump to latest"
+          onClick={jumpToLatest}
+          className="absolute bottom-2 left-1/2 grid size-9 -translate-x-1/2 place-items-center rounded-full border border-line-strong bg-card text-quiet shadow-lifted transition-colors hover:text-ink"
+        >
+          <ArrowDownIcon />
+        </button>
+      )}
     </div>
+  )
+}
+
+function Failure({ text, again }: { text: string; again: boolean }) {
+  const activeId = useAppStore(state => state.activeId)
+  const loadHistory = useAppStore(state => state.loadHistory)
+  return (
+    <div role="alert" className="flex flex-col items-start gap-2 py-2">
+      <p className="whitespace-pre-wrap text-bad leading-normal [overflow-wrap:anywhere]">{text}</p>
+      {again && activeId && (
+        <Button small onClick={() => void loadHistory(activeId)}>
+          Try again
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function useLook(): TranscriptLook {
+  const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name || 'Agent')
+  const look = useAppStore(({ looks, agentId }) => (agentId ? looks?.agents[agentId] : undefined))
+  const personPicture = useAppStore(({ looks }) => looks?.me.avatar ?? null)
+  const showReasoning = useAppStore(({ settings }) => settings?.showReasoning !== false)
+  const showCompactions = useAppStore(({ settings }) => settings?.showCompactions !== false)
+  const companionPicture = look?.avatar ?? null
+  const overPicture = Boolean(look?.background)
+  return useMemo(
+    () => ({ companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions }),
+    [companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions],
   )
 }

@@ -1,0 +1,66 @@
+// Cuts Markdown where no block can reach across, so that of a text that grows only its end is parsed again.
+
+/** What is defined at one place and used at another needs the whole text. */
+const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m
+const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
+/** HTML that ends with a mark of its own, not with a blank line. */
+const LONG_HTML = /^ {0,3}<(?:script|pre|style|textarea|!|\?)/i
+const FENCE = /^((?:\s*(?:[-*+]|\d{1,9}[.)])\s+)*\s*)(`{3,}(?=[^`]*$)|~{3,})/
+
+interface Fence {
+  marks: string
+  /** Inside a list item it ends with that item at the latest. */
+  indent: number
+}
+
+const closes = (line: string, { marks }: Fence) => {
+  const mark = line.trim()
+  return mark.length >= marks.length && mark === marks[0]!.repeat(mark.length)
+}
+
+export interface MarkdownPieces {
+  pieces: string[]
+  /** The last piece is a code block without its end. */
+  open: boolean
+}
+
+export function markdownPieces(text: string): MarkdownPieces {
+  if (DEFINITION.test(text)) return { pieces: [text], open: false }
+  const pieces: string[] = []
+  let start = 0
+  let fence: Fence | null = null
+  let afterBlank = false
+  let inList = false
+  const cut = (at: number) => {
+    if (at > start) pieces.push(text.slice(start, at))
+    start = at
+    inList = false
+  }
+  for (let at = 0; at < text.length; ) {
+    const newline = text.indexOf('\n', at)
+    const next = newline === -1 ? text.length : newline + 1
+    const line = text.slice(at, newline === -1 ? undefined : newline)
+    const blank = line.trim() === ''
+    const atEdge = !blank && !/^\s/.test(line)
+    if (fence && fence.indent > 0 && inList && atEdge) fence = null
+    if (fence) {
+      if (closes(line, fence)) {
+        if (fence.indent === 0) cut(next)
+        fence = null
+      }
+    } else if (LONG_HTML.test(line)) {
+      break
+    } else {
+      const [, before, marks] = FENCE.exec(line) ?? []
+      const listItem = LIST_ITEM.test(line)
+      if (marks && before === '') cut(at)
+      else if (afterBlank && atEdge && !listItem) cut(at)
+      if (marks) fence = { marks, indent: before!.length }
+      inList ||= listItem
+    }
+    afterBlank = blank
+    at = next
+  }
+  if (start < text.length) pieces.push(text.slice(start))
+  return { pieces, open: fence?.indent === 0 }
+}

@@ -1,0 +1,109 @@
+// Shows Markdown that a companion or a file holds. Whoever wrote it: none of its markup becomes part of the page, and
+// reading it fetches nothing but pictures from known places.
+import './markdown.css'
+import { type ComponentProps, type MouseEvent, memo, useMemo } from 'react'
+import Markdown, { type Components, type Options } from 'react-markdown'
+import rehypeHighlight from 'rehype-highlight'
+import remarkGfm from 'remark-gfm'
+import { requestFailure } from '../request-failure.ts'
+import { selectCwd } from '../store/composer.ts'
+import { useBridge, useStoreApi } from '../store/use-app-store.tsx'
+import { linkKind, markdownUrl } from './markdown-address.ts'
+import { markdownPieces } from './markdown-pieces.ts'
+
+/** Colouring a code block that is still being written costs more with each of its lines. */
+const COLOURED_WHILE_OPEN = 4000
+
+interface MDContentProps {
+  text: string
+  /** False where reading must fetch nothing at all. */
+  allowImages?: boolean
+}
+
+export const MDContent = memo(function MDContent({ text, allowImages = true }: MDContentProps) {
+  const { pieces, open } = useMemo(() => markdownPieces(text), [text])
+  return (
+    <div className="markdown">
+      {pieces.map((piece, place) => (
+        <Piece
+          // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end
+          key={place}
+          text={piece}
+          allowImages={allowImages}
+          plainCode={open && place === pieces.length - 1 && piece.length > COLOURED_WHILE_OPEN}
+        />
+      ))}
+    </div>
+  )
+})
+
+const remarkPlugins = [remarkGfm]
+const rehypePlugins: Options['rehypePlugins'] = [rehypeHighlight]
+
+const elements: Components = {
+  a: ({ node, ...props }) => <Link {...props} />,
+  img: ({ src, alt }) => <ChatImage src={typeof src === 'string' ? src : ''} alt={alt} />,
+  table: ({ node, ...props }) => (
+    <div className="table">
+      <table {...props} />
+    </div>
+  ),
+}
+const elementsWithoutImages: Components = { ...elements, img: ({ alt }) => <ChatImage src="" alt={alt} /> }
+
+const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDContentProps> & { plainCode: boolean }) {
+  return (
+    <Markdown
+      remarkPlugins={remarkPlugins}
+      rehypePlugins={plainCode ? undefined : rehypePlugins}
+      urlTransform={(url, key) => markdownUrl(url, key)}
+      components={allowImages ? elements : elementsWithoutImages}
+    >
+      {text}
+    </Markdown>
+  )
+})
+
+function ChatImage({ src, alt = '' }: { src: string; alt?: string }) {
+  if (!src) return <span className="unloaded">Image not loaded{alt ? `: ${alt}` : '.'}</span>
+  return <img src={src} alt={alt} title={alt || undefined} />
+}
+
+const LETTA_CHAT_LINK =
+  "That's a link for Letta's own chat app, which Tallowmere doesn't open yet. Ask your agent for a normal web link or the file itself."
+
+function Link({ href = '', children, ...props }: ComponentProps<'a'>) {
+  const bridge = useBridge()
+  const store = useStoreApi()
+
+  async function follow() {
+    const state = store.getState()
+    const { activeId, setNotice } = state
+    try {
+      if (linkKind(href) === 'letta-computer') {
+        if (activeId) await bridge.openLettaComputer(activeId)
+        return
+      }
+      const cwd = activeId ? selectCwd(state, activeId) : null
+      const { opened, message } = await bridge.openFileLink(href, cwd, activeId)
+      if (!opened && message) setNotice(message)
+    } catch (failure) {
+      setNotice(requestFailure(failure))
+    }
+  }
+
+  function onClick(event: MouseEvent) {
+    const kind = linkKind(href)
+    if (kind === 'web') return
+    event.preventDefault()
+    if (kind === 'letta-chat') store.getState().setNotice(LETTA_CHAT_LINK)
+    else void follow()
+  }
+
+  // The words of a link may name another place than the one that it leads to.
+  return (
+    <a {...props} href={href || undefined} title={href} target="_blank" rel="noreferrer" onClick={onClick}>
+      {children}
+    </a>
+  )
+}

@@ -1,0 +1,53 @@
+import type { ReactNode } from 'react'
+import { useState } from 'react'
+import type { ShownRow, ToolRow } from '../store/rows.ts'
+import { Spinner } from '../ui/spinner.tsx'
+import { Chevron } from './disclosure.tsx'
+import { summarizeRun } from './tool-runs.ts'
+import { describeTool } from './tool-wording.ts'
+
+interface ToolRunProps {
+  rows: ShownRow[]
+  tools: ToolRow[]
+  /** The reply runs, and this is the last thing that it did. */
+  live: boolean
+  renderRow: (row: ShownRow) => ReactNode
+}
+
+/** Many calls in one line that says what was done; opened, each stands by itself. */
+export function ToolRun({ rows, tools, live, renderRow }: ToolRunProps) {
+  const [open, setOpen] = useState(false)
+  const failed = tools.filter(({ result }) => result?.isError).length
+  return (
+    <>
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="-mx-1.5 flex min-h-7 max-w-full items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
+      >
+        <Chevron open={open} />
+        <span className="min-w-0 truncate">
+          {summarizeRun(tools)}
+          {failed > 0 && <span className="text-bad"> · {failed} failed</span>}
+          {live && <Now tool={tools.at(-1)!} />}
+        </span>
+        {live && <Spinner size={14} />}
+      </button>
+      {open && (
+        <div className="mt-1 ml-[5px] flex flex-col gap-1 border-line border-l-2 pl-4">{rows.map(renderRow)}</div>
+      )}
+    </>
+  )
+}
+
+function Now({ tool }: { tool: ToolRow }) {
+  const { label, detail } = describeTool(tool.toolName, tool.toolInput)
+  return (
+    <span className="text-hint">
+      {' · now: '}
+      {label.toLowerCase()}
+      {detail && ` ${detail}`}
+    </span>
+  )
+}

@@ -1,0 +1,37 @@
+import { timestampLabels, transcriptDayLabel, viewerTimeZone } from './transcript-dates.ts'
+
+interface DaySeparatorProps {
+  /** As YYYY-MM-DD. */
+  day: string
+  now: number
+  timeZone?: string
+}
+
+export const DaySeparator = ({ day, now, timeZone = viewerTimeZone() }: DaySeparatorProps) => (
+  <div className="flex items-center gap-3 py-2 text-hint text-xs">
+    <span aria-hidden className="h-px flex-1 bg-line" />
+    <time dateTime={day}>{transcriptDayLabel(day, now, timeZone)}</time>
+    <span aria-hidden className="h-px flex-1 bg-line" />
+  </div>
+)
+
+/** Shows when the pointer or the keyboard is on its message; then, for the keyboard, to the second. */
+export function TranscriptTimestamp({ date, timeZone = viewerTimeZone() }: { date?: string; timeZone?: string }) {
+  const labels = timestampLabels(date, timeZone)
+  if (!labels) return null
+  return (
+    <time
+      dateTime={labels.dateTime}
+      aria-label={labels.precise}
+      title={labels.precise}
+      className="mt-1 block h-4 text-hint text-xs opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100"
+    >
+      <span aria-hidden className="group-focus-within/message:hidden">
+        {labels.short}
+      </span>
+      <span aria-hidden className="hidden group-focus-within/message:inline">
+        {labels.precise}
+      </span>
+    </time>
+  )
+}

@@ -1,0 +1,54 @@
+// Where the person was in each chat, while the window lives.
+
+/** From so near the end the transcript follows what is written. */
+const FOLLOW_THRESHOLD = 80
+const MOST_VIEWPORTS = 100
+
+export interface Viewport {
+  top: number
+  atBottom: boolean
+  /** The first row in sight and how far below the upper edge it begins: heights above it may be guesses. */
+  row: { key: string; offset: number } | null
+}
+
+const viewports = new Map<string, Viewport>()
+
+export const viewportOf = (scope: string) => viewports.get(scope)
+
+export function rememberViewport(scope: string, viewport: Viewport): void {
+  viewports.delete(scope)
+  viewports.set(scope, viewport)
+  if (viewports.size > MOST_VIEWPORTS) viewports.delete(viewports.keys().next().value!)
+}
+
+export const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
+  scrollHeight - scrollTop - clientHeight < FOLLOW_THRESHOLD
+
+export function readViewport(scroller: Element): Viewport {
+  return { top: scroller.scrollTop, atBottom: isAtBottom(scroller), row: firstRowInSight(scroller) }
+}
+
+function firstRowInSight(scroller: Element): Viewport['row'] {
+  const rows = scroller.querySelectorAll<HTMLElement>('[data-row]')
+  const edge = scroller.getBoundingClientRect().top
+  let from = 0
+  let to = rows.length
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (rows[middle]!.getBoundingClientRect().bottom > edge) to = middle
+    else from = middle + 1
+  }
+  const row = rows[from]
+  return row ? { key: row.dataset.row!, offset: row.getBoundingClientRect().top - edge } : null
+}
+
+export const rowElement = (scroller: Element, key: string) =>
+  scroller.querySelector<HTMLElement>(`[data-row="${CSS.escape(key)}"]`)
+
+/** Brings the same row to the same height again. */
+export function restoreViewport(scroller: Element, { top, row }: Viewport): void {
+  const element = row && rowElement(scroller, row.key)
+  if (element) {
+    scroller.scrollTop += element.getBoundingClientRect().top - scroller.getBoundingClientRect().top - row.offset
+  } else scroller.scrollTop = top
+}
