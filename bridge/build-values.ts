@@ -11,6 +11,9 @@ export const buildValues = {
   lettaOauthClientId: '',
   lettaSettingsPage: '',
   lettaChatHost: '',
+  /** Where people ask for help with the runtime, and where they report its faults. */
+  lettaCommunityUrl: '',
+  lettaIssuesUrl: '',
 
   // The maker
   releasesUrl: '',
