@@ -13,7 +13,7 @@ import { headless } from './chromium.ts'
 import { note } from './controls.ts'
 import { answer } from './ipc-main.ts'
 import { Menu, menuKeys } from './menu.ts'
-import { type Frame, Page } from './page.ts'
+import { Page, type Sender } from './page.ts'
 import type { PageMessage, PageReport, Presence } from './page-scripts.ts'
 import { pageTheme } from './theme.ts'
 
@@ -74,8 +74,8 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     if (windows.size > 0) throw new Error('This computer shows one window only.')
     this.#options = options
     this.#shown = options.show !== false
-    windows.add(this)
     this.#openPage()
+    windows.add(this)
   }
 
   loadFile(path: string): Promise<void> {
@@ -169,7 +169,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     this.#presence = { visible: presence, focused: presence }
     const settings = { accelerators: menuKeys(), presence: headless() ? this.#presence : null }
     this.page = new Page({ width, height, background: backgroundColor }, bridgeScript, settings, {
-      report: (report, frame) => this.#onReport(report, frame),
+      report: (report, sender) => this.#onReport(report, sender),
       navigation: url => this.#mayGoTo(url),
       painted: () => this.emit('ready-to-show'),
       crashed: () => this.#crashed(),
@@ -180,9 +180,8 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     return this.page
   }
 
-  #onReport(report: PageReport, frame: () => Frame | null): void {
-    const page = this.page
-    if (report.type === 'invoke') void answer(report, this.webContents, frame, message => page?.send(message))
+  #onReport(report: PageReport, sender: Sender): void {
+    if (report.type === 'invoke') void answer(report, this.webContents, sender)
     else if (report.type === 'new window')
       this.webContents.openHandler?.({ url: report.url } as Parameters<OpenHandler>[0])
     else if (report.type === 'navigation') this.#mayGoTo(report.url)

@@ -25,7 +25,6 @@ function profileHolder(): number | undefined {
  * opened, since it has lost its application, or it ran on a computer that is no more.
  */
 export function freeProfile(): void {
-  mkdirSync(profileFolder(), { recursive: true, mode: 0o700 })
   const until = Date.now() + ENDS_WITHIN_MS
   for (let pid = profileHolder(); pid !== undefined; pid = profileHolder()) {
     if (Date.now() > until) process.kill(pid, 'SIGKILL')
@@ -41,4 +40,7 @@ export function expectedWindow(): WindowLooks | undefined {
   } catch {}
 }
 
-export const rememberWindow = (looks: WindowLooks) => writeFileSync(lastWindow(), JSON.stringify(looks))
+export function rememberWindow(looks: WindowLooks): void {
+  mkdirSync(profileFolder(), { recursive: true, mode: 0o700 })
+  writeFileSync(lastWindow(), JSON.stringify(looks))
+}

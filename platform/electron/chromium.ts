@@ -35,7 +35,7 @@ export class Chromium {
 
   constructor(looks: WindowLooks) {
     const program = findChromium()
-    if (!program) throw new Error('No Chromium was found to show the window with.')
+    if (!program) throw new Error('The window needs Chromium, which was not found. Install it and start again.')
     freeProfile()
     // A group of its own: Ctrl+C in the terminal asks the application, which then ends this.
     this.#child = spawn(program, chromiumArguments(looks), {
@@ -89,11 +89,11 @@ export function startEarly(): void {
 export function openChromium(looks: WindowLooks): Chromium {
   const expected = early
   early = undefined
-  if (expected && isDeepStrictEqual(expected.looks, looks)) return expected.chromium
+  if (!isDeepStrictEqual(expected?.looks, looks)) rememberWindow(looks)
+  // Another colour is set right away; another size needs another window.
+  if (expected?.looks.width === looks.width && expected.looks.height === looks.height) return expected.chromium
   expected?.chromium.kill()
-  const chromium = new Chromium(looks)
-  rememberWindow(looks)
-  return chromium
+  return new Chromium(looks)
 }
 
 /** Ends what still runs; a window that was just closed may be on its way out. */

@@ -1,7 +1,6 @@
 // Requests of the page: each channel has one handler, each request one answer.
-import type { IpcMainInvokeEvent, WebContents } from 'electron'
-import type { Frame } from './page.ts'
-import type { PageMessage } from './page-scripts.ts'
+import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
+import type { Sender } from './page.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: as Electron has it
 type Handler = (event: IpcMainInvokeEvent, ...args: any[]) => unknown
@@ -9,22 +8,14 @@ type Request = { id: number; channel: string; args: unknown[] }
 
 const handlers = new Map<string, Handler>()
 
-export const ipcMain = {
-  handle(channel: string, handler: Handler): void {
+export const ipcMain: Pick<IpcMain, 'handle'> = {
+  handle(channel, handler) {
     if (handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
     handlers.set(channel, handler)
   },
-  removeHandler(channel: string): void {
-    handlers.delete(channel)
-  },
 }
 
-export async function answer(
-  { id, channel, args }: Request,
-  sender: object,
-  frame: () => Frame | null,
-  reply: (message: PageMessage) => void,
-): Promise<void> {
+export async function answer({ id, channel, args }: Request, sender: object, { frame, reply }: Sender): Promise<void> {
   try {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`No handler registered for '${channel}'`)

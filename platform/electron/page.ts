@@ -16,9 +16,16 @@ import { commandLineSwitch } from './switches.ts'
 
 export type Frame = { id: string; url: string; parent?: string }
 
+/** The document that a report came from. */
+export type Sender = {
+  /** As it is at the moment of the call, or null when it has gone. */
+  frame(): Frame | null
+  /** Reaches this very document, not one that came after it. */
+  reply(message: PageMessage): void
+}
+
 export type PageHandlers = {
-  /** `frame` gives the sender as it is at the moment of the call, or null when it has gone. */
-  report(report: PageReport, frame: () => Frame | null): void
+  report(report: PageReport, sender: Sender): void
   /** The page wants to go elsewhere by itself: may it? */
   navigation(url: string): boolean
   painted(): void
@@ -26,6 +33,9 @@ export type PageHandlers = {
   /** The window was closed from outside, or all of Chromium ended. */
   lost(chromiumEnded: boolean): void
 }
+
+/** `parts`: what has arrived of a long message. */
+type Context = { id: number; frame: string; parts: string }
 
 // biome-ignore lint/suspicious/noExplicitAny: events of the debugging protocol are read where they are handled
 type Fields = any
@@ -40,10 +50,10 @@ export class Page {
   #onAttached = () => {}
   #opened: Promise<void>
   #scripts: string[] = []
+  #installed = Promise.resolve()
   #frames = new Map<string, Frame>()
-  /** Contexts of the bridge script, by their numbers. */
-  #contexts = new Map<number, string>()
-  #parts = new Map<number, string>()
+  /** Where the bridge script runs, by numbers that a later page may get again. */
+  #contexts = new Map<number, Context>()
   #requested: string | undefined
   #loading: PromiseWithResolvers<void> | undefined
   /** The document that the main frame shows. */
@@ -60,10 +70,6 @@ export class Page {
     this.#opened = this.#open(looks)
     this.#opened.catch(() => {})
     void this.chromium.ended.then(() => this.#lose(true))
-  }
-
-  get url(): string {
-    return this.#frames.get(this.#target)?.url ?? ''
   }
 
   async load(url: string): Promise<void> {
@@ -85,18 +91,26 @@ export class Page {
 
   /** Sends to the page's bridge script; without one the message is lost. Completes once it was heard. */
   send(message: PageMessage): Promise<unknown> {
-    const context = [...this.#contexts].find(([, frame]) => frame === this.#target)?.[0]
+    return this.#sendTo(
+      [...this.#contexts.values()].find(({ frame }) => frame === this.#target),
+      message,
+    )
+  }
+
+  #sendTo(context: Context | undefined, message: PageMessage): Promise<unknown> {
     // A value that can't cross fails here and now.
     const text = encode(message)
     let heard: Promise<unknown> = Promise.resolve()
-    if (context === undefined) return heard
+    if (!context || !this.#isThere(context)) return heard
     for (let start = 0; start === 0 || start < text.length; start += PART) {
       const more = start + PART < text.length
       const expression = `${RECEIVE}(${JSON.stringify(text.slice(start, start + PART))},${more})`
-      heard = this.command('Runtime.evaluate', { expression, contextId: context }).catch(() => {})
+      heard = this.command('Runtime.evaluate', { expression, contextId: context.id }).catch(() => {})
     }
     return heard
   }
+
+  #isThere = (context: Context) => this.#contexts.get(context.id) === context
 
   /** Takes effect in the page that is there and in every later one. */
   async change(settings: Partial<PageSettings>): Promise<void> {
@@ -142,7 +156,13 @@ export class Page {
     ])
   }
 
-  async #installScripts(): Promise<void> {
+  /** One change after the other: each takes the scripts of the last away. */
+  #installScripts(): Promise<void> {
+    this.#installed = this.#installed.then(() => this.#replaceScripts())
+    return this.#installed
+  }
+
+  async #replaceScripts(): Promise<void> {
     const old = this.#scripts
     const { main, own } = pageScripts(this.#bridgeScript, this.#settings)
     const added = await Promise.all([
@@ -193,18 +213,19 @@ export class Page {
         this.#onNavigation(params)
         return
       case 'Runtime.executionContextCreated':
-        if (params.context.name === WORLD) this.#contexts.set(params.context.id, params.context.auxData.frameId)
+        if (params.context.name === WORLD) {
+          const { id, auxData } = params.context
+          this.#contexts.set(id, { id, frame: auxData.frameId, parts: '' })
+        }
         return
       case 'Runtime.executionContextDestroyed':
         this.#contexts.delete(params.executionContextId)
-        this.#parts.delete(params.executionContextId)
         return
       case 'Runtime.executionContextsCleared':
         this.#contexts.clear()
-        this.#parts.clear()
         return
       case 'Runtime.bindingCalled':
-        this.#onReport(params.executionContextId, params.payload)
+        this.#onReport(this.#contexts.get(params.executionContextId)!, params.payload)
         return
       case 'Page.javascriptDialogOpening':
         // Nobody sees the dialog, but a debugger that is attached may answer it.
@@ -250,14 +271,15 @@ export class Page {
     }
   }
 
-  #onReport(context: number, payload: string): void {
-    const text = (this.#parts.get(context) ?? '') + payload.slice(1)
-    if (payload.startsWith('+')) {
-      this.#parts.set(context, text)
-      return
-    }
-    this.#parts.delete(context)
-    this.#handlers.report(decode(text) as PageReport, () => this.#frames.get(this.#contexts.get(context) ?? '') ?? null)
+  #onReport(context: Context, payload: string): void {
+    context.parts += payload.slice(1)
+    if (payload.startsWith('+')) return
+    const report = decode(context.parts) as PageReport
+    context.parts = ''
+    this.#handlers.report(report, {
+      frame: () => (this.#isThere(context) && this.#frames.get(context.frame)) || null,
+      reply: message => this.#sendTo(context, message),
+    })
   }
 
   #crash(): void {

@@ -55,6 +55,14 @@ test('requests and events cross unchanged and in order, and the page reaches not
   expect(events).toEqual({ seen: numbers, other: [...numbers, 'later'] })
 })
 
+test('an answer reaches the page that asked, not the one that was loaded after it', async () => {
+  const page = await new Fixture().page()
+  await page.evaluate(() => void bridge.ask('hold'))
+  await page.reload()
+  const answer = page.evaluate(() => Promise.all([bridge.ask('hold'), bridge.ask('release')]))
+  expect(await answer).toEqual([1, undefined])
+})
+
 test('eight attachments of 28 million characters arrive, there and back', async () => {
   const page = await new Fixture().page()
   const lengths = await page.evaluate(async () => {
