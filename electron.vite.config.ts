@@ -4,6 +4,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
 import { buildValues } from './bridge/build-values.ts'
 import { requestSchemas } from './bridge/requests/index.ts'
+import { DEFAULT_PROMPT } from './platform/letta-runtime/default-prompt.ts'
 import { runtimePins } from './platform/letta-runtime/pins.ts'
 
 const at = (path: string) => resolve(import.meta.dirname, path)
@@ -37,7 +38,10 @@ export default defineConfig({
   renderer: {
     root: at('renderer'),
     plugins: [react(), tailwind()],
-    define: { 'import.meta.env.IMAGE_SOURCES': JSON.stringify(imageSources.filter(Boolean).join(' ')) },
+    define: {
+      'import.meta.env.IMAGE_SOURCES': JSON.stringify(imageSources.filter(Boolean).join(' ')),
+      'import.meta.env.LETTA_DEFAULT_PROMPT': JSON.stringify(DEFAULT_PROMPT),
+    },
     build: {
       outDir: at('out/renderer'),
       // The page takes fonts from files only.

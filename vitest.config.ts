@@ -1,9 +1,13 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { DEFAULT_PROMPT } from './platform/letta-runtime/default-prompt.ts'
 import { runtimePins } from './platform/letta-runtime/pins.ts'
 
 const shared = {
-  define: { __RUNTIME_PINS__: runtimePins() },
+  define: {
+    __RUNTIME_PINS__: runtimePins(),
+    'import.meta.env.LETTA_DEFAULT_PROMPT': JSON.stringify(DEFAULT_PROMPT),
+  },
   resolve: { alias: { electron: resolve(import.meta.dirname, 'platform/electron/index.ts') } },
 }
 
