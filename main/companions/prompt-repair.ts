@@ -1,48 +1,24 @@
 // A companion's instructions are replaced only while nothing can come in between: the companion rests, works here and
 // is still reached over the same connection. That is looked at anew before every single step.
-import type { MemoryOverview } from '../../bridge/requests/memory.ts'
 import { mainChatId, runtimeScope } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { runtimeIdle } from '../runtime/control-probes.ts'
+import { type UpgradedPrompt, type UpgradeSteps, upgradeStoredPrompt } from './prompt-upgrade.ts'
 
-interface RepairedPrompt {
-  backupPath: string
-  mode: 'companion-custom'
-}
-
-interface MemoryAccess {
-  listMemory(agentId: string): Promise<MemoryOverview>
-  writeMemoryFile(agentId: string, path: string, content: string): Promise<void>
-}
-
-/** What a repair does to the companion; each fails when it may not go on. */
-export interface RepairSteps extends MemoryAccess {
-  readSystem(agentId: string): Promise<string | null>
-  updateSystem(agentId: string, system: string): Promise<void>
-}
-
-export interface RepairServices {
-  memory: MemoryAccess
+interface RepairServices {
+  memory: Pick<UpgradeSteps, 'listMemory' | 'writeMemoryFile'>
   /** Refuses a companion that is fenced for recovery. */
-  assertRecoveryAdmission(agentId: string): void
-  /** The repair itself, which keeps the old instructions in the companion's memory. */
-  repair(
-    agentId: string,
-    expectedSystem: string,
-    expectedReplacement: string,
-    confirmed: boolean,
-    steps: RepairSteps,
-  ): Promise<RepairedPrompt>
+  fences: { assertRecoveryAdmission(agentId: string): void }
 }
 
 export async function restoreCompanionPrompt(
   live: ChatRuntime,
-  services: RepairServices,
+  { memory, fences }: RepairServices,
   agentId: string,
   expectedSystem: string,
   expectedReplacement: string,
   confirmed: boolean,
-): Promise<RepairedPrompt> {
+): Promise<UpgradedPrompt> {
   const { connection, control, settings } = live
   const client = await connection.ensureClient()
   if ((await control.serverBackend()) === null) throw new Error('Cannot verify the backend for prompt repair.')
@@ -51,7 +27,7 @@ export async function restoreCompanionPrompt(
     connection.getConnection().status === 'ready' && (await connection.ensureClient()) === client
 
   async function checkMayGoOn(): Promise<void> {
-    services.assertRecoveryAdmission(agentId)
+    fences.assertRecoveryAdmission(agentId)
     if (settings.getConnectionConfig().executionComputer) {
       throw new Error(
         'Select this computer before repairing instructions; this action will not silently run on another computer.',
@@ -68,18 +44,18 @@ export async function restoreCompanionPrompt(
   const readSystem = async () => (await client.agents.retrieve(agentId)).system ?? null
 
   await checkMayGoOn()
-  return services.repair(agentId, expectedSystem, expectedReplacement, confirmed, {
+  return upgradeStoredPrompt(agentId, expectedSystem, expectedReplacement, confirmed, {
     async readSystem() {
       await checkMayGoOn()
       return readSystem()
     },
     async listMemory() {
       await checkMayGoOn()
-      return services.memory.listMemory(agentId)
+      return memory.listMemory(agentId)
     },
     async writeMemoryFile(_agentId, path, content) {
       await checkMayGoOn()
-      return services.memory.writeMemoryFile(agentId, path, content)
+      return memory.writeMemoryFile(agentId, path, content)
     },
     async updateSystem(_agentId, system) {
       await checkMayGoOn()

@@ -2,10 +2,11 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { agentRequests } from '../../bridge/requests/agents.ts'
 import { conversationAgent } from '../companions/conversation-agent.ts'
 import { listAgents } from '../companions/list-agents.ts'
+import { restoreCompanionPrompt } from '../companions/prompt-repair.ts'
 import type { Services } from './handlers.ts'
 import { looksChanged } from './serve.ts'
 
-export const agentHandlers = ({ live, companions, looks }: Services) =>
+export const agentHandlers = ({ live, companions, looks, memory, road }: Services) =>
   ({
     listAgents: () => listAgents(live),
     getAgent: agentId => companions.getAgent(agentId),
@@ -25,4 +26,5 @@ export const agentHandlers = ({ live, companions, looks }: Services) =>
     },
 
     getConversationAgent: chatId => conversationAgent(live, chatId),
-  }) satisfies Handlers<typeof agentRequests, 'restoreCompanionPrompt'>
+    restoreCompanionPrompt: (...reviewed) => restoreCompanionPrompt(live, { memory, fences: road.fences }, ...reviewed),
+  }) satisfies Handlers<typeof agentRequests>
