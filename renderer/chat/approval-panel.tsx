@@ -5,6 +5,7 @@ import { Button } from '../ui/button.tsx'
 import { useAnswerKeys } from './answer-keys.ts'
 import { askedQuestions } from './asked-questions.ts'
 import { focusComposer, isKeyboardFree } from './composer-focus.ts'
+import { Disclosure } from './disclosure.tsx'
 import { QuestionForm } from './question-form.tsx'
 import { relativeToFolder, toolLabel, toolSummary } from './tool-wording.ts'
 
@@ -106,14 +107,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         <Code id={what}>{summary || everything}</Code>
         {typeof proposed === 'string' && <Code>{proposed}</Code>}
         {summary && Object.keys(input).length > 1 && (
-          <details className="text-sm">
-            <summary className="w-fit rounded-control text-quiet hover:text-ink">
-              Show everything this would be given
-            </summary>
-            <div className="mt-2">
-              <Code>{everything}</Code>
-            </div>
-          </details>
+          <Disclosure summary="Show everything this would be given">{() => <Code>{everything}</Code>}</Disclosure>
         )}
       </div>
       <div className="flex flex-wrap gap-2">

@@ -12,7 +12,9 @@ interface CommandListProps {
 /** What a line that begins with a slash may become. The keyboard stays in the field below. */
 export function CommandList({ id, commands, current, onPick }: CommandListProps) {
   const list = useRef<HTMLDivElement>(null)
-  useEffect(() => list.current?.children[current]?.scrollIntoView({ block: 'nearest' }), [current])
+  useEffect(() => {
+    list.current?.children[current]?.scrollIntoView({ block: 'nearest' })
+  }, [current])
   return (
     <div
       ref={list}

@@ -9,5 +9,26 @@ export function isKeyboardFree(): boolean {
   const active = document.activeElement
   if (!active || active === document.body) return true
   if (active === composerField()) return (active as HTMLTextAreaElement).value === ''
-  return !active.matches('input, textarea') && !active.closest('[role=dialog], [role=menu], [role=listbox]')
+  return !active.matches('input, textarea') && !active.closest('[role=dialog][data-open], [role=menu][data-open]')
+}
+
+/**
+ * Gives the keyboard to the composer of a chat that was opened. When a dialog opened it, that comes first: it gives
+ * the keyboard back to its button when it closes.
+ */
+export function focusOpenedComposer(): (() => void) | undefined {
+  const inDialog = document.activeElement?.closest('[role=dialog]')
+  if (isKeyboardFree()) focusComposer()
+  else if (inDialog) return onceFree(focusComposer)
+}
+
+function onceFree(act: () => void): () => void {
+  const stop = () => document.removeEventListener('focusin', onFocusIn)
+  const onFocusIn = () => {
+    if (!isKeyboardFree()) return
+    stop()
+    act()
+  }
+  document.addEventListener('focusin', onFocusIn)
+  return stop
 }

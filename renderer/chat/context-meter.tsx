@@ -1,4 +1,3 @@
-import { dialogs } from '../frame/screens.ts'
 import { composerKey } from '../store/composer.ts'
 import { resolveModel, selectModel } from '../store/model-choice.ts'
 import { errorMessage } from '../store/store-tools.ts'
@@ -84,11 +83,7 @@ export function ContextMeter() {
       {chat.main ? (
         <>
           <p className="px-2 py-1.5 text-quiet text-sm">The main chat uses the agent's context size.</p>
-          {dialogs.agentSettings && (
-            <MenuItem onSelect={() => store.getState().setAgentSettingsOpen(true)}>
-              Change it in Agent settings…
-            </MenuItem>
-          )}
+          <MenuItem onSelect={() => store.getState().setAgentSettingsOpen(true)}>Change it in Agent settings…</MenuItem>
         </>
       ) : (
         <>

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
 import type { GifItem } from '../../bridge/requests/media.ts'
-import { errorMessage } from '../store/store-tools.ts'
+import { requestFailure } from '../request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { SearchIcon } from '../ui/icons.tsx'
 import { Popover } from '../ui/popover.tsx'
@@ -95,7 +95,7 @@ function useGifs(query: string) {
         const found = await bridge.listGifs(query)
         if (wanted) setGifs(found)
       } catch (failure) {
-        if (wanted) setError(errorMessage(failure))
+        if (wanted) setError(requestFailure(failure))
       }
     }
     const timer = setTimeout(load, query === '' ? 0 : SEARCH_PAUSE_MS)

@@ -4,7 +4,7 @@ import { composerKey } from '../store/composer.ts'
 import { type SlashCommand, suggestCommands, withModCommands } from '../store/slash-commands.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { CommandList } from './command-list.tsx'
-import { focusComposer, isKeyboardFree } from './composer-focus.ts'
+import { focusComposer, focusOpenedComposer } from './composer-focus.ts'
 import { canSend, composerChat, isReplying } from './composer-state.ts'
 
 /** Of the window as it is when the page loads. */
@@ -29,9 +29,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   const listId = useId()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field
-  useEffect(() => {
-    if (!disabled && isKeyboardFree()) focusComposer()
-  }, [key, disabled])
+  useEffect(() => (disabled ? undefined : focusOpenedComposer()), [key, disabled])
 
   function pick({ name, argument, needsArgument }: SlashCommand) {
     store.getState().setDraft(`/${name}${argument || needsArgument ? ' ' : ''}`)

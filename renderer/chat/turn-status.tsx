@@ -14,6 +14,7 @@ import {
   isWorking,
   phaseOf,
 } from './activity-wording.ts'
+import { Disclosure } from './disclosure.tsx'
 
 interface TurnStatusProps {
   running: boolean
@@ -124,10 +125,11 @@ const StatusLine = ({ dot, look = 'text-quiet', text, detail, silent, children }
       {children}
     </div>
     {detail && (
-      <details className="mt-0.5 ml-[19px] text-quiet leading-normal">
-        <summary className="w-fit rounded-control text-hint hover:text-ink">Details</summary>
-        <p className="mt-1 max-h-40 overflow-y-auto whitespace-pre-wrap break-words">{detail}</p>
-      </details>
+      <Disclosure summary="Details" className="ml-[19px]">
+        {() => (
+          <p className="max-h-40 overflow-y-auto whitespace-pre-wrap break-words text-quiet leading-normal">{detail}</p>
+        )}
+      </Disclosure>
     )}
   </div>
 )

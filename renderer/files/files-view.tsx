@@ -1,0 +1,45 @@
+// The working folder of the open chat, to look through and read in. Nothing here changes a file.
+import { useState } from 'react'
+import { composerKey, selectCwd } from '../store/composer.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { EmptyState } from '../ui/empty-state.tsx'
+import { ScreenHeader } from '../ui/screen-header.tsx'
+import { type FileMode, FileReader } from './file-reader.tsx'
+import { Folder } from './folder.tsx'
+
+const folderName = (path: string) => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path
+
+export function FilesView() {
+  const root = useAppStore(state => selectCwd(state, composerKey(state)))
+  return (
+    <div className="flex h-full flex-col">
+      <ScreenHeader title={<span title={root}>Files in {folderName(root) || 'the working folder'}</span>} />
+      <Browser key={root} root={root} />
+    </div>
+  )
+}
+
+function Browser({ root }: { root: string }) {
+  const [chosen, setChosen] = useState<{ path: string; opened: number }>()
+  const [mode, setMode] = useState<FileMode>('rendered')
+  return (
+    <div className="flex min-h-0 flex-1">
+      <nav aria-label="Files" className="w-64 shrink-0 overflow-y-auto border-line border-r p-2">
+        <Folder
+          root={root}
+          path=""
+          depth={0}
+          selected={chosen?.path}
+          onOpen={path => setChosen({ path, opened: (chosen?.opened ?? 0) + 1 })}
+        />
+      </nav>
+      <section aria-label="Content" className="min-w-0 flex-1">
+        {chosen ? (
+          <FileReader key={chosen.opened} root={root} path={chosen.path} mode={mode} onMode={setMode} />
+        ) : (
+          <EmptyState title="Choose a file to read it.">The working folder is set in the message box.</EmptyState>
+        )}
+      </section>
+    </div>
+  )
+}
