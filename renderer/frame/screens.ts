@@ -2,6 +2,7 @@
 // with it.
 import type { ComponentType } from 'react'
 import { NewAgentDialog } from '../companions/new-agent-dialog.tsx'
+import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import type { View } from '../store/state.ts'
 
 /** The main screens beside the chat. */
@@ -11,6 +12,7 @@ type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
 
 /** Each decides by itself whether it shows. */
 export const dialogs: Partial<Record<DialogName, ComponentType>> = {
+  settings: SettingsDialog,
   newAgent: NewAgentDialog,
 }
 

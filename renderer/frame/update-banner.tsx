@@ -1,10 +1,7 @@
 import { useState } from 'react'
-import { requestFailure } from '../request-failure.ts'
-import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { useInstallUpdate } from '../settings/install-update.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-
-const updateFailureText = (failure: unknown) =>
-  requestFailure(failure).trim() || 'The update could not be installed. Try again in a moment.'
 
 /** An update that waits for a restart, until the person puts that version off. */
 export function UpdateBanner() {
@@ -15,21 +12,8 @@ export function UpdateBanner() {
 }
 
 function Offer({ version, notes, onLater }: { version: string; notes: string | null; onLater: () => void }) {
-  const bridge = useBridge()
   const [showsNotes, setShowsNotes] = useState(false)
-  const [restarting, setRestarting] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-
-  async function install() {
-    setRestarting(true)
-    setError(null)
-    try {
-      await bridge.installUpdate()
-    } catch (failure) {
-      setError(updateFailureText(failure))
-      setRestarting(false)
-    }
-  }
+  const { restarting, error, install } = useInstallUpdate()
 
   return (
     <section

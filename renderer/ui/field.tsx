@@ -4,7 +4,7 @@ const BOX =
   'w-full rounded-control border border-line-strong bg-card px-3 text-ink placeholder:text-hint hover:border-line-hover focus:border-accent focus:outline-none disabled:opacity-50 aria-invalid:border-bad'
 
 interface Described {
-  label: string
+  label: ReactNode
   hint?: ReactNode
   error?: string | null
   /** The label is read out but not shown: what the field is for is plain to see. */
@@ -36,11 +36,15 @@ function useDescription({ label, hint, error, quietLabel }: Described) {
   }
 }
 
-type FieldProps = Described & ComponentProps<'input'>
+/** For what isn't prose: an address, a key, a code. */
+const CODE = { autoComplete: 'off', spellCheck: false }
 
-export function Field({ label, hint, error, quietLabel, className, ...props }: FieldProps) {
+type FieldProps = Described & ComponentProps<'input'> & { code?: boolean }
+
+export function Field({ label, hint, error, quietLabel, code, className, ...props }: FieldProps) {
   const { control, wrap } = useDescription({ label, hint, error, quietLabel })
-  return wrap(<input className={`${BOX} h-[34px]`} {...control} {...props} />, className)
+  const look = `${BOX} h-[34px] ${code ? 'font-mono text-sm' : ''}`
+  return wrap(<input className={look} {...control} {...(code && CODE)} {...props} />, className)
 }
 
 type TextAreaProps = Described & ComponentProps<'textarea'>

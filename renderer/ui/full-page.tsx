@@ -6,18 +6,18 @@ import { ChevronLeftIcon } from './icons.tsx'
 
 interface FullPageProps {
   open: boolean
-  onOpenChange: (open: boolean) => void
+  onClose: () => void
   title: string
   subtitle?: string | undefined
   children: ReactNode
 }
 
 /** A dialog as large as the window, for settings with many parts. Its content scrolls by itself. */
-export function FullPage({ open, onOpenChange, title, subtitle, children }: FullPageProps) {
+export function FullPage({ open, onClose, title, subtitle, children }: FullPageProps) {
   const isMac = useBridge().platform === 'darwin'
   const popup = useRef<HTMLDivElement>(null)
   return (
-    <Base.Root open={open} onOpenChange={next => !next && onOpenChange(false)}>
+    <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
         <Base.Popup
           ref={popup}

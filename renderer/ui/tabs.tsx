@@ -6,7 +6,7 @@ interface TabsProps<Id extends string> {
   tabs: { id: Id; label: string; panel: ReactNode }[]
   value: Id
   onChange: (id: Id) => void
-  /** Names at the side, for a dialog with many of them. */
+  /** Names at the side, for a page with many of them. */
   aside?: boolean
 }
 
@@ -16,19 +16,24 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, aside }:
       value={value}
       onValueChange={onChange}
       orientation={aside ? 'vertical' : 'horizontal'}
-      className={aside ? 'flex h-full min-h-0 gap-6' : 'flex min-h-0 flex-col gap-4'}
+      className={aside ? 'flex h-full min-h-0' : 'flex min-h-0 flex-col gap-4'}
     >
       <Base.List
         aria-label={label}
-        className={aside ? 'flex w-44 shrink-0 flex-col gap-0.5' : 'flex shrink-0 gap-1 border-line border-b'}
+        className={
+          aside
+            ? 'flex w-52 shrink-0 flex-col gap-0.5 overflow-y-auto border-line border-r p-2.5'
+            : 'flex shrink-0 gap-1 border-line border-b'
+        }
       >
         {tabs.map(tab => (
           <Base.Tab
             key={tab.id}
             value={tab.id}
+            data-autofocus={aside && tab.id === value ? true : undefined}
             className={`px-3 text-left text-quiet transition-colors hover:text-ink data-[active]:text-ink ${
               aside
-                ? 'h-[34px] rounded-control hover:bg-hover data-[active]:bg-chosen data-[active]:font-medium'
+                ? 'h-[34px] shrink-0 truncate rounded-control -outline-offset-2 hover:bg-hover data-[active]:bg-chosen data-[active]:font-medium'
                 : 'h-9 border-transparent border-b-2 data-[active]:border-accent data-[active]:font-medium'
             }`}
           >
@@ -37,7 +42,11 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, aside }:
         ))}
       </Base.List>
       {tabs.map(tab => (
-        <Base.Panel key={tab.id} value={tab.id} className="min-h-0 min-w-0 flex-1 overflow-y-auto outline-none">
+        <Base.Panel
+          key={tab.id}
+          value={tab.id}
+          className="min-h-0 min-w-0 flex-1 overflow-y-auto outline-none [scrollbar-gutter:stable]"
+        >
           {tab.panel}
         </Base.Panel>
       ))}

@@ -1,0 +1,55 @@
+import type { SettingsView } from '../../bridge/records/settings.ts'
+import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { Failure } from '../ui/failure.tsx'
+import { CheckIcon } from '../ui/icons.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { useWork } from '../use-work.ts'
+
+/** Signs in to Ruror Oviva with the person's browser, and out again. */
+export function LettaSignIn({ settings }: { settings: SettingsView }) {
+  const bridge = useBridge()
+  const handleEvent = useAppStore(state => state.handleEvent)
+  const { busy, error, run } = useWork()
+  const change = (request: () => Promise<SettingsView>) =>
+    run(async () => handleEvent({ type: 'settings.updated', settings: await request() }))
+
+  return (
+    <section aria-label="Letta account" className="flex flex-col gap-2 rounded-box bg-panel px-4 py-3">
+      {settings.hasLettaSignIn ? (
+        <div className="flex items-center gap-2">
+          <CheckIcon className="text-good" />
+          <span className="min-w-0 flex-1">Signed in with Letta</span>
+          <Button busy={busy} onClick={() => void change(bridge.signOutOfLetta)}>
+            Sign out
+          </Button>
+        </div>
+      ) : busy ? (
+        <div className="flex items-start gap-2 leading-normal">
+          <Spinner className="mt-0.5" />
+          <div className="min-w-0 flex-1">
+            <p role="status">Finish signing in in your browser…</p>
+            <p className="mt-0.5 text-quiet text-sm">
+              Letta's page may call this app "Letta Mobile"; that's expected. Tallowmere uses Letta's public sign-in.
+            </p>
+          </div>
+          <Button onClick={() => void bridge.cancelLettaSignIn().catch(() => {})}>Cancel</Button>
+        </div>
+      ) : (
+        <div className="flex items-center gap-3">
+          <Button look="first" onClick={() => void change(signIn)}>
+            Sign in with Letta
+          </Button>
+          <span className="text-quiet">Opens Letta in your browser. No API key needed.</span>
+        </div>
+      )}
+      {error && !/cancelled/i.test(error) && <Failure>{error}</Failure>}
+    </section>
+  )
+
+  async function signIn(): Promise<SettingsView> {
+    // One that waits since before this page was left would refuse the new one, and nothing here could end it.
+    await bridge.cancelLettaSignIn()
+    return bridge.signInWithLetta()
+  }
+}

@@ -1,0 +1,66 @@
+import { type FormEvent, useState } from 'react'
+import type { ProviderSummary } from '../../bridge/records/providers.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { ChoiceList } from '../ui/choice-list.tsx'
+import { Failure } from '../ui/failure.tsx'
+import { Field } from '../ui/field.tsx'
+import { useWork } from '../use-work.ts'
+
+interface ProviderFormProps {
+  provider: ProviderSummary
+  onConnected: () => void
+}
+
+/** Connects a provider with a key or an address. */
+export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
+  const connectProvider = useAppStore(state => state.connectProvider)
+  const { busy, error, run } = useWork()
+  const { authMethods } = provider
+  const [methodId, setMethodId] = useState(authMethods[0]?.id)
+  const [typed, setTyped] = useState<Record<string, string>>({})
+  const fields = authMethods.find(({ id }) => id === methodId)?.fields ?? provider.fields
+  const complete = fields.every(({ key, required }) => !required || typed[key]?.trim())
+
+  function connect(event: FormEvent) {
+    event.preventDefault()
+    if (!complete || busy) return
+    void run(async () => {
+      await connectProvider({
+        providerId: provider.id,
+        ...(methodId && { authMethodId: methodId }),
+        fields: Object.fromEntries(fields.map(({ key }) => [key, typed[key] ?? ''])),
+      })
+      onConnected()
+    })
+  }
+
+  return (
+    <form onSubmit={connect} className="flex flex-col gap-4">
+      {authMethods.length > 1 && (
+        <ChoiceList
+          label="How to connect"
+          options={authMethods.map(({ id, label, description }) => ({ value: id, label, detail: description }))}
+          value={methodId!}
+          onChange={setMethodId}
+        />
+      )}
+      {fields.map(({ key, label, placeholder, secret, required }, index) => (
+        <Field
+          key={key}
+          label={required ? label : `${label} (optional)`}
+          code
+          type={secret ? 'password' : 'text'}
+          placeholder={placeholder ?? undefined}
+          autoFocus={index === 0}
+          value={typed[key] ?? ''}
+          onChange={event => setTyped({ ...typed, [key]: event.target.value })}
+        />
+      ))}
+      <Failure>{error}</Failure>
+      <Button type="submit" look="first" busy={busy} disabled={!complete} className="self-start">
+        {provider.connections.length > 0 ? 'Update' : 'Connect'}
+      </Button>
+    </form>
+  )
+}

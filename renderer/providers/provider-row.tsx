@@ -1,0 +1,105 @@
+import { type ReactNode, useId, useState } from 'react'
+import type { ProviderSummary } from '../../bridge/records/providers.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { Failure } from '../ui/failure.tsx'
+import { CheckIcon, ChevronRightIcon } from '../ui/icons.tsx'
+import { InlineNotice } from '../ui/notice.tsx'
+import { useWork } from '../use-work.ts'
+import { ProviderForm } from './provider-form.tsx'
+import { SubscriptionSignIn } from './subscription-sign-in.tsx'
+
+interface ProviderRowProps {
+  provider: ProviderSummary
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}
+
+/** One provider; open, it shows its connections and the way to a new one. */
+export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) {
+  const id = useId()
+  const { name, description, connections, unavailable } = provider
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={open}
+        aria-controls={open ? id : undefined}
+        onClick={() => onOpenChange(!open)}
+        className="flex min-h-11 w-full items-center gap-3 rounded-box -outline-offset-2 px-4 py-2 text-left transition-colors hover:bg-hover"
+      >
+        <span className={`shrink-0 font-medium ${unavailable ? 'text-quiet' : ''}`}>{name}</span>
+        <span className="min-w-0 flex-1 truncate text-quiet text-sm">{!open && description}</span>
+        <ConnectionMark provider={provider} />
+        <ChevronRightIcon className={`shrink-0 text-quiet transition-transform ${open ? 'rotate-90' : ''}`} />
+      </button>
+      {open && (
+        <div id={id} className="flex flex-col gap-4 px-4 pt-1 pb-4">
+          {description && <p className="text-quiet leading-normal">{description}</p>}
+          {connections.length > 0 && <Connections provider={provider} />}
+          <WayToConnect provider={provider} onConnected={() => onOpenChange(false)} />
+        </div>
+      )}
+    </li>
+  )
+}
+
+const UNSURE = {
+  unchecked: {
+    label: 'Saved, not checked',
+    hint: "Saved on this computer. Tallowmere couldn't confirm it with the provider, so you'll find out whether it works when you send a message.",
+  },
+  unreachable: {
+    label: 'Saved, server not answering',
+    hint: 'Saved on this computer, but nothing answered at that address. Start the server, then open this panel again to see its models.',
+  },
+}
+
+function ConnectionMark({ provider: { connections, check, unavailable } }: { provider: ProviderSummary }): ReactNode {
+  if (connections.length === 0) return unavailable && <span className="shrink-0 text-quiet text-sm">Not available</span>
+  if (check && check !== 'verified')
+    return (
+      <span title={UNSURE[check].hint} className="shrink-0 text-sm text-warn">
+        {UNSURE[check].label}
+      </span>
+    )
+  return (
+    <span className="flex shrink-0 items-center gap-1 text-good text-sm">
+      <CheckIcon size={14} />
+      Connected
+    </span>
+  )
+}
+
+function Connections({ provider: { id, connections } }: { provider: ProviderSummary }) {
+  const disconnectProvider = useAppStore(state => state.disconnectProvider)
+  const { busy, error, run } = useWork()
+  const [leaving, setLeaving] = useState<string | null>(null)
+  function disconnect(providerName: string) {
+    setLeaving(providerName)
+    void run(() => disconnectProvider({ providerId: id, providerName }))
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <ul className="flex flex-col gap-2">
+        {connections.map(({ name, baseUrl }) => (
+          <li key={name} className="flex items-center gap-3">
+            <span className="shrink-0">{name}</span>
+            <span className="min-w-0 flex-1 truncate font-mono text-quiet text-sm">{baseUrl}</span>
+            <Button small disabled={busy} busy={busy && leaving === name} onClick={() => disconnect(name)}>
+              Disconnect
+            </Button>
+          </li>
+        ))}
+      </ul>
+      <Failure>{error}</Failure>
+    </div>
+  )
+}
+
+function WayToConnect({ provider, onConnected }: { provider: ProviderSummary; onConnected: () => void }): ReactNode {
+  if (provider.unavailable) return <InlineNotice>{provider.unavailable}</InlineNotice>
+  if (provider.oauth) return provider.connections.length === 0 && <SubscriptionSignIn provider={provider} />
+  if (provider.fields.length === 0 && provider.authMethods.length === 0) return null
+  return <ProviderForm provider={provider} onConnected={onConnected} />
+}

@@ -1,0 +1,69 @@
+import { useEffect, useState } from 'react'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { Field } from '../ui/field.tsx'
+import { InlineNotice } from '../ui/notice.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { findProviders } from './provider-order.ts'
+import { ProviderRow } from './provider-row.tsx'
+
+/** Where models come from: what is connected, and everything that could be. */
+export function ProvidersPanel() {
+  const managed = useAppStore(({ connection }) => connection?.status === 'ready' && connection.providers)
+  const onCloud = useAppStore(({ connection }) => connection?.backend === 'cloud')
+  const reloadModels = useAppStore(state => state.reloadModels)
+
+  // Who comes here wants to know what a model server has by now.
+  useEffect(() => {
+    if (managed && !onCloud) reloadModels().catch(() => {})
+  }, [managed, onCloud, reloadModels])
+
+  if (!managed)
+    return (
+      <InlineNotice>
+        {onCloud
+          ? 'Ruror Oviva manages model access. Provider setup here applies to the local backend.'
+          : 'Model providers are set up on the server this app is connected to.'}
+      </InlineNotice>
+    )
+  return (
+    <>
+      <p className="text-quiet leading-normal">
+        {onCloud
+          ? 'Connected to your Letta account, so your Cloud agents can use them on any device. Keys and sign-ins are kept by Ruror Oviva.'
+          : 'Your agents send prompts to these providers. Keys are stored by the Letta runtime on the machine it runs on.'}
+      </p>
+      <ProviderList />
+    </>
+  )
+}
+
+function ProviderList() {
+  const providers = useAppStore(state => state.providers)
+  const [search, setSearch] = useState('')
+  const [openId, setOpenId] = useState<string | null>(null)
+  if (!providers) return <Spinner size={20} />
+  const found = findProviders(providers, search)
+  return (
+    <div className="flex flex-col gap-3">
+      <Field
+        label="Search providers"
+        quietLabel
+        type="search"
+        placeholder="Search providers"
+        value={search}
+        onChange={event => setSearch(event.target.value)}
+      />
+      {found.length === 0 && <p className="text-quiet">No providers match.</p>}
+      <ul className="flex flex-col divide-y divide-line rounded-box border border-line bg-card empty:hidden">
+        {found.map(provider => (
+          <ProviderRow
+            key={provider.id}
+            provider={provider}
+            open={provider.id === openId}
+            onOpenChange={open => setOpenId(open ? provider.id : null)}
+          />
+        ))}
+      </ul>
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import { type FormEvent, useState } from 'react'
+import type { Backend, SettingsView } from '../../bridge/records/settings.ts'
+import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { ChoiceList } from '../ui/choice-list.tsx'
+import { useWork } from '../use-work.ts'
+import { CloudFields, ServerFields } from './connection-fields.tsx'
+import { ConnectionStatus } from './connection-status.tsx'
+
+const BACKENDS: { value: Backend; label: string; detail: string }[] = [
+  {
+    value: 'local',
+    label: 'This computer',
+    detail: 'Agents and their memory are stored on this machine. No account needed.',
+  },
+  {
+    value: 'cloud',
+    label: 'Ruror Oviva',
+    detail: 'Agents are stored in Ruror Oviva. Their tools run on this computer.',
+  },
+  { value: 'remote', label: 'Self-hosted server', detail: 'Connect to a Letta app server you run yourself.' },
+]
+
+/** What the person has entered. A stored secret is never among it. */
+export interface ConnectionDraft {
+  backend: Backend
+  apiKey: string
+  apiBaseUrl: string
+  serverUrl: string
+  serverToken: string
+}
+
+/** Where the companions live, with what the way there needs. Nothing changes before it is saved. */
+export function ConnectionForm({ settings }: { settings: SettingsView }) {
+  const saveSettings = useAppStore(state => state.saveSettings)
+  const setSettingsOpen = useAppStore(state => state.setSettingsOpen)
+  const { busy, error, run } = useWork()
+  const [draft, setDraft] = useState<ConnectionDraft>({
+    backend: settings.backend,
+    apiKey: '',
+    apiBaseUrl: settings.apiBaseUrl,
+    serverUrl: settings.serverUrl,
+    serverToken: '',
+  })
+  const edit = (change: Partial<ConnectionDraft>) => setDraft(current => ({ ...current, ...change }))
+  const canSave = draft.backend !== 'remote' || draft.serverUrl.trim() !== ''
+
+  function save(event: FormEvent) {
+    event.preventDefault()
+    if (!canSave || busy) return
+    void run(async () => {
+      await saveSettings(updateFrom(draft))
+      edit({ apiKey: '', serverToken: '' })
+    })
+  }
+
+  return (
+    <form onSubmit={save} className="flex flex-col gap-5">
+      <ChoiceList
+        label="Where Tallowmere runs your agents"
+        options={BACKENDS}
+        value={draft.backend}
+        onChange={backend => edit({ backend })}
+      />
+      {draft.backend === 'cloud' && <CloudFields settings={settings} draft={draft} onEdit={edit} />}
+      {draft.backend === 'remote' && <ServerFields settings={settings} draft={draft} onEdit={edit} />}
+      <footer className="flex items-start gap-2 border-line border-t pt-4">
+        <ConnectionStatus chosen={draft.backend} error={error} />
+        <Button look="plain" onClick={() => setSettingsOpen(false)}>
+          Close
+        </Button>
+        <Button type="submit" look="first" busy={busy} disabled={!canSave}>
+          Save
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+/** The settings of the other backends stay as they are, ready for a switch back, and so does a secret not replaced. */
+function updateFrom({ backend, apiKey, apiBaseUrl, serverUrl, serverToken }: ConnectionDraft): SettingsUpdate {
+  if (backend === 'cloud') return { backend, apiBaseUrl, ...(apiKey.trim() && { apiKey }) }
+  if (backend === 'remote') return { backend, serverUrl, ...(serverToken.trim() && { serverToken }) }
+  return { backend }
+}

@@ -1,0 +1,58 @@
+import type { ComponentType } from 'react'
+import type { SettingsView } from '../../bridge/records/settings.ts'
+import { ProvidersPanel } from '../providers/providers-panel.tsx'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { FullPage } from '../ui/full-page.tsx'
+import { Tabs } from '../ui/tabs.tsx'
+import { AboutSettings } from './about-settings.tsx'
+import { AppearanceSettings } from './appearance-settings.tsx'
+import { ConnectionForm } from './connection-form.tsx'
+import { DiagnosticsPanel } from './diagnostics-panel.tsx'
+import { GeneralSettings } from './general-settings.tsx'
+import { ModsPanel } from './mods-panel.tsx'
+
+/** A panel that shows settings waits for them. */
+const withSettings = (Panel: ComponentType<{ settings: SettingsView }>) =>
+  function SettingsReader() {
+    const settings = useAppStore(state => state.settings)
+    return settings && <Panel settings={settings} />
+  }
+
+/** A line here is all that a new tab needs. By its id, `openSettings` leads to it from anywhere. */
+const TABS: { id: string; label: string; Panel: ComponentType }[] = [
+  { id: 'general', label: 'General', Panel: withSettings(GeneralSettings) },
+  { id: 'appearance', label: 'Appearance', Panel: withSettings(AppearanceSettings) },
+  { id: 'connection', label: 'Connection', Panel: withSettings(ConnectionForm) },
+  { id: 'providers', label: 'Model providers', Panel: ProvidersPanel },
+  { id: 'mods', label: 'Mods', Panel: ModsPanel },
+  { id: 'diagnostics', label: 'Diagnostics', Panel: withSettings(DiagnosticsPanel) },
+  { id: 'about', label: 'About', Panel: AboutSettings },
+]
+
+export function SettingsDialog() {
+  const open = useAppStore(state => state.settingsOpen)
+  const asked = useAppStore(state => state.settingsTab)
+  const setOpen = useAppStore(state => state.setSettingsOpen)
+  const openSettings = useAppStore(state => state.openSettings)
+  const { id } = TABS.find(tab => tab.id === asked) ?? TABS[0]!
+  return (
+    <FullPage open={open} onClose={() => setOpen(false)} title="Settings">
+      <Tabs
+        aside
+        label="Settings categories"
+        value={id}
+        onChange={openSettings}
+        tabs={TABS.map(({ id, label, Panel }) => ({
+          id,
+          label,
+          panel: (
+            <div className="mx-auto flex max-w-[688px] flex-col gap-5 px-6 pt-6 pb-10">
+              <h2 className="font-semibold text-xl">{label}</h2>
+              <Panel />
+            </div>
+          ),
+        }))}
+      />
+    </FullPage>
+  )
+}
