@@ -62,6 +62,8 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
   #destroyed = false
   /** As the desktop has it; without a desktop, as this module has it. */
   #presence: Presence = { visible: true, focused: true }
+  /** What the page said last; it lags behind what was asked of its window. */
+  #reported: Presence | undefined
   /** What is sent to a page that is loaded anew, until it can hear it: to others the window is there already. */
   #held: PageMessage[] | undefined
 
@@ -167,6 +169,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     const bridgeScript = webPreferences?.preload ? readFileSync(webPreferences.preload, 'utf8') : ''
     const presence = this.#shown || paintWhenInitiallyHidden !== false
     this.#presence = { visible: presence, focused: presence }
+    this.#reported = undefined
     const settings = { accelerators: menuKeys(), presence: headless() ? this.#presence : null }
     this.page = new Page({ width, height, background: backgroundColor }, bridgeScript, settings, {
       report: (report, sender) => this.#onReport(report, sender),
@@ -187,7 +190,17 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     else if (report.type === 'navigation') this.#mayGoTo(report.url)
     else if (report.type === 'accelerator') Menu.application()?.choose(report.key)
     else if (report.type === 'answered') note({ kind: 'question', message: report.question })
-    else if (report.type === 'presence') this.#presence = report.presence
+    else if (report.type === 'presence') this.#onPresence(report.presence)
+  }
+
+  #onPresence(presence: Presence): void {
+    // The person put the window into the taskbar, or took it out, which is where it is while hidden too.
+    if (this.#reported && this.#reported.visible !== presence.visible) {
+      this.#minimized = !presence.visible && this.#shown
+      this.#shown ||= presence.visible
+    }
+    this.#reported = presence
+    this.#presence = presence
   }
 
   #mayGoTo(url: string): boolean {
@@ -213,8 +226,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     const before = this.#presence
     this.#presence = presence
     if (headless()) void this.page?.change({ presence }).catch(() => {})
-    else if (before.visible !== presence.visible) {
-      void this.page?.setState(presence.visible ? 'normal' : 'minimized').catch(() => {})
-    } else if (presence.focused) void this.page?.command('Page.bringToFront').catch(() => {})
+    else if (before.visible && !presence.visible) void this.page?.setState('minimized').catch(() => {})
+    else if (presence.visible) void this.page?.bringToFront(!before.visible).catch(() => {})
   }
 }

@@ -131,6 +131,11 @@ export class Page {
     await this.command('Browser.setWindowBounds', { windowId, bounds: { windowState } })
   }
 
+  async bringToFront(minimised: boolean): Promise<void> {
+    await (minimised ? this.setState('normal') : this.#opened)
+    await this.command('Page.bringToFront')
+  }
+
   close(): Promise<void> {
     this.#closing = true
     return this.chromium.close()
