@@ -6,7 +6,10 @@ export function staticPage(html: string): string {
   const page = new DOMParser().parseFromString(html, 'text/html')
   for (const element of page.querySelectorAll('base, meta[http-equiv]')) element.remove()
   for (const link of page.querySelectorAll('a, area')) {
-    if (!link.getAttribute('href')?.startsWith('#')) link.removeAttribute('href')
+    const href = link.getAttribute('href')
+    // The page has no address of its own: without this, its places would be looked for in the window's page.
+    if (href?.startsWith('#')) link.setAttribute('href', `about:srcdoc${href}`)
+    else link.removeAttribute('href')
     link.removeAttribute('target')
   }
   const policy = page.createElement('meta')
