@@ -2,11 +2,14 @@
 // with it.
 import type { ComponentType } from 'react'
 import { NewAgentDialog } from '../companions/new-agent-dialog.tsx'
+import { FilesView } from '../files/files-view.tsx'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import type { View } from '../store/state.ts'
 
 /** The main screens beside the chat. */
-export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {}
+export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
+  files: FilesView,
+}
 
 type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
 
