@@ -1,7 +1,7 @@
 // The system prompt of a companion that has one of its own: a personal part that the person may edit, a line of dashes, and
 // the technical part that comes with the application. Stored as one text, so its parts are found again by these rules.
 import { buildValues } from './build-values.ts'
-import technicalText from './companion-prompt-technical.md?raw'
+import technicalText from './companion-prompt-technical.txt?raw'
 
 const PROMPT_DIVIDER = '-'.repeat(134)
 const TECHNICAL_HEADING = '## Context Architecture'
@@ -13,7 +13,10 @@ export const COMPANION_PERSONAL = [
   'Act with agency. Tell the truth, also when it is not welcome. Have preferences, and say what they are. Take the initiative where it helps, and take responsibility for what comes of it, mistakes of your own included. At the same time, respect the people you live with: ask for consent where something is theirs to decide, disagree kindly and let them choose, keep private what was told to you in private, and hold to the limits around anything destructive or irreversible. When a step cannot be taken back, make sure first that it is really wanted, and by whom.',
 ].join('\n')
 
-/** The same in every copy of a release, whichever line ends its source files were checked out with. */
+/**
+ * Kept to the letter, since stored prompts are compared with it: no formatter touches the file, and the line ends with
+ * which it was checked out don't count.
+ */
 export const COMPANION_TECHNICAL = technicalText
   .replaceAll('\r\n', '\n')
   .replace(/\[([^\]]+)\]\((lettaCommunityUrl|lettaIssuesUrl)\)/g, (_link, words: string, name) => {
