@@ -1,6 +1,5 @@
 // How long a person waits for the window, beside Chromium alone with a window of the same size.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -65,6 +64,7 @@ async function firstFrame(start: () => ChildProcess): Promise<number> {
       address = /^DevTools listening on (ws:\S+)/.exec(line)?.[1] ?? ''
       if (address) break
     }
+    if (!address) throw new Error(`${child.spawnfile} ended before its window stood.`)
     // Looking earlier would slow down what is measured.
     await sleep(SETTLED_MS)
     const browser = await chromium.connectOverCDP(address, { noDefaults: true })
@@ -76,9 +76,7 @@ async function firstFrame(start: () => ChildProcess): Promise<number> {
     await browser.close()
     return painted - began
   } finally {
-    const ended = once(child, 'exit')
     await endProcessTree(child)
-    await ended
   }
 }
 

@@ -1,4 +1,4 @@
-// What one request of the page costs, beside a message to a worker of the page and back.
+// What one request of the page costs, beside what the page can ask of the browser's own process.
 import { Application } from '../../e2e/application.ts'
 import type { Measure } from '../bench.ts'
 
@@ -6,7 +6,7 @@ export const measure: Measure = async () => {
   const application = new Application()
   try {
     await application.start()
-    const { request, message } = await application.page.evaluate(async () => {
+    const { request, question } = await application.page.evaluate(async () => {
       // The page's clock is too coarse for a single one.
       const medianOf = async (once: () => Promise<unknown>, together: number) => {
         const times: number[] = []
@@ -17,19 +17,16 @@ export const measure: Measure = async () => {
         }
         return times.slice(20).sort((a, b) => a - b)[50]!
       }
-      const worker = new Worker(URL.createObjectURL(new Blob(['onmessage = event => postMessage(event.data)'])))
-      const answer = () =>
-        new Promise(resolve => {
-          worker.onmessage = resolve
-          worker.postMessage('ping')
-        })
-      return { request: await medianOf(() => bridge.getAppVersion(), 10), message: await medianOf(answer, 100) }
+      return {
+        request: await medianOf(() => bridge.getAppVersion(), 10),
+        question: await medianOf(() => navigator.permissions.query({ name: 'notifications' }), 10),
+      }
     })
     return [
       {
         what: 'one request to the main process and back',
         ms: request,
-        reference: { what: 'a worker of the page and back', ms: message },
+        reference: { what: "a question to the browser's own process", ms: question },
         goal: { ms: 1 },
       },
     ]
