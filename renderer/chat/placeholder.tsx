@@ -1,20 +1,15 @@
-import type { AppState } from '../store/state.ts'
+import { needsProvider } from '../store/needs-provider.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { EmptyState } from '../ui/empty-state.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-
-/** Ruror Oviva has models of its own, which no provider brings. */
-const lacksModel = ({ providers, models, connection }: AppState) =>
-  providers?.every(({ connections }) => connections.length === 0) &&
-  !(connection?.backend === 'cloud' && models.length > 0)
 
 /** What to do next while there is nothing to read. */
 export function Placeholder() {
   const status = useAppStore(({ connection }) => connection?.status)
   const agentsLoaded = useAppStore(state => state.agentsLoaded)
   const name = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name)
-  const needsModel = useAppStore(lacksModel)
+  const needsModel = useAppStore(needsProvider)
   const openSettings = useAppStore(state => state.openSettings)
   const setNewAgentOpen = useAppStore(state => state.setNewAgentOpen)
 

@@ -1,9 +1,3 @@
-import type { AppState } from '../store/state.ts'
-
-/** Whether it is known that no model can be reached yet. */
-export const needsProvider = (providers: AppState['providers']) =>
-  providers?.every(({ connections }) => connections.length === 0) ?? false
-
 /** Why a companion couldn't be created, with what helps when it was the model. */
 export function describeCreateError(message: string): string {
   if (!/unknown model/i.test(message)) return message

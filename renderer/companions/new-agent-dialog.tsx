@@ -1,21 +1,42 @@
+import { useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Dialog } from '../ui/dialog.tsx'
+import { CompanionBuilder } from './builder/companion-builder.tsx'
 import { NewAgentForm } from './new-agent-form.tsx'
+import { StartChoice } from './start-choice.tsx'
+
+const NEW_AGENT = {
+  width: 'small',
+  title: 'New agent',
+  description: 'An agent keeps its own memory across every chat you have with it.',
+} as const
+
+const NEW_COMPANION = {
+  width: 'large',
+  tall: true,
+  title: 'New companion',
+  description: 'Three short pages, then you review exactly what goes into their memory.',
+} as const
 
 /** Where every new companion is made. */
 export function NewAgentDialog() {
   const open = useAppStore(state => state.newAgentOpen)
+  const start = useAppStore(state => state.newAgentStart)
   const setOpen = useAppStore(state => state.setNewAgentOpen)
-  const close = () => setOpen(false)
+  const [mode, setMode] = useState<'choose' | 'blank' | 'companion'>(start)
+  const [opened, setOpened] = useState({ open, start })
+  // What is closing keeps its looks until it has gone.
+  if (opened.open !== open || opened.start !== start) {
+    setOpened({ open, start })
+    if (open) setMode(start)
+  }
+
+  const screen = { onClose: () => setOpen(false), onBack: () => setMode('choose') }
   return (
-    <Dialog
-      open={open}
-      onClose={close}
-      width="small"
-      title="New agent"
-      description="An agent keeps its own memory across every chat you have with it."
-    >
-      <NewAgentForm onClose={close} />
+    <Dialog open={open} onClose={screen.onClose} {...(mode === 'companion' ? NEW_COMPANION : NEW_AGENT)}>
+      {mode === 'choose' && <StartChoice onPick={setMode} />}
+      {mode === 'blank' && <NewAgentForm {...screen} />}
+      {mode === 'companion' && <CompanionBuilder {...screen} />}
     </Dialog>
   )
 }

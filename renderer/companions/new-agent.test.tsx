@@ -1,44 +1,186 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
-import { sampleAgent } from '../store/scripted-bridge.ts'
+import type { ModelSummary } from '../../bridge/records/agents.ts'
+import type { ConnectionState } from '../../bridge/records/connection.ts'
+import { type Replies, sampleAgent } from '../store/scripted-bridge.ts'
 import { settled, startedStore } from '../store/scripted-store.ts'
+import type { AppState } from '../store/state.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
 import { describeCreateError } from './create-error.ts'
 import { NewAgentDialog } from './new-agent-dialog.tsx'
 
-afterEach(cleanup)
+const MODEL: ModelSummary = {
+  id: 'm',
+  handle: 'letta/m',
+  label: 'M',
+  reasoning: [],
+  source: { kind: 'letta', label: 'Letta' },
+}
+const CLOUD: ConnectionState = { status: 'ready', backend: 'cloud', detail: 'Ruror Oviva', providers: true }
 
-test('a companion is made by name; a refusal is told, and one that comes late closes nothing', async () => {
-  const scripted = await startedStore({ createAgent: () => Promise.reject(new Error('Unknown model: p/one')) })
+afterEach(() => {
+  cleanup()
+  localStorage.clear()
+})
+
+async function openDialog(start: 'choose' | 'companion', replies: Replies = {}) {
+  const scripted = await startedStore(replies)
   render(
     <StoreProvider bridge={scripted.bridge} store={scripted.store}>
       <NewAgentDialog />
     </StoreProvider>,
   )
-  const setOpen = (open: boolean) => act(() => scripted.get().setNewAgentOpen(open))
+  const open = (start: 'choose' | 'companion') => act(() => scripted.get().setNewAgentOpen(true, start))
+  open(start)
+  return {
+    ...scripted,
+    open,
+    /** Dismisses the dialog and waits until it has gone. */
+    async close() {
+      act(() => scripted.get().setNewAgentOpen(false))
+      await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+    },
+  }
+}
+
+const press = (name: string | RegExp) =>
+  act(async () => {
+    fireEvent.click(screen.getByRole('button', { name }))
+    await settled()
+  })
+const answer = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
+const needed = () => {
+  answer('Name (needed)', ' Rowan ')
+  answer('Identity (needed)', 'A gardener.')
+}
+
+test('a blank agent is made by name; a refusal is told, and one that comes late closes nothing', async () => {
+  const { get, calls, replies, open, close } = await openDialog('choose', {
+    createAgent: () => Promise.reject(new Error('Unknown model: p/one')),
+  })
   const create = (name: string) =>
     act(async () => {
-      fireEvent.change(screen.getByLabelText('Name'), { target: { value: name } })
+      answer('Name', name)
       fireEvent.submit(screen.getByLabelText('Name'))
       await settled()
     })
-  setOpen(true)
+  await press(/^Blank agent/)
   await create('  ')
   await create(' Ada ')
-  expect(scripted.calls('createAgent')).toEqual([[{ name: ' Ada ' }]])
+  expect(calls('createAgent')).toEqual([[{ name: ' Ada ' }]])
   expect(screen.getByRole('alert').textContent).toMatch(/^The model p\/one wasn't accepted/)
 
   const slow = Promise.withResolvers<ReturnType<typeof sampleAgent>>()
-  scripted.replies.createAgent = () => slow.promise
+  replies.createAgent = () => slow.promise
   await create('Ada')
-  setOpen(false)
-  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
-  setOpen(true)
+  await close()
+  open('choose')
+  expect(screen.getByRole('button', { name: /^Companion/ })).toBe(document.activeElement)
   await act(async () => {
     slow.resolve(sampleAgent('ada'))
     await settled()
   })
-  expect(scripted.get()).toMatchObject({ agentId: 'ada', newAgentOpen: true })
+  expect(get()).toMatchObject({ agentId: 'ada', newAgentOpen: true })
+})
+
+test('the answers become a memory that can be edited, and a companion with a prompt of its own', async () => {
+  const { calls, replies, get } = await openDialog('companion', { createAgent: () => sampleAgent('rowan') })
+  await press('Next')
+  answer('Your name (needed)', 'Ana')
+  answer('Context (needed)', 'Teaches maths.')
+  await press(/Create$/)
+  expect(screen.getByText('Still needed: name, identity.')).toBeTruthy()
+  expect(screen.getByRole('button', { name: 'Create companion' })).toHaveProperty('disabled', true)
+
+  await press(/Who they are$/)
+  needed()
+  await press(/Review files$/)
+  answer('Text of persona.md', '# Rowan\n\n## Nothing more')
+  await press('Next')
+  expect(screen.getByText('Add a little more to persona.md (a description and some content).')).toBeTruthy()
+  await press('← Back')
+  answer('Text of persona.md', '# Rowan\n\nMine.')
+  fireEvent.click(screen.getByRole('tab', { name: '✓ relationship.md' }))
+  answer('Text of relationship.md', '# Later')
+
+  await press(/Create$/)
+  fireEvent.click(screen.getByRole('radio', { name: /^Companion/ }))
+  answer('Who they are as an agent (yours to edit)', 'You are Rowan.')
+  replies.createAgent = () => Promise.reject(new Error('The disk is full.'))
+  await press('Create Rowan')
+  expect(screen.getByRole('alert').textContent).toBe('The disk is full.')
+  replies.createAgent = () => sampleAgent('rowan')
+  await press('Create Rowan')
+  const [wish] = calls('createAgent').at(-1)!
+  expect(wish).toEqual({
+    name: 'Rowan',
+    coreMemory: [
+      expect.objectContaining({ label: 'persona', value: '# Rowan\n\nMine.' }),
+      expect.objectContaining({ label: 'human', value: '# Ana\n\n## Context\n\nTeaches maths.' }),
+    ],
+    systemPrompt: expect.stringMatching(/^You are Rowan\.\n-{134}\n## Context Architecture\n/),
+  })
+  expect([get().newAgentOpen, get().agentId, localStorage.length]).toEqual([false, 'rowan', 0])
+})
+
+test('a draft outlives the dialog with all that was changed since, until its own companion exists', async () => {
+  const { replies, open, close, get } = await openDialog('companion')
+  needed()
+  await press('Next')
+  await close()
+  open('companion')
+  answer('Your name (needed)', 'Ana')
+  answer('Context (needed)', 'Teaches maths.')
+  await close()
+  open('companion')
+  expect(screen.getByLabelText('Your name (needed)')).toHaveProperty('value', 'Ana')
+
+  const slow = Promise.withResolvers<ReturnType<typeof sampleAgent>>()
+  replies.createAgent = () => slow.promise
+  await press(/Create$/)
+  await press('Create Rowan')
+  await close()
+  open('companion')
+  await press(/Who they are$/)
+  answer('Name (needed)', 'Wren')
+  await act(async () => {
+    slow.resolve(sampleAgent('rowan'))
+    await settled()
+  })
+  expect(get()).toMatchObject({ agentId: 'rowan', newAgentOpen: true })
+  await close()
+  open('companion')
+  expect(screen.getByLabelText('Name (needed)')).toHaveProperty('value', 'Wren')
+
+  replies.createAgent = () => Promise.reject(new Error('Wren was created, but its memory file a.md is missing.'))
+  await press(/Create$/)
+  await press('Create Wren')
+  expect(get()).toMatchObject({ newAgentOpen: false, notice: expect.stringContaining('Wren was created, but') })
+  expect(localStorage.length).toBe(0)
+})
+
+test('a damaged draft costs no more than itself', async () => {
+  localStorage.setItem('tallowmere.companionDraft', '{"draft":{"agentName":"Rowan","voice":7},"step":"x","edits":3}')
+  const { open, close } = await openDialog('companion')
+  expect(screen.getByLabelText('Name (needed)')).toHaveProperty('value', 'Rowan')
+  await close()
+  localStorage.setItem('tallowmere.companionDraft', '{')
+  open('companion')
+  expect(screen.getByLabelText('Name (needed)')).toHaveProperty('value', '')
+})
+
+test.each<[string, Partial<AppState>, string?]>([
+  ['without a provider none', { providers: [] }],
+  ['while the providers are not known', { providers: null }, 'm'],
+  ['on Ruror Oviva, which has models of its own', { providers: [], models: [MODEL], connection: CLOUD }, 'm'],
+])('the chosen model goes along: %s', async (_when, state, model) => {
+  const draft = { agentName: 'Rowan', identity: 'A gardener.', humanName: 'Ana', humanContext: 'Teaches maths.' }
+  localStorage.setItem('tallowmere.companionDraft', JSON.stringify({ draft, step: 'create', model: 'm' }))
+  const { calls, store } = await openDialog('companion', { createAgent: () => sampleAgent('rowan') })
+  act(() => store.setState(state))
+  expect(screen.queryByRole('button', { name: 'Connect a model first' }) === null).toBe(model !== undefined)
+  await press('Create Rowan')
+  expect(calls('createAgent')[0]![0].model).toBe(model)
 })
 
 test('a refused model is explained', () => {

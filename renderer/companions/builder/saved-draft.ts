@@ -1,0 +1,78 @@
+// A companion that is being thought up is kept in the window's storage until it exists, so that closing the dialog or the
+// application loses nothing.
+import { useEffect, useRef, useState } from 'react'
+import { COMPANION_PERSONAL } from '../../../bridge/companion-prompt.ts'
+import type { Preset, SeedEdits } from './memory-seeds.ts'
+import { type CompanionDraft, initialDraft, STEPS, type StepId } from './questions.ts'
+
+const DRAFT_KEY = 'tallowmere.companionDraft'
+
+export interface SavedDraft {
+  draft: CompanionDraft
+  edits: SeedEdits
+  step: StepId
+  preset: Preset
+  personal: string
+  model: string | null
+}
+
+const NEW_DRAFT: SavedDraft = {
+  draft: initialDraft,
+  edits: {},
+  step: 'ai',
+  preset: 'letta',
+  personal: COMPANION_PERSONAL,
+  model: null,
+}
+
+/** What can't be read is as good as nothing: then one begins anew. */
+export function loadSaved(): SavedDraft | null {
+  const saved = parsed(readStored())
+  if (!saved?.draft) return null
+  return {
+    draft: { ...initialDraft, ...textsOf(saved.draft) },
+    edits: Object.fromEntries(Object.entries(Object(saved.edits)).map(([label, edit]) => [label, textsOf(edit)])),
+    step: STEPS.find(({ id }) => id === saved.step)?.id ?? 'ai',
+    preset: saved.preset === 'companion' ? 'companion' : 'letta',
+    personal: typeof saved.personal === 'string' ? saved.personal : COMPANION_PERSONAL,
+    model: typeof saved.model === 'string' ? saved.model : null,
+  }
+}
+
+/** Saves every change at once. `discard` removes the draft, unless it has become another one's meanwhile. */
+export function useSavedDraft() {
+  const [saved, setSaved] = useState(() => loadSaved() ?? NEW_DRAFT)
+  const written = useRef('')
+  useEffect(() => {
+    written.current = JSON.stringify(saved)
+    try {
+      localStorage.setItem(DRAFT_KEY, written.current)
+    } catch {} // It is still here, in the open dialog.
+  }, [saved])
+  return {
+    saved,
+    change: (part: Partial<SavedDraft>) => setSaved(now => ({ ...now, ...part })),
+    discard() {
+      if (readStored() === written.current) localStorage.removeItem(DRAFT_KEY)
+    },
+  }
+}
+
+function readStored(): string | null {
+  try {
+    return localStorage.getItem(DRAFT_KEY)
+  } catch {
+    return null
+  }
+}
+
+function parsed(text: string | null): Partial<Record<keyof SavedDraft, unknown>> | null {
+  try {
+    return JSON.parse(text ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+const textsOf = (record: unknown) =>
+  Object.fromEntries(Object.entries(Object(record)).filter(([, value]) => typeof value === 'string'))
