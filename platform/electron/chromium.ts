@@ -45,7 +45,7 @@ export class Chromium {
     this.ended = new Promise(resolve => {
       this.#child.on('error', () => resolve())
       this.#child.on('exit', () => {
-        this.#killGroup()
+        this.kill()
         if (running === this) running = undefined
         if (early?.chromium === this) early = undefined
         resolve()
@@ -63,16 +63,13 @@ export class Chromium {
   /** Lets Chromium write what the page stored, then ends it, at the latest after 2 s. */
   async close(): Promise<void> {
     this.pipe.send('Browser.close').catch(() => {})
-    const limit = setTimeout(() => this.#killGroup(), CLOSE_LIMIT_MS)
+    const limit = setTimeout(() => this.kill(), CLOSE_LIMIT_MS)
     await this.ended
     clearTimeout(limit)
   }
 
+  /** With all the processes that it started. */
   kill(): void {
-    this.#killGroup()
-  }
-
-  #killGroup(): void {
     try {
       process.kill(-this.#child.pid!, 'SIGKILL')
     } catch {}

@@ -19,10 +19,13 @@ const TAG_BYTES = 16
 const UNLOCK_MS = 60_000
 /** A keyring that didn't answer is not asked again for each of many secrets. */
 const RETRY_MS = 2_000
+/** Who has turned the question for the password away is left alone for a while. */
+const ASK_AGAIN_MS = 300_000
 
 let mode: StorageMode = controlled() ? ((process.env.ELECTRON_STANDIN_STORAGE as StorageMode) ?? 'keyring') : 'desktop'
 let key: Buffer | undefined
 let failedAt = Number.NEGATIVE_INFINITY
+let askedAt = Number.NEGATIVE_INFINITY
 
 export function setStorageMode(next: StorageMode): void {
   mode = next
@@ -33,26 +36,32 @@ function secretTool(args: string[], input = '') {
   return spawnSync('secret-tool', [...args, ...attributes], { input, encoding: 'utf8', timeout: UNLOCK_MS })
 }
 
-/** A locked keyring finds no key either; a search tells whether there is one, and a new one would replace it. */
-function keyringHasNone(): boolean {
-  const { status, stdout } = secretTool(['search'])
-  return status === 0 && stdout === ''
-}
-
 /** The key of this person's keyring, made there when it has none. */
 function keyringKey(): Buffer | undefined {
-  if (key || performance.now() - failedAt < RETRY_MS) return key
-  if (hasSessionBus() && findProgram('secret-tool')) {
-    const found = secretTool(['lookup'])
-    if (found.status === 0 && found.stdout) key = Buffer.from(found.stdout, 'base64')
-    else if (keyringHasNone()) {
-      const fresh = randomBytes(32)
-      const label = `--label=${applicationName()} Safe Storage`
-      if (secretTool(['store', label], fresh.toString('base64')).status === 0) key = fresh
-    }
-  }
-  if (!key) failedAt = performance.now()
+  const now = performance.now()
+  if (key || now - failedAt < RETRY_MS) return key
+  if (hasSessionBus() && findProgram('secret-tool')) key = findKey(now) ?? makeKey()
+  if (!key) failedAt = now
   return key
+}
+
+function findKey(now: number): Buffer | undefined {
+  let found = /^secret = (.+)$/m.exec(secretTool(['search']).stdout)?.[1]
+  if (!found && now - askedAt > ASK_AGAIN_MS) {
+    askedAt = now
+    // Unlike a search, this has a locked keyring ask for its password.
+    found = secretTool(['lookup']).stdout
+  }
+  return found ? Buffer.from(found, 'base64') : undefined
+}
+
+function makeKey(): Buffer | undefined {
+  // A locked keyring shows that it has a key, though not which: a new one would replace it.
+  const { status, stdout } = secretTool(['search'])
+  if (status !== 0 || stdout !== '') return undefined
+  const fresh = randomBytes(32)
+  const stored = secretTool(['store', `--label=${applicationName()} Safe Storage`], fresh.toString('base64'))
+  return stored.status === 0 ? fresh : undefined
 }
 
 /** A test's key lasts over restarts, since the same secrets are read again then. */
