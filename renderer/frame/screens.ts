@@ -2,6 +2,7 @@
 // with it.
 import type { ComponentType } from 'react'
 import { NewAgentDialog } from '../companions/new-agent-dialog.tsx'
+import { AgentSettingsDialog } from '../companions/settings/agent-settings-dialog.tsx'
 import { FilesView } from '../files/files-view.tsx'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import type { View } from '../store/state.ts'
@@ -17,6 +18,7 @@ type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
 export const dialogs: Partial<Record<DialogName, ComponentType>> = {
   settings: SettingsDialog,
   newAgent: NewAgentDialog,
+  agentSettings: AgentSettingsDialog,
 }
 
 /** Lists a companion's read-only history, for those that have some. */

@@ -4,6 +4,8 @@ export type PictureUse = 'avatar' | 'background'
 
 const AVATAR_SIZE = 256
 const BACKGROUND_MAX = 1920
+/** A large JPEG is made in a tenth of the time. */
+const TYPES: Record<PictureUse, string> = { avatar: 'image/webp', background: 'image/jpeg' }
 const QUALITY = 0.85
 /** Well below what the main process takes, of a file and of the text that brings it there. */
 const MAX_BYTES: Record<PictureUse, number> = { avatar: 400_000, background: 2_000_000 }
@@ -28,8 +30,13 @@ function draw(picture: ImageBitmap, use: PictureUse, scale: number): Promise<Blo
   const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)))
   const context = canvas.getContext('2d')!
   context.imageSmoothingQuality = 'high'
+  if (use === 'background') {
+    // A JPEG has no transparency, and would be black there.
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, canvas.width, canvas.height)
+  }
   context.drawImage(picture, ...source, 0, 0, canvas.width, canvas.height)
-  return canvas.convertToBlob({ type: 'image/webp', quality: QUALITY })
+  return canvas.convertToBlob({ type: TYPES[use], quality: QUALITY })
 }
 
 interface Cut {

@@ -1,0 +1,127 @@
+import { type FormEvent, useState } from 'react'
+import { companionPromptParts } from '../../../bridge/companion-prompt.ts'
+import type { AgentDetails } from '../../../bridge/records/agents.ts'
+import { resolveModel } from '../../store/model-choice.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { Field } from '../../ui/field.tsx'
+import { ModelPicker } from '../../ui/model-picker.tsx'
+import { useWork } from '../../use-work.ts'
+import { AgentLookPanel } from './agent-look-panel.tsx'
+import { type AgentFields, changesOf, fieldsOf } from './agent-update.ts'
+import { ContextWindowField } from './context-window-field.tsx'
+import { DeleteAgent } from './delete-agent.tsx'
+import { DreamSettingsPanel } from './dream-settings-panel.tsx'
+import { PromptLockNotices, usePromptLock } from './prompt-lock.tsx'
+import { PromptRepairPanel } from './prompt-repair-panel.tsx'
+import { SaveRow } from './save-row.tsx'
+import { SecretsPanel } from './secrets-panel.tsx'
+import { SystemPromptField } from './system-prompt-field.tsx'
+import { ToolsetPanel } from './toolset-panel.tsx'
+
+interface AgentFormProps {
+  initial: AgentDetails
+  backendEpoch: number
+}
+
+export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
+  const { id } = initial
+  const models = useAppStore(state => state.models)
+  const updateAgent = useAppStore(state => state.updateAgent)
+  const [saved, setSaved] = useState(() => fieldsOf(initial))
+  const [fields, setFields] = useState(saved)
+  const { busy, error, run } = useWork()
+  const [justSaved, setJustSaved] = useState(false)
+  const [isUpgrading, setUpgrading] = useState(false)
+
+  const changes = changesOf(fields, saved)
+  const isChanged = Object.keys(changes).length > 0
+  const isPromptSaved = fields.system === saved.system
+  const lock = usePromptLock({
+    agentId: id,
+    backendEpoch,
+    isInUse: busy || !isPromptSaved,
+    onRead(system) {
+      setSaved(before => ({ ...before, system }))
+      setFields(before => ({ ...before, system }))
+      setJustSaved(false)
+    },
+  })
+  const canSave = isChanged && fields.name.trim() !== '' && !busy && !isUpgrading && !lock.isLocked
+
+  function edit(change: Partial<AgentFields>) {
+    setFields(before => ({ ...before, ...change }))
+    setJustSaved(false)
+  }
+
+  function save(event: FormEvent) {
+    event.preventDefault()
+    if (!canSave) return
+    void run(async () => {
+      const { name, description } = await updateAgent(changes)
+      // The model as it was picked: the answer may name the same one differently.
+      setSaved({ ...fields, name, description: description ?? '' })
+      setJustSaved(true)
+    })
+  }
+
+  return (
+    <>
+      <form noValidate onSubmit={save} className="flex flex-col gap-5">
+        <Field label="Name" value={fields.name} onChange={event => edit({ name: event.target.value })} />
+        <Field
+          label="Description"
+          placeholder="What this agent is for"
+          value={fields.description}
+          onChange={event => edit({ description: event.target.value })}
+        />
+        <div className="flex flex-col gap-1.5">
+          <span aria-hidden className="font-medium">
+            Default model
+          </span>
+          <ModelPicker
+            label="Default model"
+            value={fields.model}
+            models={models}
+            placement="bottom"
+            onChange={model => edit({ model })}
+          />
+          <p className="text-quiet text-sm">Used for new chats. A chat keeps the model you pick for it.</p>
+        </div>
+        <ContextWindowField
+          value={fields.contextWindow}
+          max={resolveModel(fields.model, models)?.model.contextWindow ?? null}
+          onChange={contextWindow => edit({ contextWindow })}
+        />
+        <SystemPromptField
+          value={fields.system}
+          savedValue={saved.system}
+          disabled={busy || isUpgrading || lock.isLocked}
+          onChange={system => edit({ system })}
+        />
+        <SaveRow busy={busy} canSave={canSave} saved={justSaved && !isChanged} error={error}>
+          Save
+        </SaveRow>
+      </form>
+      <PromptLockNotices lock={lock} isUpgrading={isUpgrading} />
+      {isPromptSaved && !busy && (
+        <PromptRepairPanel
+          agentId={id}
+          system={saved.system}
+          blocked={lock.isLocked}
+          onMutationStart={lock.lock}
+          onBusyChange={setUpgrading}
+          onRestored={lock.restored}
+          onRestoreUncertain={lock.uncertain}
+        />
+      )}
+      {!isPromptSaved && saved.system !== null && companionPromptParts(saved.system) && (
+        <p className="text-quiet leading-normal">Save personal prompt edits before reviewing a technical update.</p>
+      )}
+      <AgentLookPanel agentId={id} name={saved.name} />
+      <ToolsetPanel agentId={id} />
+      <SecretsPanel agentId={id} />
+      <DreamSettingsPanel agentId={id} />
+      <DeleteAgent name={saved.name} />
+    </>
+  )
+}

@@ -1,0 +1,34 @@
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { FullPage } from '../../ui/full-page.tsx'
+import { AgentForm } from './agent-form.tsx'
+import { useFirstRead } from './use-first-read.ts'
+import { Waiting } from './waiting.tsx'
+
+/** Everything that can be set for the selected companion. */
+export function AgentSettingsDialog() {
+  const open = useAppStore(state => state.agentSettingsOpen)
+  const setOpen = useAppStore(state => state.setAgentSettingsOpen)
+  const epoch = useAppStore(state => state.backendEpoch)
+  const agentId = useAppStore(state => state.agentId)
+  const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
+  return (
+    <FullPage open={open} onClose={() => setOpen(false)} title="Agent settings" subtitle={name}>
+      <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
+        {open && agentId && <AgentSettingsBody key={`${epoch} ${agentId}`} agentId={agentId} backendEpoch={epoch} />}
+      </div>
+    </FullPage>
+  )
+}
+
+function AgentSettingsBody({ agentId, backendEpoch }: { agentId: string; backendEpoch: number }) {
+  const bridge = useBridge()
+  const { value: agent, error } = useFirstRead(agentId, bridge.getAgent)
+  return (
+    <div className="mx-auto flex max-w-[640px] flex-col gap-10 py-8">
+      {agent && <AgentForm initial={agent} backendEpoch={backendEpoch} />}
+      {!agent && !error && <Waiting />}
+      <Failure>{error}</Failure>
+    </div>
+  )
+}

@@ -1,0 +1,68 @@
+import { type FormEvent, useState } from 'react'
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { Field } from '../../ui/field.tsx'
+import { Section } from '../../ui/section.tsx'
+import { useWork } from '../../use-work.ts'
+
+const takeFocus = (element: HTMLElement | null) => element?.focus()
+
+export function DeleteAgent({ name }: { name: string }) {
+  /** Undefined until it is first asked for. */
+  const [isAsking, setAsking] = useState<boolean>()
+  return isAsking ? (
+    <Section title="Delete this agent">
+      <ConfirmDeletion name={name} onCancel={() => setAsking(false)} />
+    </Section>
+  ) : (
+    <Section
+      title="Delete this agent"
+      lead="Removes the agent, its memory, and all of its chats. This cannot be undone."
+    >
+      <Button ref={isAsking === false ? takeFocus : null} className="self-start" onClick={() => setAsking(true)}>
+        Delete...
+      </Button>
+    </Section>
+  )
+}
+
+/** Only who types the name deletes the companion. */
+function ConfirmDeletion({ name, onCancel }: { name: string; onCancel: () => void }) {
+  const deleteAgent = useAppStore(state => state.deleteAgent)
+  const { busy, error, run } = useWork()
+  const [typed, setTyped] = useState('')
+  const canDelete = typed === name && !busy
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (canDelete) void run(deleteAgent)
+  }
+
+  return (
+    <form onSubmit={submit} className="flex flex-col gap-3">
+      <p className="leading-normal">
+        Type <strong className="wrap-anywhere font-semibold">{name}</strong> to delete this agent, its memory, and all
+        of its chats.
+      </p>
+      <Field
+        ref={takeFocus}
+        label="The agent's name"
+        quietLabel
+        spellCheck={false}
+        autoComplete="off"
+        value={typed}
+        onChange={event => setTyped(event.target.value)}
+      />
+      <Failure>{error}</Failure>
+      <div className="flex justify-end gap-2">
+        <Button look="plain" disabled={busy} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="submit" look="danger" busy={busy} disabled={!canDelete}>
+          Delete permanently
+        </Button>
+      </div>
+    </form>
+  )
+}

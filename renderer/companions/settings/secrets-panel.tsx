@@ -1,0 +1,93 @@
+import { type FormEvent, useState } from 'react'
+import { useBridge } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { Field } from '../../ui/field.tsx'
+import { Section } from '../../ui/section.tsx'
+import { useWork } from '../../use-work.ts'
+import { useFirstRead } from './use-first-read.ts'
+import { Waiting } from './waiting.tsx'
+
+/** A secret's name as it is typed: "spotify token" becomes SPOTIFY_TOKEN. */
+const asSecretName = (typed: string) => typed.toUpperCase().replace(/[^A-Z0-9_]/g, '_')
+
+/** Private values for a companion's tools. Only their names ever come back here. */
+export function SecretsPanel({ agentId }: { agentId: string }) {
+  const bridge = useBridge()
+  const { value: names, error: readError, setValue: setNames } = useFirstRead(agentId, bridge.listSecretNames)
+  const { busy, error: changeError, run } = useWork()
+  const [name, setName] = useState('')
+  const [value, setValue] = useState('')
+  const canAdd = name.trim() !== '' && value !== '' && !busy
+  const error = busy ? null : (changeError ?? readError)
+
+  const change = (request: () => Promise<string[]>) =>
+    run(async () => {
+      setNames(await request())
+      setName('')
+      setValue('')
+    })
+
+  function add(event: FormEvent) {
+    event.preventDefault()
+    if (canAdd) void change(() => bridge.setSecret(agentId, name, value))
+  }
+
+  return (
+    <Section
+      title="Secrets"
+      lead="Private values the agent's skills and tools can use, like an API key, without putting them in memory or chats. Values are never shown again."
+    >
+      {!names && !error && <Waiting />}
+      {names && names.length > 0 && (
+        <ul aria-label="Secrets" className="rounded-box border border-line bg-card">
+          {names.map(secret => (
+            <li
+              key={secret}
+              className="flex min-h-11 items-center gap-3 border-line py-1 pr-1.5 pl-3 not-first:border-t"
+            >
+              <span className="min-w-0 flex-1 truncate font-mono text-sm">{secret}</span>
+              <span aria-hidden className="text-hint">
+                ••••••
+              </span>
+              <Button
+                small
+                look="plain"
+                aria-label={`Remove ${secret}`}
+                disabled={busy}
+                onClick={() => change(() => bridge.removeSecret(agentId, secret))}
+              >
+                Remove
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <form onSubmit={add} className="flex items-start gap-2">
+        <Field
+          label="Secret name"
+          quietLabel
+          placeholder="NAME"
+          code
+          className="min-w-0 flex-1"
+          value={name}
+          onChange={event => setName(asSecretName(event.target.value))}
+        />
+        <Field
+          label="Secret value"
+          quietLabel
+          type="password"
+          placeholder="Value"
+          autoComplete="off"
+          className="min-w-0 flex-1"
+          value={value}
+          onChange={event => setValue(event.target.value)}
+        />
+        <Button type="submit" busy={busy} disabled={!canAdd}>
+          Add
+        </Button>
+      </form>
+      <Failure>{error}</Failure>
+    </Section>
+  )
+}

@@ -1,0 +1,79 @@
+import { useState } from 'react'
+import type { ToolsetView } from '../../../bridge/requests/companion.ts'
+import { useBridge } from '../../store/use-app-store.tsx'
+import { ChoiceList } from '../../ui/choice-list.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { Section } from '../../ui/section.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { useWork } from '../../use-work.ts'
+import { useFirstRead } from './use-first-read.ts'
+import { Waiting } from './waiting.tsx'
+
+const FRIENDLY = {
+  auto: { name: 'Automatic', description: 'Picks the right set for the model. Recommended.' },
+  default: { name: 'Claude-style tools', description: "Best for Claude and most models other than OpenAI's." },
+  codex: { name: 'Codex-style tools', description: 'Best for OpenAI GPT models.' },
+  letta: { name: 'Letta all-in-one (experimental)', description: 'One set meant to work with every model.' },
+  none: {
+    name: 'No built-in tools',
+    description: 'Only skills and connected tools. For a companion that mostly chats.',
+  },
+}
+
+type Toolset = keyof typeof FRIENDLY
+
+const isKnown = (id: string): id is Toolset => Object.hasOwn(FRIENDLY, id)
+
+/** Which of the runtime's own tools a companion has; a choice applies at once. */
+export function ToolsetPanel({ agentId }: { agentId: string }) {
+  const bridge = useBridge()
+  const { value: view, error: readError, setValue: setView } = useFirstRead(agentId, bridge.getToolset)
+  const { busy, error, run } = useWork()
+  const [picked, setPicked] = useState<Toolset | null>(null)
+
+  function pick(toolset: Toolset) {
+    setPicked(toolset)
+    void run(async () => setView(await bridge.setToolset(agentId, toolset)))
+  }
+
+  return (
+    <Section title="Tools" lead="The built-in tools the agent can use, such as files, commands and the web.">
+      {view ? <Toolsets view={view} picked={busy ? picked : null} onPick={pick} /> : !readError && <Waiting />}
+      <Failure>{readError ?? error}</Failure>
+    </Section>
+  )
+}
+
+interface ToolsetsProps {
+  view: ToolsetView
+  /** The one that is being set: it shows as chosen already. */
+  picked: Toolset | null
+  onPick: (toolset: Toolset) => void
+}
+
+function Toolsets({ view: { preference, current, options }, picked, onPick }: ToolsetsProps) {
+  const offered = options.map(({ id }) => id).filter(isKnown)
+  if (offered.length === 0) return null
+  const chosen = picked ?? preference
+  const inUse = preference === 'auto' && current && (isKnown(current) ? FRIENDLY[current].name : current)
+  return (
+    <ChoiceList
+      label="Tool set"
+      quietLabel
+      value={isKnown(chosen) ? chosen : null}
+      disabled={picked !== null}
+      onChange={onPick}
+      options={offered.map(id => ({
+        value: id,
+        label: (
+          <>
+            {FRIENDLY[id].name}
+            {id === 'auto' && inUse && <span className="font-normal text-quiet"> (using {inUse})</span>}
+            {id === picked && <Spinner size={14} className="ml-2 inline" />}
+          </>
+        ),
+        detail: FRIENDLY[id].description,
+      }))}
+    />
+  )
+}
