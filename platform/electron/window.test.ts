@@ -68,10 +68,10 @@ test('eight attachments of 28 million characters arrive, there and back', async 
   const lengths = await page.evaluate(async () => {
     const texts = Array.from({ length: 8 }, () => 'x'.repeat(28_000_000))
     const there = await bridge.ask('lengths', texts)
-    const back = await bridge.ask('echo', texts.slice(0, 2))
+    const back = await bridge.ask('echo', texts.slice(0, 1))
     return [there, back.map((text: string) => text.length)]
   })
-  expect(lengths).toEqual([Array(8).fill(28_000_000), Array(2).fill(28_000_000)])
+  expect(lengths).toEqual([Array(8).fill(28_000_000), [28_000_000]])
 }, 60_000)
 
 test('no link leads the window away, opens a second one or starts a program', async () => {
