@@ -44,6 +44,8 @@ export default defineConfig({
     },
     build: {
       outDir: at('out/renderer'),
+      // A smaller page is on screen sooner.
+      minify: true,
       // The page takes fonts from files only.
       assetsInlineLimit: 0,
       rollupOptions: { input: at('renderer/index.html') },
