@@ -3,10 +3,11 @@ import { gifTag } from '../../bridge/message-markup.ts'
 import type { GifItem } from '../../bridge/requests/media.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { ImageIcon, PaperclipIcon, PlusIcon } from '../ui/icons.tsx'
-import { Menu, MenuItem } from '../ui/menu.tsx'
+import { MenuItem } from '../ui/menu.tsx'
+import { backToWriting } from './composer-focus.ts'
 import { gifFramesOf } from './gif-frames.ts'
 import { GifPicker } from './gif-picker.tsx'
-import { ToolbarChip } from './toolbar-chip.tsx'
+import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 
 /** Files and GIFs that go along. */
 export function AddMenu({ disabled }: { disabled: boolean }) {
@@ -19,8 +20,9 @@ export function AddMenu({ disabled }: { disabled: boolean }) {
 
   return (
     <>
-      <Menu
-        side="top"
+      <ToolbarMenu
+        // The search for a GIF has the keyboard then.
+        finalFocus={closedBy => !picksGif && backToWriting(closedBy)}
         button={
           <ToolbarChip ref={button} label="Add" tooltip="Add files or a GIF" disabled={disabled}>
             <PlusIcon size={18} />
@@ -35,7 +37,7 @@ export function AddMenu({ disabled }: { disabled: boolean }) {
             Choose a GIF
           </MenuItem>
         )}
-      </Menu>
+      </ToolbarMenu>
       <input
         ref={files}
         type="file"

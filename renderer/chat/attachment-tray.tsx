@@ -4,6 +4,7 @@ import { useAppStore } from '../store/use-app-store.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CloseIcon, FileIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
+import { thenWrite } from './composer-focus.ts'
 
 const NONE: Attachment[] = []
 
@@ -35,7 +36,12 @@ export function AttachmentTray() {
           <span title={attachment.name} className="min-w-0 truncate">
             {attachment.name}
           </span>
-          <IconButton small label={`Remove ${attachment.name}`} tooltip="Remove" onClick={() => remove(index)}>
+          <IconButton
+            small
+            label={`Remove ${attachment.name}`}
+            tooltip="Remove"
+            onClick={thenWrite(() => remove(index))}
+          >
             <CloseIcon size={14} />
           </IconButton>
         </li>

@@ -4,6 +4,15 @@ export const composerField = () => document.querySelector<HTMLTextAreaElement>('
 /** In a key press, before it has its effect: then the key is typed there. */
 export const focusComposer = () => composerField()?.focus()
 
+/** For a button that goes away once it was pressed, and would take the keyboard with it. */
+export const thenWrite = (act: () => void) => () => {
+  act()
+  focusComposer()
+}
+
+/** For a menu beside the field: who chose with the mouse goes on writing. */
+export const backToWriting = (closedBy: string) => (closedBy === 'keyboard' ? true : composerField())
+
 /** Whether something new may take the keyboard without taking it from somebody who writes. */
 export function isKeyboardFree(): boolean {
   const active = document.activeElement

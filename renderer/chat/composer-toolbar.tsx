@@ -6,6 +6,7 @@ import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ModelPicker } from '../ui/model-picker.tsx'
 import { AddMenu } from './add-menu.tsx'
+import { backToWriting } from './composer-focus.ts'
 import { composerChat } from './composer-state.ts'
 import { ContextMeter } from './context-meter.tsx'
 import { FolderMenu } from './folder-menu.tsx'
@@ -43,6 +44,7 @@ function ModelChoice() {
     <div className="flex min-w-0 items-center">
       <ModelPicker
         compact
+        finalFocus={backToWriting}
         value={value}
         effort={effort}
         models={models}

@@ -58,7 +58,11 @@ function Holds() {
   return (
     <>
       {destination && <StatusText>{destination}</StatusText>}
-      {hold && <InlineNotice kind="warning">{hold}</InlineNotice>}
+      {hold && (
+        <InlineNotice kind="warning" className="text-sm">
+          {hold}
+        </InlineNotice>
+      )}
       {offline && (
         <StatusText>
           Offline — drafts stay here. New messages can be queued on hold; nothing sends until you reconnect and choose

@@ -2,9 +2,9 @@ import { composerKey } from '../store/composer.ts'
 import { resolveModel, selectModel } from '../store/model-choice.ts'
 import { errorMessage } from '../store/store-tools.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
-import { Menu, MenuItem, MenuLabel, MenuSeparator } from '../ui/menu.tsx'
+import { MenuItem, MenuLabel, MenuSeparator } from '../ui/menu.tsx'
 import { MeterRing } from '../ui/meter-ring.tsx'
-import { ToolbarChip } from './toolbar-chip.tsx'
+import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 
 /** Context sizes that a chat can be given, in tokens. */
 const SIZES = [16_000, 32_000, 64_000, 100_000, 200_000, 500_000, 1_000_000]
@@ -48,8 +48,7 @@ export function ContextMeter() {
   }
 
   return (
-    <Menu
-      side="top"
+    <ToolbarMenu
       align="end"
       button={
         <ToolbarChip
@@ -101,6 +100,6 @@ export function ContextMeter() {
           </p>
         </>
       )}
-    </Menu>
+    </ToolbarMenu>
   )
 }

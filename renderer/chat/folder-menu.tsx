@@ -2,8 +2,8 @@ import { composerKey, selectCwd } from '../store/composer.ts'
 import { errorMessage } from '../store/store-tools.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FolderIcon } from '../ui/icons.tsx'
-import { Menu, MenuItem, MenuLabel, MenuSeparator } from '../ui/menu.tsx'
-import { ToolbarChip } from './toolbar-chip.tsx'
+import { MenuItem, MenuLabel, MenuSeparator } from '../ui/menu.tsx'
+import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 
 const NONE: string[] = []
 
@@ -27,8 +27,7 @@ export function FolderMenu() {
   }
 
   return (
-    <Menu
-      side="top"
+    <ToolbarMenu
       button={
         <ToolbarChip label={`Working folder: ${cwd}`}>
           <FolderIcon />
@@ -52,6 +51,6 @@ export function FolderMenu() {
       <MenuItem icon={<FolderIcon />} onSelect={choose}>
         Choose folder...
       </MenuItem>
-    </Menu>
+    </ToolbarMenu>
   )
 }

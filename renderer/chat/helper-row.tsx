@@ -47,7 +47,7 @@ export function HelperRow({ helper }: { helper: ChatHelper }) {
           <span className="line-clamp-2 break-words">{description || typeLabel(type)}</span>
           <span className="mt-0.5 block text-quiet text-sm">
             {typeLabel(type)} · <span className={look}>{words}</span>
-            {durationMs ? ` · ${helperDuration(durationMs)}` : ''}
+            {durationMs ? <span className="whitespace-nowrap"> · {helperDuration(durationMs)}</span> : ''}
           </span>
         </span>
         <span className="mt-0.5 shrink-0 text-hint text-sm">

@@ -2,8 +2,8 @@ import type { SettingsView } from '../../bridge/records/settings.ts'
 import { errorMessage } from '../store/store-tools.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { ShieldIcon } from '../ui/icons.tsx'
-import { Menu, MenuItem } from '../ui/menu.tsx'
-import { ToolbarChip } from './toolbar-chip.tsx'
+import { MenuItem } from '../ui/menu.tsx'
+import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 
 type Mode = SettingsView['permissionMode']
 
@@ -27,8 +27,7 @@ export function PermissionMenu() {
   }
 
   return (
-    <Menu
-      side="top"
+    <ToolbarMenu
       button={
         <ToolbarChip
           label={`Permissions: ${label}`}
@@ -46,6 +45,6 @@ export function PermissionMenu() {
           {one.label}
         </MenuItem>
       ))}
-    </Menu>
+    </ToolbarMenu>
   )
 }

@@ -7,6 +7,7 @@ import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
+import { thenWrite } from './composer-focus.ts'
 import { composerChat } from './composer-state.ts'
 
 /** The messages that wait, and why. */
@@ -29,7 +30,7 @@ export function QueueList() {
           {queueStatusLabel(chat, connected)}
         </p>
         {offersSending && (
-          <Button small onClick={sendNow}>
+          <Button small onClick={thenWrite(sendNow)}>
             Send now
           </Button>
         )}
@@ -67,7 +68,7 @@ function QueuedRow({ message }: { message: QueuedMessage }) {
         small
         label={deliveryUnconfirmed ? 'Dismiss unconfirmed delivery record' : 'Remove from queue'}
         tooltip={deliveryUnconfirmed ? 'Dismiss record, not delivery' : undefined}
-        onClick={() => remove(id)}
+        onClick={thenWrite(() => remove(id))}
       >
         <CloseIcon size={14} />
       </IconButton>

@@ -1,7 +1,7 @@
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { effortLabel, reasoningChoice, reasoningOptions, resolveModel } from '../store/model-choice.ts'
-import { Menu, MenuItem, MenuLabel, Submenu } from '../ui/menu.tsx'
-import { ToolbarChip } from './toolbar-chip.tsx'
+import { MenuItem, MenuLabel, Submenu } from '../ui/menu.tsx'
+import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 
 interface ReasoningMenuProps {
   value: string | null
@@ -21,8 +21,7 @@ export function ReasoningMenu({ value, effort, models, onChange }: ReasoningMenu
   const usually = <span className="text-quiet"> (default)</span>
 
   return (
-    <Menu
-      side="top"
+    <ToolbarMenu
       button={
         <ToolbarChip label={`Reasoning: ${choice.label}`} tooltip="How much the model thinks before answering">
           {choice.label}
@@ -66,6 +65,6 @@ export function ReasoningMenu({ value, effort, models, onChange }: ReasoningMenu
           </Submenu>
         )
       })}
-    </Menu>
+    </ToolbarMenu>
   )
 }

@@ -4,6 +4,7 @@ import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { ArrowUpIcon, StopIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
+import { focusComposer } from './composer-focus.ts'
 import { canSend, composerChat, hasContent, isComposerHeld, isReplying } from './composer-state.ts'
 
 const LOOK = 'grid size-[34px] shrink-0 place-items-center rounded-box transition-colors'
@@ -27,6 +28,7 @@ function SendButton({ disabled, queues }: { disabled: boolean; queues: boolean }
   function send() {
     const state = store.getState()
     void state.send(state.drafts[composerKey(state)] ?? '')
+    focusComposer()
   }
   const [label, tooltip] = held
     ? ['Queue on hold', 'Queue message while delivery is held (Enter)']
@@ -60,6 +62,7 @@ function StopButton() {
     const { stop, setNotice } = store.getState()
     if (available) void stop()
     else if (reason) setNotice(reason)
+    focusComposer()
   }
   return (
     <Tooltip text={reason ?? label}>

@@ -1,5 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react'
+import { Menu } from '../ui/menu.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
+import { backToWriting } from './composer-focus.ts'
 
 interface ToolbarChipProps extends ComponentProps<'button'> {
   /** Its name for screen readers and, unless there is more to say, its tooltip. */
@@ -17,4 +19,9 @@ export const ToolbarChip = ({ label, tooltip = label, className = '', ...props }
       {...props}
     />
   </Tooltip>
+)
+
+/** The menu of a chip. */
+export const ToolbarMenu = (props: ComponentProps<typeof Menu>) => (
+  <Menu side="top" finalFocus={backToWriting} {...props} />
 )

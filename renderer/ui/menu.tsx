@@ -1,6 +1,6 @@
 import { ContextMenu } from '@base-ui/react/context-menu'
 import { Menu as Base } from '@base-ui/react/menu'
-import type { ReactElement, ReactNode } from 'react'
+import type { ComponentProps, ReactElement, ReactNode } from 'react'
 import { CheckIcon, ChevronRightIcon } from './icons.tsx'
 
 const POPUP =
@@ -13,16 +13,28 @@ interface MenuProps {
   align?: 'start' | 'end'
   open?: boolean
   onOpenChange?: (open: boolean) => void
+  /** What has the keyboard once it is closed, when that isn't always its button. */
+  finalFocus?: ComponentProps<typeof Base.Popup>['finalFocus']
   children: ReactNode
 }
 
-export function Menu({ button, side = 'bottom', align = 'start', open, onOpenChange, children }: MenuProps) {
+export function Menu({
+  button,
+  side = 'bottom',
+  align = 'start',
+  open,
+  onOpenChange,
+  finalFocus,
+  children,
+}: MenuProps) {
   return (
     <Base.Root open={open} onOpenChange={next => onOpenChange?.(next)}>
       <Base.Trigger render={button} />
       <Base.Portal>
         <Base.Positioner side={side} align={align} sideOffset={8} className="z-40">
-          <Base.Popup className={POPUP}>{children}</Base.Popup>
+          <Base.Popup finalFocus={finalFocus} className={POPUP}>
+            {children}
+          </Base.Popup>
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>

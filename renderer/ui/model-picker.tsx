@@ -1,5 +1,5 @@
 import { Combobox } from '@base-ui/react/combobox'
-import { type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { modelLabel, resolveModel, valueForModel } from '../store/model-choice.ts'
 import { CheckIcon, ChevronDownIcon, SearchIcon } from './icons.tsx'
@@ -26,6 +26,8 @@ interface ModelPickerProps {
   placement?: 'top' | 'bottom'
   compact?: boolean
   placeholder?: string
+  /** What has the keyboard once it is closed, when that isn't always its button. */
+  finalFocus?: ComponentProps<typeof Combobox.Popup>['finalFocus']
   footer?: (close: () => void) => ReactNode
 }
 
@@ -71,6 +73,7 @@ export function ModelPicker(props: ModelPickerProps) {
         <Combobox.Positioner side={placement} align="start" sideOffset={8} className="z-50">
           <Combobox.Popup
             aria-label={label}
+            finalFocus={props.finalFocus}
             className="floats flex max-h-[min(420px,var(--available-height))] w-80 flex-col rounded-box border border-line bg-card shadow-lifted outline-none"
           >
             <div className="flex items-center gap-2 border-line border-b px-3 text-quiet">
@@ -106,7 +109,7 @@ export function ModelPicker(props: ModelPickerProps) {
                 </Combobox.Item>
               )}
             </Combobox.List>
-            {footer && <div className="border-line border-t p-1">{footer(close)}</div>}
+            {footer && <div className="border-line border-t p-1 empty:hidden">{footer(close)}</div>}
           </Combobox.Popup>
         </Combobox.Positioner>
       </Combobox.Portal>

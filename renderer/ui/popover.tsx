@@ -1,5 +1,5 @@
 import { Popover as Base } from '@base-ui/react/popover'
-import type { ReactElement, ReactNode, RefObject } from 'react'
+import type { ComponentProps, ReactElement, ReactNode, RefObject } from 'react'
 
 interface PopoverProps {
   /** The button that opens it. */
@@ -12,7 +12,7 @@ interface PopoverProps {
   open?: boolean
   onOpenChange?: (open: boolean) => void
   /** What has the keyboard once it is closed, when that isn't what had it before. */
-  finalFocus?: () => HTMLElement | null
+  finalFocus?: ComponentProps<typeof Base.Popup>['finalFocus']
   /** For rows that reach from edge to edge. */
   list?: boolean
   className?: string
