@@ -79,8 +79,12 @@ export class Chromium {
 /** Starts while the application's own files are still being read, with the window that it had the last time. */
 export function startEarly(): void {
   const looks = process.argv.includes('--hidden') ? undefined : expectedWindow()
-  // A further start only hands over: it has no window.
-  if (looks && findChromium() && takeInstanceLock()) early = { chromium: new Chromium(looks), looks }
+  try {
+    // A further start only hands over: it has no window.
+    if (looks && takeInstanceLock()) early = { chromium: new Chromium(looks), looks }
+  } catch {
+    // What is wrong here comes up again when the application asks, and can say so.
+  }
 }
 
 export function openChromium(looks: WindowLooks): Chromium {
