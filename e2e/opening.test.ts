@@ -7,7 +7,8 @@ import { Application, eventually } from './application.ts'
 test('the application opens, remembers, lives on in the tray, and leaves nothing behind', async () => {
   const application = await Application.start()
   const dark = () => application.page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)
-  const visible = () => application.page.evaluate(() => document.visibilityState)
+  const becomes = (state: string) =>
+    eventually(async () => expect(await application.page.evaluate(() => document.visibilityState)).toBe(state))
   const theme = () => application.page.evaluate(async () => (await bridge.getSettings()).theme)
 
   expect(await theme()).toBe('system')
@@ -31,10 +32,10 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
   ])
 
   await application.controls.send({ command: 'window', action: 'close' })
-  expect(await visible()).toBe('hidden')
+  await becomes('hidden')
   expect(await application.controls.noted()).toMatchObject([{ title: 'Tallowmere is still running' }])
   expect(await application.startAgain('--hidden')).toBe(0)
-  await eventually(async () => expect(await visible()).toBe('visible'))
+  await becomes('visible')
   expect(application.log()).toContain('WARN  [tallowmere] already running; handing over to the existing instance')
 
   await application.controls.send({ command: 'window', action: 'close' })
@@ -46,17 +47,18 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
   })
   await application.controls.send({ command: 'tray', item: 'New chat' })
   await eventually(async () => expect(await events.jsonValue()).toEqual([{ type: 'menu', command: 'new-chat' }]))
-  expect(await visible()).toBe('visible')
+  await becomes('visible')
 
   expect(await application.quit()).toBe(0)
   await application.start()
-  expect([await theme(), await dark()]).toEqual(['dark', true])
+  expect(await theme()).toBe('dark')
+  await eventually(async () => expect(await dark()).toBe(true))
 
   await application.kill()
   await application.nothingRuns('chromium')
   // A runtime that lost its application ends with the next start.
   await application.start(['--hidden'])
-  expect(await visible()).toBe('hidden')
+  await becomes('hidden')
   expect(await application.quit()).toBe(0)
 })
 

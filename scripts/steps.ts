@@ -10,6 +10,8 @@ export const root = resolve(import.meta.dirname, '..')
 
 /** Arguments with which Node starts the built application where there is no Electron. */
 export const withoutElectron = [
+  // Room for what the start makes, so that it isn't tidied up several times before the window is there.
+  '--min-semi-space-size=16',
   `--import=${root}/scripts/compile-cache.mjs`,
   `--import=${root}/platform/electron/register.ts`,
   `${root}/out/main/index.js`,

@@ -1,4 +1,4 @@
-import { app } from 'electron'
+import { app, dialog } from 'electron'
 import { callbackFromArgv } from '../settings/letta-oauth.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { installLogFile, LogFile } from './log-file.ts'
@@ -8,7 +8,14 @@ const log = new LogFile(userDataPath('logs', 'tallowmere.log'))
 installLogFile(log)
 
 if (app.requestSingleInstanceLock()) {
-  run()
+  try {
+    run()
+  } catch (error) {
+    // It would live on without a window and keep every later start away.
+    console.error('[tallowmere] the application could not be made', error)
+    dialog.showErrorBox("Tallowmere can't start", (error as Error).message)
+    app.exit(1)
+  }
 } else {
   console.warn('[tallowmere] already running; handing over to the existing instance and quitting')
   app.quit()
