@@ -26,7 +26,7 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
         aria-expanded={open}
         aria-controls={open ? id : undefined}
         onClick={() => onOpenChange(!open)}
-        className="flex min-h-11 w-full items-center gap-3 rounded-box -outline-offset-2 px-4 py-2 text-left transition-colors hover:bg-hover"
+        className="flex min-h-11 w-full items-center gap-3 -outline-offset-2 px-4 py-2 text-left transition-colors hover:bg-hover"
       >
         <span className={`shrink-0 font-medium ${unavailable ? 'text-quiet' : ''}`}>{name}</span>
         <span className="min-w-0 flex-1 truncate text-quiet text-sm">{!open && description}</span>
@@ -34,7 +34,7 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
         <ChevronRightIcon className={`shrink-0 text-quiet transition-transform ${open ? 'rotate-90' : ''}`} />
       </button>
       {open && (
-        <div id={id} className="flex flex-col gap-4 px-4 pt-1 pb-4">
+        <div id={id} ref={bringIntoView} className="flex flex-col gap-4 px-4 pt-1 pb-4">
           {description && <p className="text-quiet leading-normal">{description}</p>}
           {connections.length > 0 && <Connections provider={provider} />}
           <WayToConnect provider={provider} onConnected={() => onOpenChange(false)} />
@@ -43,6 +43,9 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
     </li>
   )
 }
+
+/** What opens at the window's lower edge would else be a row that only changed its arrow. */
+const bringIntoView = (content: HTMLElement | null) => content?.scrollIntoView({ block: 'nearest' })
 
 const UNSURE = {
   unchecked: {

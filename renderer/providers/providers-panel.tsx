@@ -54,7 +54,7 @@ function ProviderList() {
         onChange={event => setSearch(event.target.value)}
       />
       {found.length === 0 && <p className="text-quiet">No providers match.</p>}
-      <ul className="flex flex-col divide-y divide-line rounded-box border border-line bg-card empty:hidden">
+      <ul className="flex flex-col divide-y divide-line overflow-hidden rounded-box border border-line bg-card empty:hidden">
         {found.map(provider => (
           <ProviderRow
             key={provider.id}

@@ -22,6 +22,7 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
   const { overview, busy, notice, error, preview, source } = mods
   return (
     <>
+      <Working busy={busy} />
       <p className="text-quiet leading-normal">
         Mods are Verur Uzaz's own extensions: small files the runtime loads, which can add tools, slash commands, hooks
         into replies, and permission checks. Tallowmere reads them here and shows them; only the runtime runs them.
@@ -32,14 +33,12 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
         and no permission prompt for the mod file itself. Only add mods you have read, or that come from someone you
         trust with all of that.
       </InlineNotice>
-      {busy && (
-        <p role="status" className="flex items-center gap-2 text-quiet">
-          <Spinner size={14} />
-          Working…
-        </p>
+      {(notice || error) && (
+        <div key={notice ?? error} ref={bringIntoView}>
+          {notice && <InlineNotice>{notice}</InlineNotice>}
+          <Failure>{error}</Failure>
+        </div>
       )}
-      {notice && <InlineNotice>{notice}</InlineNotice>}
-      <Failure>{error}</Failure>
       {!overview && !busy && (
         <Button className="self-start" onClick={mods.retry}>
           Retry
@@ -53,6 +52,21 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
     </>
   )
 }
+
+/** Stands beside the heading, where it moves nothing when it comes and goes. */
+const Working = ({ busy }: { busy: boolean }) => (
+  <div role="status" className="relative -mb-5">
+    {busy && (
+      <p className="absolute right-0 bottom-full flex items-center gap-2 pb-5 text-quiet">
+        <Spinner size={14} />
+        Working…
+      </p>
+    )}
+  </div>
+)
+
+/** The outcome of a step at the end of this long page stands at its beginning. */
+const bringIntoView = (outcome: HTMLElement | null) => outcome?.scrollIntoView({ block: 'nearest' })
 
 interface OverviewProps {
   overview: ModsOverview

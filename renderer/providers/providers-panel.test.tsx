@@ -1,0 +1,147 @@
+import { act, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import type { SignInState } from '../../bridge/events.ts'
+import type { ProviderField, ProviderSummary } from '../../bridge/records/providers.ts'
+import { sampleSettings } from '../store/scripted-bridge.ts'
+import { after, failure, openScreen, press, type } from '../ui/screen-fixture.tsx'
+import { LettaSignIn } from './letta-sign-in.tsx'
+import { findProviders } from './provider-order.ts'
+import { ProvidersPanel } from './providers-panel.tsx'
+
+const provider = (id: string, change: Partial<ProviderSummary> = {}): ProviderSummary => ({
+  id,
+  name: id,
+  description: '',
+  oauth: false,
+  fields: [],
+  authMethods: [],
+  connections: [],
+  ...change,
+})
+const connections = [{ name: 'mine', authType: 'api' as const, baseUrl: null }]
+const field = (key: string, required = true): ProviderField => ({
+  key,
+  label: key,
+  placeholder: null,
+  secret: false,
+  required,
+})
+
+test('what is in use comes first, then the best known, then the rest by name', () => {
+  const providers = [
+    provider('zeta'),
+    provider('beta'),
+    provider('ollama', { name: 'Ollama on this computer' }),
+    provider('gone', { unavailable: 'Not here.' }),
+    provider('codex'),
+    provider('kept', { unavailable: 'Not here.', connections }),
+  ]
+  const ids = (search: string) => findProviders(providers, search).map(({ id }) => id)
+  expect(ids('')).toEqual(['kept', 'codex', 'ollama', 'beta', 'zeta', 'gone'])
+  expect(ids(' THIS  oll ')).toEqual(['ollama'])
+})
+
+test('a provider is connected with the fields of the way that was chosen; a refusal keeps what was typed', async () => {
+  const way = (id: string, fields: ProviderField[]) => ({ id, label: `By ${id}`, description: '', fields })
+  const ways = provider('cloudy', {
+    authMethods: [way('key', [field('apiKey')]), way('profile', [field('profile'), field('region', false)])],
+  })
+  const { calls, replies } = await openScreen(<ProvidersPanel />, {
+    listProviders: () => [ways],
+    connectProvider: () => Promise.reject(new Error('It refused this key.')),
+  })
+  await press('cloudy')
+  expect(screen.getByRole('button', { name: 'Connect' })).toHaveProperty('disabled', true)
+  await press(/^By profile/, 'radio')
+  type('profile', ' me ')
+  await press('Connect')
+  expect(failure()).toBe('It refused this key.')
+  const connected = () => [{ ...ways, connections, check: 'unreachable' as const }]
+  Object.assign(replies, { connectProvider: connected, listProviders: connected })
+  await press('Connect')
+  const sent = { providerId: 'cloudy', authMethodId: 'profile', fields: { profile: ' me ', region: '' } }
+  expect(calls('connectProvider')).toEqual([[sent], [sent]])
+  const row = screen.getByRole('button', { name: 'cloudy Saved, server not answering' })
+  expect(row.getAttribute('aria-expanded')).toBe('false')
+
+  replies.disconnectProvider = () => Promise.reject(new Error('Still in use.'))
+  await press(/^cloudy/)
+  await press('Disconnect')
+  expect(calls('disconnectProvider')).toEqual([[{ providerId: 'cloudy', providerName: 'mine' }]])
+  expect(failure()).toBe('Still in use.')
+})
+
+const said = (state: Partial<SignInState>): SignInState => ({
+  providerId: 'plan',
+  url: null,
+  code: null,
+  prompt: null,
+  lines: [],
+  ...state,
+})
+
+test('a sign-in shows each step, takes answers, and listens to no other one', async () => {
+  const started = Promise.withResolvers<{ sessionId: string }>()
+  const { emit, calls, replies } = await openScreen(<ProvidersPanel />, {
+    listProviders: () => [provider('plan', { oauth: true })],
+    startProviderSignIn: () => started.promise,
+    answerProviderSignIn: () => {},
+    cancelProviderSignIn: () => {},
+  })
+  await press('plan')
+  await press('Sign in with plan')
+  expect(screen.getByText('Starting sign-in…')).toBeTruthy()
+  // The program may speak before the window knows its session.
+  await after(() => emit({ type: 'signin.update', sessionId: 's', state: said({ code: 'AB-12', url: 'https://x' }) }))
+  await after(() => started.resolve({ sessionId: 's' }))
+  expect(screen.getByText('AB-12')).toBeTruthy()
+  await after(() => emit({ type: 'signin.finished', sessionId: 'other', ok: false, error: 'Not mine.' }))
+  await after(() => emit({ type: 'signin.update', sessionId: 's', state: said({ prompt: 'Paste the code' }) }))
+  type('Paste the code', ' 77 ')
+  await press('Send')
+  expect(calls('answerProviderSignIn')).toEqual([['s', '77']])
+  await after(() => emit({ type: 'signin.finished', sessionId: 's', ok: false }))
+  expect(failure()).toBe('Sign-in did not complete.')
+
+  replies.startProviderSignIn = () => ({ sessionId: 's2' })
+  await press('Try again')
+  await after(() => emit({ type: 'signin.finished', sessionId: 's2', ok: true }))
+  expect(screen.getByText('Signed in. plan models are ready to use.')).toBeTruthy()
+  expect(calls('cancelProviderSignIn')).toEqual([])
+})
+
+test('a sign-in that is left behind ends, even when it had only begun', async () => {
+  const started = Promise.withResolvers<{ sessionId: string }>()
+  const { calls, replies } = await openScreen(<ProvidersPanel />, {
+    listProviders: () => [provider('plan', { oauth: true })],
+    startProviderSignIn: () => started.promise,
+    cancelProviderSignIn: () => {},
+  })
+  await press('plan')
+  await press('Sign in with plan')
+  await press('Cancel')
+  await after(() => started.resolve({ sessionId: 'late' }))
+  expect(calls('cancelProviderSignIn')).toEqual([['late']])
+  replies.startProviderSignIn = () => ({ sessionId: 'next' })
+  await press('Sign in with plan')
+  await press('plan')
+  expect(calls('cancelProviderSignIn')).toEqual([['late'], ['next']])
+})
+
+test('a Letta sign-in shows its failures but not its cancelling', async () => {
+  const waiting = vi.fn(() => Promise.withResolvers<never>())
+  let current = waiting()
+  const { calls, get } = await openScreen(<LettaSignIn settings={sampleSettings()} />, {
+    signInWithLetta: () => (current = waiting()).promise,
+    cancelLettaSignIn: () => current.reject(new Error('Sign-in was cancelled.')),
+  })
+  current.promise.catch(() => {})
+  await press('Sign in with Letta')
+  await press('Cancel')
+  expect(failure()).toBeUndefined()
+  await press('Sign in with Letta')
+  await after(() => current.reject(new Error('Sign-in timed out. Try again.')))
+  expect(failure()).toBe('Sign-in timed out. Try again.')
+  expect(calls('signInWithLetta')).toHaveLength(2)
+  act(() => get().setNotice(null))
+})
