@@ -23,7 +23,10 @@ export function ReasoningMenu({ value, effort, models, onChange }: ReasoningMenu
   return (
     <ToolbarMenu
       button={
-        <ToolbarChip label={`Reasoning: ${choice.label}`} tooltip="How much the model thinks before answering">
+        <ToolbarChip
+          label={effort ? `Reasoning: ${choice.label}` : choice.label}
+          tooltip="How much the model thinks before answering"
+        >
           {choice.label}
         </ToolbarChip>
       }

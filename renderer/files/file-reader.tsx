@@ -26,9 +26,7 @@ export function FileReader({ root, path, mode, onMode }: FileReaderProps) {
   return (
     <div className="flex h-full flex-col">
       <header className="flex min-h-11 items-center gap-3 border-line border-b px-4 py-1">
-        <span title={path} className="min-w-0 flex-1 truncate font-mono text-quiet text-sm">
-          {path}
-        </span>
+        <span className="min-w-0 flex-1 break-all font-mono text-quiet text-sm">{path}</span>
         {kind !== 'text' && (
           <Choice
             quietLabel
