@@ -33,7 +33,7 @@ export async function machineFolderView(place: ModsPlace): Promise<ModFolderView
   }
   const exists = existsSync(directory)
   const { packages, problem } = exists ? await listModPackages(directory) : { packages: [], problem: null }
-  const writable = await canWrite(exists ? directory : dirname(directory))
+  const writable = await canWrite(directory)
   return {
     ...folder,
     exists,
@@ -77,8 +77,11 @@ async function keepsFiles({ live }: ModsPlace, agentId: string): Promise<boolean
   }
 }
 
-const canWrite = (folder: string) =>
-  access(folder, constants.W_OK).then(
+/** Whether files can be put there. A missing folder is made in the nearest one that exists. */
+function canWrite(folder: string): Promise<boolean> {
+  if (!existsSync(folder) && dirname(folder) !== folder) return canWrite(dirname(folder))
+  return access(folder, constants.W_OK).then(
     () => true,
     () => false,
   )
+}

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { dialog } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { commandsFixture } from '../commands/commands-fixture.ts'
@@ -94,6 +94,10 @@ test('the overview shows the files, what the runtime made of them, and what it l
     packages: [],
     packagesProblem: 'packages.json is not valid JSON, so the runtime loads no packages.',
   })
+
+  // Before the first companion is made, the runtime's home is empty.
+  rmSync(dirname(modsFolder), { recursive: true })
+  expect((await mods.getModsOverview(null)).machine).toMatchObject({ exists: false, readOnly: false, note: null })
 })
 
 test('a file is added as the person has read it, once, and replaces nothing', async () => {
