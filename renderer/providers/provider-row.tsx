@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useId, useRef, useState } from 'react'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -18,10 +18,19 @@ interface ProviderRowProps {
 /** One provider; open, it shows its connections and the way to a new one. */
 export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) {
   const id = useId()
+  const header = useRef<HTMLButtonElement>(null)
   const { name, description, connections, unavailable } = provider
+
+  function connected() {
+    onOpenChange(false)
+    // The keyboard was in the form, which is gone now.
+    header.current?.focus()
+  }
+
   return (
     <li>
       <button
+        ref={header}
         type="button"
         aria-expanded={open}
         aria-controls={open ? id : undefined}
@@ -37,7 +46,7 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
         <div id={id} ref={bringIntoView} className="flex flex-col gap-4 px-4 pt-1 pb-4">
           {description && <p className="text-quiet leading-normal">{description}</p>}
           {connections.length > 0 && <Connections provider={provider} />}
-          <WayToConnect provider={provider} onConnected={() => onOpenChange(false)} />
+          <WayToConnect provider={provider} onConnected={connected} />
         </div>
       )}
     </li>
@@ -74,7 +83,7 @@ function ConnectionMark({ provider: { connections, check, unavailable } }: { pro
   )
 }
 
-function Connections({ provider: { id, connections } }: { provider: ProviderSummary }) {
+function Connections({ provider: { id, connections, check } }: { provider: ProviderSummary }) {
   const disconnectProvider = useAppStore(state => state.disconnectProvider)
   const { busy, error, run } = useWork()
   const [leaving, setLeaving] = useState<string | null>(null)
@@ -95,6 +104,7 @@ function Connections({ provider: { id, connections } }: { provider: ProviderSumm
           </li>
         ))}
       </ul>
+      {check && check !== 'verified' && <p className="text-quiet text-sm leading-normal">{UNSURE[check].hint}</p>}
       <Failure>{error}</Failure>
     </div>
   )

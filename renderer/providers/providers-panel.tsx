@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { ConnectionStatus } from '../settings/connection-status.tsx'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Field } from '../ui/field.tsx'
 import { InlineNotice } from '../ui/notice.tsx'
@@ -8,15 +9,18 @@ import { ProviderRow } from './provider-row.tsx'
 
 /** Where models come from: what is connected, and everything that could be. */
 export function ProvidersPanel() {
-  const managed = useAppStore(({ connection }) => connection?.status === 'ready' && connection.providers)
-  const onCloud = useAppStore(({ connection }) => connection?.backend === 'cloud')
+  const connection = useAppStore(state => state.connection)
   const reloadModels = useAppStore(state => state.reloadModels)
+  const ready = connection?.status === 'ready'
+  const managed = ready && connection.providers
+  const onCloud = connection?.backend === 'cloud'
 
   // Who comes here wants to know what a model server has by now.
   useEffect(() => {
     if (managed && !onCloud) reloadModels().catch(() => {})
   }, [managed, onCloud, reloadModels])
 
+  if (connection?.backend === 'local' && !ready) return <ConnectionStatus chosen="local" error={null} />
   if (!managed)
     return (
       <InlineNotice>

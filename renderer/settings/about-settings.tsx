@@ -11,7 +11,7 @@ const APPEAL = [
   "You don't have to, and nothing changes if you don't: no feature hides behind a tip jar.",
   'It only took some thousand evenings, a few hundred of which went into moving one button two pixels to the left.',
   'Tallowmere is free because good tools should be within reach of everyone, not just of those who expense them.',
-  'Servers, sadly, have never heard of that principle, and neither has the electricity company.',
+  'Servers, sadly, have never heard of that principle, and building it still eats time and money (and biscuits).',
   'So if you have a little to spare, it will be received with a silly amount of joy.',
   "And if you don't: keep using it, please. That's what it's for.",
 ]

@@ -42,27 +42,25 @@ export function DiagnosticsPanel({ settings }: { settings: SettingsView }) {
   return (
     <>
       <Facts report={report} />
+      <Switch
+        label="Detailed runtime log"
+        hint="Letta writes everything it does to letta-runtime-debug.log in the log folder, with timings. Turn it on to trace a slow or stuck reply, then send the file to us. The runtime restarts when you change this."
+        checked={settings.runtimeDebugLog}
+        disabled={busy}
+        onChange={runtimeDebugLog => change(() => saveSettings({ runtimeDebugLog }))}
+      />
       <div className="flex flex-wrap gap-2">
         <Button onClick={reconnect}>Restart the runtime</Button>
         <Button onClick={() => void bridge.openLogFolder().catch(() => {})}>Open log folder</Button>
         <Button onClick={read}>Refresh</Button>
       </div>
-      <div className="flex flex-col divide-y divide-line">
-        <Switch
-          label="Detailed runtime log"
-          hint="Letta writes everything it does to letta-runtime-debug.log in the log folder, with timings. Turn it on to trace a slow or stuck reply, then send the file to us. The runtime restarts when you change this."
-          checked={settings.runtimeDebugLog}
-          disabled={busy}
-          onChange={runtimeDebugLog => change(() => saveSettings({ runtimeDebugLog }))}
-        />
-        <Switch
-          label="Use my existing Verur Uzaz folder (~/.letta)"
-          hint="For people moving over from Verur Uzaz: your local agents, memory and chats appear here. Tallowmere backs the folder up first."
-          checked={settings.useRealLettaHome}
-          disabled={busy}
-          onChange={switchHome}
-        />
-      </div>
+      <Switch
+        label="Use my existing Verur Uzaz folder (~/.letta)"
+        hint="For people moving over from Verur Uzaz: your local agents, memory and chats appear here. Tallowmere backs the folder up first."
+        checked={settings.useRealLettaHome}
+        disabled={busy}
+        onChange={switchHome}
+      />
       <p role="status" className="break-words leading-normal empty:hidden">
         {moved}
       </p>

@@ -34,7 +34,7 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
         trust with all of that.
       </InlineNotice>
       {(notice || error) && (
-        <div key={notice ?? error} ref={bringIntoView}>
+        <div key={notice ?? error} ref={bringIntoView} className="scroll-my-6">
           {notice && <InlineNotice>{notice}</InlineNotice>}
           <Failure>{error}</Failure>
         </div>
