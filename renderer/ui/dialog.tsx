@@ -29,11 +29,11 @@ export function Dialog(props: DialogProps) {
     <Base.Root open={open} onOpenChange={next => !next && !busy && onClose()}>
       <Base.Portal>
         <Base.Backdrop className="fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
-        <Base.Viewport className="fixed inset-0 z-30 grid place-items-center p-6">
+        <Base.Viewport className="fixed inset-0 z-30 flex items-center justify-center p-6">
           <Base.Popup
             ref={popup}
             initialFocus={() => popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? true}
-            className={`floats flex max-h-full w-full flex-col rounded-sheet border border-line bg-card shadow-lifted ${WIDTHS[width]} ${tall ? 'h-[640px]' : ''}`}
+            className={`floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted ${WIDTHS[width]} ${tall ? 'h-[640px]' : ''}`}
           >
             <header className="flex items-start gap-3 px-5 pt-4 pb-3">
               <div className="min-w-0 flex-1">

@@ -80,7 +80,7 @@ export function CompanionBuilder({ onClose, onBack }: { onClose: () => void; onB
               disabled={missing.length > 0 || unready.length > 0}
               onClick={createCompanion}
             >
-              {busy ? 'Creating' : `Create ${name || 'companion'}`}
+              <span className="max-w-60 truncate">{busy ? 'Creating' : `Create ${name || 'companion'}`}</span>
             </Button>
           ) : (
             <Button look="first" onClick={() => open(STEPS[place + 1]!.id)}>
