@@ -33,7 +33,7 @@ export function ChoiceList<Value extends string>(props: ChoiceListProps<Value>) 
           // biome-ignore lint/a11y/noLabelWithoutControl: the radio inside is the control
           <label
             key={option.value}
-            className="flex select-none items-start gap-3 border-line px-3 py-2.5 not-first:border-t has-enabled:hover:bg-hover has-data-checked:bg-chosen"
+            className="flex select-none items-start gap-3 border-line px-3 py-2.5 not-first:border-t has-data-checked:bg-chosen not-has-data-checked:has-enabled:hover:bg-hover"
           >
             <Radio.Root
               value={option.value}

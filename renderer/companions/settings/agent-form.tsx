@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, memo, useState } from 'react'
 import { companionPromptParts } from '../../../bridge/companion-prompt.ts'
 import type { AgentDetails } from '../../../bridge/records/agents.ts'
 import { resolveModel } from '../../store/model-choice.ts'
@@ -66,43 +66,48 @@ export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
 
   return (
     <>
-      <form noValidate onSubmit={save} className="flex flex-col gap-5">
-        <Field label="Name" value={fields.name} onChange={event => edit({ name: event.target.value })} />
-        <Field
-          label="Description"
-          placeholder="What this agent is for"
-          value={fields.description}
-          onChange={event => edit({ description: event.target.value })}
-        />
-        <div className="flex flex-col gap-1.5">
-          <span aria-hidden className="font-medium">
-            Default model
-          </span>
-          <ModelPicker
-            label="Default model"
-            value={fields.model}
-            models={models}
-            placement="bottom"
-            onChange={model => edit({ model })}
+      <div className="flex flex-col gap-5">
+        <form noValidate onSubmit={save} className="flex flex-col gap-5">
+          <Field label="Name" value={fields.name} onChange={event => edit({ name: event.target.value })} />
+          <Field
+            label="Description"
+            placeholder="What this agent is for"
+            value={fields.description}
+            onChange={event => edit({ description: event.target.value })}
           />
-          <p className="text-quiet text-sm">Used for new chats. A chat keeps the model you pick for it.</p>
-        </div>
-        <ContextWindowField
-          value={fields.contextWindow}
-          max={resolveModel(fields.model, models)?.model.contextWindow ?? null}
-          onChange={contextWindow => edit({ contextWindow })}
-        />
-        <SystemPromptField
-          value={fields.system}
-          savedValue={saved.system}
-          disabled={busy || isUpgrading || lock.isLocked}
-          onChange={system => edit({ system })}
-        />
-        <SaveRow busy={busy} canSave={canSave} saved={justSaved && !isChanged} error={error}>
-          Save
-        </SaveRow>
-      </form>
-      <PromptLockNotices lock={lock} isUpgrading={isUpgrading} />
+          <div className="flex flex-col gap-1.5">
+            <span aria-hidden className="font-medium">
+              Default model
+            </span>
+            <ModelPicker
+              label="Default model"
+              value={fields.model}
+              models={models}
+              placement="bottom"
+              onChange={model => edit({ model })}
+            />
+            <p className="text-quiet text-sm">Used for new chats. A chat keeps the model you pick for it.</p>
+          </div>
+          <ContextWindowField
+            value={fields.contextWindow}
+            max={resolveModel(fields.model, models)?.model.contextWindow ?? null}
+            onChange={contextWindow => edit({ contextWindow })}
+          />
+          <SystemPromptField
+            value={fields.system}
+            savedValue={saved.system}
+            disabled={busy || isUpgrading || lock.isLocked}
+            onChange={system => edit({ system })}
+          />
+          <SaveRow busy={busy} canSave={canSave} saved={justSaved && !isChanged} error={error}>
+            Save
+          </SaveRow>
+        </form>
+        <PromptLockNotices lock={lock} isUpgrading={isUpgrading} />
+        {!isPromptSaved && saved.system !== null && companionPromptParts(saved.system) && (
+          <p className="text-quiet leading-normal">Save personal prompt edits before reviewing a technical update.</p>
+        )}
+      </div>
       {isPromptSaved && !busy && (
         <PromptRepairPanel
           agentId={id}
@@ -114,14 +119,18 @@ export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
           onRestoreUncertain={lock.uncertain}
         />
       )}
-      {!isPromptSaved && saved.system !== null && companionPromptParts(saved.system) && (
-        <p className="text-quiet leading-normal">Save personal prompt edits before reviewing a technical update.</p>
-      )}
-      <AgentLookPanel agentId={id} name={saved.name} />
-      <ToolsetPanel agentId={id} />
-      <SecretsPanel agentId={id} />
-      <DreamSettingsPanel agentId={id} />
-      <DeleteAgent name={saved.name} />
+      <Panels agentId={id} name={saved.name} />
     </>
   )
 }
+
+/** Apart from the form, so that typing there draws none of them again. */
+const Panels = memo(({ agentId, name }: { agentId: string; name: string }) => (
+  <>
+    <AgentLookPanel agentId={agentId} name={name} />
+    <ToolsetPanel agentId={agentId} />
+    <SecretsPanel agentId={agentId} />
+    <DreamSettingsPanel agentId={agentId} />
+    <DeleteAgent name={name} />
+  </>
+))

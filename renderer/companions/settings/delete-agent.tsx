@@ -5,8 +5,7 @@ import { Failure } from '../../ui/failure.tsx'
 import { Field } from '../../ui/field.tsx'
 import { Section } from '../../ui/section.tsx'
 import { useWork } from '../../use-work.ts'
-
-const takeFocus = (element: HTMLElement | null) => element?.focus()
+import { takeFocus } from './take-focus.ts'
 
 export function DeleteAgent({ name }: { name: string }) {
   /** Undefined until it is first asked for. */
@@ -27,6 +26,8 @@ export function DeleteAgent({ name }: { name: string }) {
   )
 }
 
+const reveal = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
+
 /** Only who types the name deletes the companion. */
 function ConfirmDeletion({ name, onCancel }: { name: string; onCancel: () => void }) {
   const deleteAgent = useAppStore(state => state.deleteAgent)
@@ -40,7 +41,7 @@ function ConfirmDeletion({ name, onCancel }: { name: string; onCancel: () => voi
   }
 
   return (
-    <form onSubmit={submit} className="flex flex-col gap-3">
+    <form ref={reveal} onSubmit={submit} className="flex flex-col gap-3">
       <p className="leading-normal">
         Type <strong className="wrap-anywhere font-semibold">{name}</strong> to delete this agent, its memory, and all
         of its chats.

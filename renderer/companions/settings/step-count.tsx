@@ -14,7 +14,7 @@ export function StepCount({ value, inUse, onFocus, onChange }: StepCountProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const settle = () => setTyped(null)
   return (
-    <span className="-my-1 flex items-center gap-2">
+    <span className="-mt-1 flex items-center gap-2">
       Every
       <input
         type="number"

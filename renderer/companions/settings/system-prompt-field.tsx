@@ -9,6 +9,7 @@ import { InlineNotice } from '../../ui/notice.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
 import { LettaDefaultReference } from '../letta-default-reference.tsx'
 import { PromptText } from '../prompt-text.tsx'
+import { takeFocus } from './take-focus.ts'
 
 interface SystemPromptFieldProps {
   /** As it is edited, always the whole text. */
@@ -94,6 +95,7 @@ function PlainPrompt({ value, disabled, onChange }: SystemPromptFieldProps) {
             updates.
           </InlineNotice>
           <TextArea
+            ref={takeFocus}
             label="Custom system prompt"
             quietLabel
             rows={14}
