@@ -72,6 +72,18 @@ test('only what changed is saved, and counts as saved however the answer names i
   expect(screen.queryByText('Saved')).toBeNull()
 })
 
+test('a companion without a context window of its own takes on that of its new model', async () => {
+  const { replies } = await openSettings(sampleDetails({ contextWindow: 9000 }), {
+    updateAgent: () => sampleAgent('anna', { model: 'p/one' }),
+  })
+  await press(screen.getByRole('combobox', { name: /^Default model/ }))
+  await press(screen.getByRole('option', { name: /^One/ }))
+  replies.getAgent = () => sampleDetails({ contextWindow: 131_072 })
+  await press('Save')
+  expect(screen.getByText(/now 131k tokens/)).toBeTruthy()
+  expect(screen.getByText('Saved')).toBeTruthy()
+})
+
 test('a size of its own is a whole number of thousands, within what the runtime takes', async () => {
   const told: number[] = []
   const { rerender } = await show(<ContextWindowField value={131_072} max={null} onChange={size => told.push(size)} />)

@@ -2,7 +2,7 @@ import { type FormEvent, memo, useState } from 'react'
 import { companionPromptParts } from '../../../bridge/companion-prompt.ts'
 import type { AgentDetails } from '../../../bridge/records/agents.ts'
 import { resolveModel } from '../../store/model-choice.ts'
-import { useAppStore } from '../../store/use-app-store.tsx'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Field } from '../../ui/field.tsx'
 import { ModelPicker } from '../../ui/model-picker.tsx'
 import { useWork } from '../../use-work.ts'
@@ -11,12 +11,13 @@ import { type AgentFields, changesOf, fieldsOf } from './agent-update.ts'
 import { ContextWindowField } from './context-window-field.tsx'
 import { DeleteAgent } from './delete-agent.tsx'
 import { DreamSettingsPanel } from './dream-settings-panel.tsx'
-import { PromptLockNotices, usePromptLock } from './prompt-lock.tsx'
+import { PromptLockNotices } from './prompt-lock-notices.tsx'
 import { PromptRepairPanel } from './prompt-repair-panel.tsx'
 import { SaveRow } from './save-row.tsx'
 import { SecretsPanel } from './secrets-panel.tsx'
 import { SystemPromptField } from './system-prompt-field.tsx'
 import { ToolsetPanel } from './toolset-panel.tsx'
+import { usePromptLock } from './use-prompt-lock.ts'
 
 interface AgentFormProps {
   initial: AgentDetails
@@ -25,6 +26,7 @@ interface AgentFormProps {
 
 export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
   const { id } = initial
+  const bridge = useBridge()
   const models = useAppStore(state => state.models)
   const updateAgent = useAppStore(state => state.updateAgent)
   const [saved, setSaved] = useState(() => fieldsOf(initial))
@@ -58,10 +60,19 @@ export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
     if (!canSave) return
     void run(async () => {
       const { name, description } = await updateAgent(changes)
+      const contextWindow = (await newModelsSize()) ?? fields.contextWindow
       // The model as it was picked: the answer may name the same one differently.
-      setSaved({ ...fields, name, description: description ?? '' })
+      setSaved({ ...fields, name, description: description ?? '', contextWindow })
+      setFields(now => (now.contextWindow === fields.contextWindow ? { ...now, contextWindow } : now))
       setJustSaved(true)
     })
+  }
+
+  /** A companion without a context window of its own has that of its model. */
+  async function newModelsSize(): Promise<number | null> {
+    if (!changes.model || changes.contextWindowLimit) return null
+    const agent = await bridge.getAgent(id).catch(() => null)
+    return agent?.contextWindow ?? null
   }
 
   return (

@@ -14,13 +14,13 @@ interface PromptRepairPanelProps {
   /** As it is stored. */
   system: string | null
   /** The prompt may not be changed now. An upgrade that runs stays on show. */
-  blocked?: boolean
+  blocked: boolean
   /** Asked just before the request is sent; false calls it off. */
-  onMutationStart?: () => boolean
-  onBusyChange?: (busy: boolean) => void
+  onMutationStart: () => boolean
+  onBusyChange: (busy: boolean) => void
   onRestored: (backupPath: string) => Promise<void>
   /** Whether the prompt changed isn't known. */
-  onRestoreUncertain?: (message: string) => Promise<void>
+  onRestoreUncertain: (message: string) => Promise<void>
 }
 
 /** Offers the technical part of this release to a companion with an older one. Nothing changes unread. */
@@ -37,7 +37,7 @@ interface UpgradeProps extends PromptRepairPanelProps {
   proposal: string
 }
 
-function Upgrade({ agentId, system, proposal, blocked = false, ...host }: UpgradeProps) {
+function Upgrade({ agentId, system, proposal, blocked, ...host }: UpgradeProps) {
   const { onMutationStart, onBusyChange, onRestored, onRestoreUncertain } = host
   const bridge = useBridge()
   const [confirmed, setConfirmed] = useState(false)
@@ -47,12 +47,12 @@ function Upgrade({ agentId, system, proposal, blocked = false, ...host }: Upgrad
   const isShown = useIsShown()
 
   useEffect(() => {
-    onBusyChange?.(busy)
-    return () => onBusyChange?.(false)
+    onBusyChange(busy)
+    return () => onBusyChange(false)
   }, [busy, onBusyChange])
 
   async function upgrade() {
-    if (!confirmed || blocked || busy || onMutationStart?.() === false) return
+    if (!confirmed || blocked || busy || !onMutationStart()) return
     setBusy(true)
     setError(null)
     await bridge.restoreCompanionPrompt(agentId, system, proposal, true).then(succeeded, failed)
@@ -70,7 +70,7 @@ function Upgrade({ agentId, system, proposal, blocked = false, ...host }: Upgrad
     const message = requestFailure(failure)
     setError(message)
     setConfirmed(false)
-    await onRestoreUncertain?.(message)
+    await onRestoreUncertain(message)
   }
 
   if (blocked && !busy) return null
@@ -125,7 +125,7 @@ function Upgrade({ agentId, system, proposal, blocked = false, ...host }: Upgrad
 }
 
 const Prompt = ({ title, children }: { title: string; children: string }) => (
-  <details open className="group">
+  <details open>
     <summary className="mb-1.5 font-medium">{title}</summary>
     <PromptText label={title}>{children}</PromptText>
   </details>
