@@ -45,7 +45,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, aside }:
         <Base.Panel
           key={tab.id}
           value={tab.id}
-          className={`min-w-0 outline-none ${aside ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]' : ''}`}
+          className={`min-w-0 -outline-offset-2 ${aside ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]' : ''}`}
         >
           {tab.panel}
         </Base.Panel>
