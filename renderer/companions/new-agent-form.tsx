@@ -35,11 +35,10 @@ export function NewAgentForm({ onClose, onBack }: { onClose: () => void; onBack:
           onClose={onClose}
         />
         <Failure>{error}</Failure>
-        <div className="flex gap-2">
-          <Button look="plain" disabled={busy} onClick={onBack} className="-ml-3.5">
+        <div className="flex flex-wrap justify-end gap-2">
+          <Button look="plain" disabled={busy} onClick={onBack} className="-ml-3.5 mr-auto">
             ← Other ways to start
           </Button>
-          <span className="flex-1" />
           <Button look="plain" disabled={busy} onClick={onClose}>
             Cancel
           </Button>

@@ -159,6 +159,19 @@ test('a draft outlives the dialog with all that was changed since, until its own
   expect(localStorage.length).toBe(0)
 })
 
+test('the keyboard goes along from page to page, and back to where it was', async () => {
+  const opener = document.body.appendChild(document.createElement('button'))
+  opener.focus()
+  const { close } = await openDialog('choose')
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: /^Companion/ })))
+  await press(/^Companion/)
+  await press('Next')
+  expect(document.activeElement).toBe(screen.getByLabelText('Your name (needed)'))
+  await close()
+  await waitFor(() => expect(document.activeElement).toBe(opener))
+  opener.remove()
+})
+
 test('a damaged draft costs no more than itself', async () => {
   localStorage.setItem('tallowmere.companionDraft', '{"draft":{"agentName":"Rowan","voice":7},"step":"x","edits":3}')
   const { open, close } = await openDialog('companion')

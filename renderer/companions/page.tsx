@@ -10,8 +10,11 @@ interface PageProps {
 export function Page({ label, className = '', children }: PageProps) {
   const page = useRef<HTMLElement>(null)
   useEffect(() => {
-    const first = page.current!.querySelector<HTMLElement>('[data-autofocus]')
-    ;(first ?? page.current!).focus({ preventScroll: true })
+    const own = page.current!
+    const before = document.activeElement
+    const isTurned = before === document.body || own.closest('[role=dialog]')?.contains(before)
+    // What opens together with its dialog gets the keyboard from that, which remembers where it was before.
+    if (isTurned) (own.querySelector<HTMLElement>('[data-autofocus]') ?? own).focus({ preventScroll: true })
   }, [])
   return (
     <section ref={page} tabIndex={-1} aria-label={label} className={`outline-none ${className}`}>

@@ -61,15 +61,14 @@ export function CompanionBuilder({ onClose, onBack }: { onClose: () => void; onB
         <NeededHere step={step} missing={missing} />
         <div className="flex gap-2">
           {place === 0 ? (
-            <Button look="plain" className="-ml-3.5" disabled={busy} onClick={onBack}>
+            <Button look="plain" className="-ml-3.5 mr-auto" disabled={busy} onClick={onBack}>
               ← Other ways to start
             </Button>
           ) : (
-            <Button look="plain" className="-ml-3.5" disabled={busy} onClick={() => open(STEPS[place - 1]!.id)}>
+            <Button look="plain" className="-ml-3.5 mr-auto" disabled={busy} onClick={() => open(STEPS[place - 1]!.id)}>
               ← Back
             </Button>
           )}
-          <span className="flex-1" />
           <Button look="plain" disabled={busy} onClick={onClose}>
             Close
           </Button>
