@@ -1,0 +1,109 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { Application, eventually } from './application.ts'
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAYAAACNMs+9AAAAFUlEQVR42mP8z8BQz0AEYBxVSF+FABJADveWkH6oAAAAAElFTkSuQmCC',
+  'base64',
+)
+const QUESTION = {
+  questions: [{ question: 'Which boat?', options: [{ label: 'Early boat' }, { label: 'Late boat' }] }],
+}
+
+test('a person chats: files, tools, a question, Stop, a queue, and all of it again after a restart', async () => {
+  const application = await Application.start({ env: { BUILT_IN_SCRIPTS: '1' } })
+  const { page } = application
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+  /** A paragraph of the companion's, whole. */
+  const said = (text: string) => application.page.getByText(text, { exact: true })
+  const field = page.getByRole('textbox', { name: 'Message Ada' })
+  const write = async (...lines: string[]) => {
+    await field.fill(lines.join('\n'))
+    await page.keyboard.press('Enter')
+  }
+  const replied = () => page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
+
+  await press('New companion')
+  await press(/^Blank agent/)
+  await page.keyboard.type('Ada')
+  await page.keyboard.press('Enter')
+  await page.getByText('Talk with Ada.').waitFor()
+
+  // The working folder, a picture and a file.
+  const folder = join(application.folder, 'work')
+  mkdirSync(folder)
+  const files = [join(application.folder, 'sea.png'), join(application.folder, 'list.md')]
+  writeFileSync(files[0]!, PICTURE)
+  writeFileSync(files[1]!, '# Bread and butter')
+  await application.controls.send({ command: 'answer', paths: [folder] })
+  await press(/^Working folder/)
+  await page.getByRole('menuitem', { name: 'Choose folder...' }).click()
+  await press(`Working folder: ${folder}`)
+  await page.keyboard.press('Escape')
+  const chooser = page.waitForEvent('filechooser')
+  await press('Add')
+  await page.getByRole('menuitem', { name: /^Attach files/ }).click()
+  await (await chooser).setFiles(files)
+  await page.getByRole('button', { name: 'Remove list.md' }).waitFor()
+  await write('What do you see?', '!stream 80 20', '!say that is all.')
+  await page.getByText(/word9 /).waitFor()
+  await page.getByRole('button', { name: 'Stop' }).waitFor()
+  await replied()
+  await page.getByText(/word80 that is all\.$/).waitFor()
+  for (const name of ['sea.png', 'list.md']) await page.getByText(name).waitFor()
+
+  // One tool is allowed, another denied.
+  await write(
+    '!call Bash {"command":"echo kept > kept.txt"}',
+    '!call Bash {"command":"echo lost > lost.txt"}',
+    '!say Both settled.',
+  )
+  const asked = page.getByRole('region', { name: 'Allow Bash?' })
+  await asked.getByText('1 more waiting').waitFor()
+  await asked.getByText('echo kept > kept.txt', { exact: true }).waitFor()
+  // What was meant for a sentence is no answer.
+  await page.keyboard.type('And then')
+  expect(await field.inputValue()).toBe('And then')
+  await press('Allow')
+  await asked.getByText('echo lost > lost.txt', { exact: true }).waitFor()
+  await press('Deny')
+  await said('Both settled.').waitFor()
+  expect(readFileSync(join(folder, 'kept.txt'), 'utf8')).toBe('kept\n')
+  expect(existsSync(join(folder, 'lost.txt'))).toBe(false)
+
+  await write(`!call ask_user_question ${JSON.stringify(QUESTION)}`, '!say $result')
+  await press('Late boat')
+  await page.getByText(/Answer: Late boat/).waitFor()
+  await replied()
+
+  await write('!stream 2000 20')
+  await page
+    .getByText(/word5 /)
+    .last()
+    .waitFor()
+  await press('Stop')
+  await replied()
+
+  // What is written meanwhile is answered in its turn.
+  await write('!pause 700', '!say First things first.')
+  await write('!say Then the second.')
+  await write('!say And the third.')
+  const queue = page.getByRole('region', { name: 'Queued messages' })
+  expect(await queue.getByRole('listitem').count()).toBe(2)
+  await said('And the third.').waitFor()
+  await queue.waitFor({ state: 'detached' })
+  await replied()
+
+  /** Without the times, which come a little later, and the context's reading, which ends with the runtime. */
+  const whole = async () => {
+    const lines = (await application.page.locator('main').innerText()).split('\n')
+    return lines.filter(line => !/^\d+:\d\d [AP]M$|^\d+%$|^–$/.test(line))
+  }
+  const before = await whole()
+  expect(await application.quit()).toBe(0)
+  await application.start()
+  await said('And the third.').waitFor()
+  await eventually(async () => expect(await whole()).toEqual(before))
+  expect(application.log()).not.toContain('ERROR')
+})
