@@ -1,14 +1,14 @@
 import { Radio } from '@base-ui/react/radio'
 import type { ReactNode } from 'react'
-import { ChoiceGroup, type ChoiceGroupProps } from './choice-group.tsx'
+import { Radios, type RadiosProps } from './radios.tsx'
 
-interface ChoiceListProps<Value extends string> extends ChoiceGroupProps<Value> {
+interface ChoiceListProps<Value extends string> extends RadiosProps<Value> {
   options: { value: Value; label: ReactNode; detail?: ReactNode }[]
 }
 
 /** Choices that need a word of explanation, one below the other; for a few short ones there is `Choice`. */
 export const ChoiceList = <Value extends string>({ options, ...group }: ChoiceListProps<Value>) => (
-  <ChoiceGroup {...group} className="flex flex-col overflow-hidden rounded-box border border-line bg-card">
+  <Radios {...group} className="flex flex-col overflow-hidden rounded-box border border-line bg-card">
     {options.map(({ value, label, detail }) => (
       // biome-ignore lint/a11y/noLabelWithoutControl: the radio inside is the control
       <label
@@ -27,5 +27,5 @@ export const ChoiceList = <Value extends string>({ options, ...group }: ChoiceLi
         </span>
       </label>
     ))}
-  </ChoiceGroup>
+  </Radios>
 )

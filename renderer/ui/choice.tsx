@@ -1,14 +1,14 @@
 import { Radio } from '@base-ui/react/radio'
 import type { ReactNode } from 'react'
-import { ChoiceGroup, type ChoiceGroupProps } from './choice-group.tsx'
+import { Radios, type RadiosProps } from './radios.tsx'
 
-interface ChoiceProps<Value extends string> extends ChoiceGroupProps<Value> {
+interface ChoiceProps<Value extends string> extends RadiosProps<Value> {
   options: { value: Value; label: ReactNode }[]
 }
 
 /** A few short choices side by side, one of them taken. Choosing that one again is told as well. */
 export const Choice = <Value extends string>({ options, ...group }: ChoiceProps<Value>) => (
-  <ChoiceGroup {...group} className="inline-flex w-fit gap-0.5 rounded-box bg-well p-0.5">
+  <Radios {...group} className="inline-flex w-fit gap-0.5 rounded-box bg-well p-0.5">
     {options.map(({ value, label }) => (
       <Radio.Root
         key={value}
@@ -19,5 +19,5 @@ export const Choice = <Value extends string>({ options, ...group }: ChoiceProps<
         {label}
       </Radio.Root>
     ))}
-  </ChoiceGroup>
+  </Radios>
 )
