@@ -82,9 +82,10 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   const { toolName, input, suggestions } = request
   const allow = useRef<HTMLButtonElement>(null)
   const what = useId()
+  // Again after an answer that didn't arrive.
   useEffect(() => {
-    if (isKeyboardFree()) allow.current?.focus()
-  }, [])
+    if (!sending && isKeyboardFree()) allow.current?.focus()
+  }, [sending])
 
   const everything = JSON.stringify(input, null, 2)
   const summary = relativeToFolder(toolSummary(input), cwd)
@@ -115,12 +116,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
           Allow
         </Button>
         {suggestions.map(({ id, text }) => (
-          <Button
-            key={id}
-            title={text}
-            {...button({ behavior: 'allow', suggestionIds: [id] })}
-            className="max-w-full shrink"
-          >
+          <Button key={id} title={text} {...button({ behavior: 'allow', suggestionIds: [id] })} className="max-w-64">
             <span className="truncate">{text}</span>
           </Button>
         ))}
@@ -137,7 +133,7 @@ const asCode = (character: string) => `\\u${character.charCodeAt(0).toString(16)
 const Code = ({ id, children }: { id?: string; children: string }) => (
   <pre
     id={id}
-    className="max-h-48 shrink-0 overflow-y-auto whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-sm leading-normal"
+    className="shrink-0 whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-sm leading-normal"
   >
     {children.replace(REORDERING, asCode)}
   </pre>

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useId, useLayoutEffect, useState } from 'react'
 import type { ModCommand } from '../../bridge/requests/commands.ts'
 import { composerKey } from '../store/composer.ts'
 import { type SlashCommand, suggestCommands, withModCommands } from '../store/slash-commands.ts'
@@ -28,8 +28,8 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   const current = Math.min(marked, commands.length - 1)
   const listId = useId()
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field
-  useEffect(() => (disabled ? undefined : focusOpenedComposer()), [key, disabled])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field, and what asks there comes after it
+  useLayoutEffect(() => (disabled ? undefined : focusOpenedComposer()), [key, disabled])
 
   function pick({ name, argument, needsArgument }: SlashCommand) {
     store.getState().setDraft(`/${name}${argument || needsArgument ? ' ' : ''}`)
