@@ -106,6 +106,9 @@ test('the answers become a memory that can be edited, and a companion with a pro
   await press(/Create$/)
   fireEvent.click(screen.getByRole('radio', { name: /^Companion/ }))
   answer('Who they are as an agent (yours to edit)', 'You are Rowan.')
+  // The second half of a double click on "Next", which was in the same place.
+  fireEvent.click(screen.getByRole('button', { name: 'Create Rowan' }), { detail: 2 })
+  expect(calls('createAgent')).toEqual([])
   replies.createAgent = () => Promise.reject(new Error('The disk is full.'))
   await press('Create Rowan')
   expect(screen.getByRole('alert').textContent).toBe('The disk is full.')

@@ -77,7 +77,8 @@ export function CompanionBuilder({ onClose, onBack }: { onClose: () => void; onB
               look="first"
               busy={busy}
               disabled={missing.length > 0 || unready.length > 0}
-              onClick={createCompanion}
+              // It stands where "Next" was: the second half of a double click there isn't meant for it.
+              onClick={({ detail: clicks }) => clicks < 2 && createCompanion()}
             >
               <span className="max-w-60 truncate">{busy ? 'Creating' : `Create ${name || 'companion'}`}</span>
             </Button>

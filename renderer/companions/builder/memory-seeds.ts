@@ -64,7 +64,7 @@ export function companionFiles(draft: CompanionDraft, edits: SeedEdits = {}): Se
 }
 
 /** Headings alone say nothing. */
-export const fileHasContent = ({ value }: SeedFile) => value.replace(/^#{1,6}[ \t].*$/gm, '').trim() !== ''
+const fileHasContent = ({ value }: SeedFile) => value.replace(/^#{1,6}[ \t].*$/gm, '').trim() !== ''
 
 export const fileIsReady = (file: SeedFile) => file.description.trim() !== '' && fileHasContent(file)
 

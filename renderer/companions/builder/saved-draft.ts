@@ -26,7 +26,7 @@ const NEW_DRAFT: SavedDraft = {
 }
 
 /** What can't be read is as good as nothing: then one begins anew. */
-export function loadSaved(): SavedDraft | null {
+function loadSaved(): SavedDraft | null {
   const saved = parsed(readStored())
   if (!saved?.draft) return null
   return {
