@@ -18,7 +18,7 @@ export const Checkbox = ({ label, quietLabel, checked, onChange, disabled }: Che
       checked={checked}
       disabled={disabled}
       onCheckedChange={onChange}
-      className="grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-strong bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
+      className="grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-hover bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
     >
       <Base.Indicator>
         <CheckIcon size={12} strokeWidth={3} />

@@ -59,5 +59,5 @@ const Thumbnail = ({ look: { background, blur } }: { look: AgentLook }) =>
       />
     </span>
   ) : (
-    <span className="size-12 shrink-0 rounded-control border border-line-strong border-dashed" />
+    <span className="size-12 shrink-0 rounded-control border border-line-hover border-dashed" />
   )
