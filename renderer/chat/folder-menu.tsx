@@ -8,7 +8,7 @@ import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 const NONE: string[] = []
 
 /** The end of a path, which tells one folder from another. */
-export function shortPath(path: string, platform: string): string {
+function shortPath(path: string, platform: string): string {
   const parts = path.split(/[/\\]+/).filter(Boolean)
   if (parts.length <= 2) return path
   return `${platform === 'win32' ? '' : '.../'}${parts.slice(-2).join('/')}`

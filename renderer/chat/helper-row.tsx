@@ -7,7 +7,7 @@ import { HelperStep } from './helper-step.tsx'
 
 export const isAtWork = ({ status }: ChatHelper) => ['running', 'pending', 'queued', 'started'].includes(status)
 
-export const typeLabel = (type: string) => type.replace(/[-_]+/g, ' ')
+const typeLabel = (type: string) => type.replace(/[-_]+/g, ' ')
 
 export function helperDuration(ms: number): string {
   const seconds = Math.round(ms / 1000)

@@ -42,7 +42,7 @@ test('the working folder is a tree, and the file that was chosen last is the one
   expect(calls('listDirectory').filter(([, path]) => path === 'docs')).toHaveLength(2)
   act(() => get().setCwd('/elsewhere'))
   expect((await screen.findByRole('alert')).textContent).toBe("That's outside the working folder.")
-  expect(screen.getByText('Choose a file to read it.')).toBeTruthy()
+  expect(screen.getByText(/^Choose a file to read it/)).toBeTruthy()
 })
 
 test('an HTML file shows itself, fetches nothing and leads nowhere', () => {

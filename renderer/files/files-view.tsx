@@ -2,7 +2,6 @@
 import { useState } from 'react'
 import { composerKey, selectCwd } from '../store/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { EmptyState } from '../ui/empty-state.tsx'
 import { ScreenHeader } from '../ui/screen-header.tsx'
 import { type FileMode, FileReader } from './file-reader.tsx'
 import { Folder } from './folder.tsx'
@@ -37,7 +36,9 @@ function Browser({ root }: { root: string }) {
         {chosen ? (
           <FileReader key={chosen.opened} root={root} path={chosen.path} mode={mode} onMode={setMode} />
         ) : (
-          <EmptyState title="Choose a file to read it.">The working folder is set in the message box.</EmptyState>
+          <p className="grid h-full place-items-center p-8 text-center text-quiet leading-normal">
+            Choose a file to read it. The working folder is set in the message box.
+          </p>
         )}
       </section>
     </div>
