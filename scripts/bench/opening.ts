@@ -26,26 +26,38 @@ export const measure: Measure = async () => {
     ours: () => spawnWith(process.execPath, [...withoutElectron, `--user-data-dir=${join(folder, 'ours')}`], folder),
     bare: () => spawnWith(findChromium()!, [...bare, `--user-data-dir=${join(folder, 'bare')}`], folder),
   }
-  const times = { ours: [] as number[], bare: [] as number[] }
+  const times = { ours: [] as Painted[], bare: [] as Painted[] }
   try {
     // The first start makes the profiles; then they take turns, so that a busy moment meets both.
     for (let round = 0; round <= ROUNDS; round++) {
       for (const who of ['bare', 'ours'] as const) {
-        const ms = await firstFrame(starts[who])
-        if (round > 0) times[who].push(ms)
+        const painted = await paintedAfter(starts[who])
+        if (round > 0) times[who].push(painted)
       }
     }
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
+  const of = (who: keyof typeof times, what: keyof Painted) => median(times[who].map(painted => painted[what]))
   return [
     {
       what: "the page's first frame after the start",
-      ms: median(times.ours),
-      reference: { what: 'a bare Chromium window', ms: median(times.bare) },
+      ms: of('ours', 'frame'),
+      reference: { what: 'a bare Chromium window', ms: of('bare', 'frame') },
       goal: { timesReference: 1.3 },
     },
+    {
+      what: 'its first words',
+      ms: of('ours', 'words'),
+      reference: { what: 'a bare Chromium window', ms: of('bare', 'words') },
+    },
   ]
+}
+
+/** Milliseconds from the start of the program until the page had painted, as the page itself noted it. */
+interface Painted {
+  frame: number
+  words: number
 }
 
 const spawnWith = (program: string, args: string[], folder: string) =>
@@ -54,8 +66,7 @@ const spawnWith = (program: string, args: string[], folder: string) =>
     stdio: ['ignore', 'ignore', 'pipe'],
   })
 
-/** From the start of the program until the page has painted, as the page itself noted it. */
-async function firstFrame(start: () => ChildProcess): Promise<number> {
+async function paintedAfter(start: () => ChildProcess): Promise<Painted> {
   const began = Date.now()
   const child = start()
   try {
@@ -70,11 +81,12 @@ async function firstFrame(start: () => ChildProcess): Promise<number> {
     const browser = await chromium.connectOverCDP(address, { noDefaults: true })
     const page = browser.contexts()[0]!.pages()[0]!
     const painted = await page.evaluate(async () => {
-      while (performance.getEntriesByType('paint').length === 0) await new Promise(requestAnimationFrame)
-      return performance.timeOrigin + performance.getEntriesByType('paint')[0]!.startTime
+      const noted = () => performance.getEntriesByType('paint')
+      while (noted().length < 2) await new Promise(requestAnimationFrame)
+      return noted().map(({ startTime }) => performance.timeOrigin + startTime)
     })
     await browser.close()
-    return painted - began
+    return { frame: painted[0]! - began, words: painted[1]! - began }
   } finally {
     await endProcessTree(child)
   }
