@@ -121,9 +121,9 @@ export function describeActivity(
   return { text: trail(line), detail: detail || (line === label.trim() ? null : label) }
 }
 
+/** "42s", "1m 05s". */
+export const secondsLabel = (seconds: number) =>
+  seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
+
 /** Nothing for the first moments. */
-export function elapsedLabel(seconds: number): string | undefined {
-  if (seconds < SHOW_SECONDS_AFTER_S) return
-  if (seconds < 60) return `${seconds}s`
-  return `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
-}
+export const elapsedLabel = (seconds: number) => (seconds < SHOW_SECONDS_AFTER_S ? undefined : secondsLabel(seconds))

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { ChatHelper } from '../../bridge/records/chat.ts'
 import { relativeTime } from '../relative-time.ts'
 import { Spinner } from '../ui/spinner.tsx'
+import { secondsLabel } from './activity-wording.ts'
 import { Chevron } from './disclosure.tsx'
 import { HelperStep } from './helper-step.tsx'
 
@@ -9,11 +10,7 @@ export const isAtWork = ({ status }: ChatHelper) => ['running', 'pending', 'queu
 
 const typeLabel = (type: string) => type.replace(/[-_]+/g, ' ')
 
-export function helperDuration(ms: number): string {
-  const seconds = Math.round(ms / 1000)
-  if (seconds < 60) return `${seconds}s`
-  return `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
-}
+export const helperDuration = (ms: number) => secondsLabel(Math.round(ms / 1000))
 
 /** How it stands with a helper, and how many steps it took where that says something. */
 export function helperStatus(helper: ChatHelper): { words: string; look?: string } {
