@@ -103,10 +103,10 @@ test('a look changes as the store hears of it, and the blur only where the slide
   })
   expect(button('Colour #3b82f6').getAttribute('aria-pressed')).toBe('true')
   replies.setLookStyle = () => Promise.reject(new Error('The disk is full.'))
-  await press('Tallowmere teal')
+  await press('Tallowmere rust')
   expect(calls('setLookStyle')).toEqual([['anna', { accent: null }]])
   expect(screen.getByRole('alert').textContent).toBe('The disk is full.')
-  expect(button('Tallowmere teal').getAttribute('aria-pressed')).toBe('false')
+  expect(button('Tallowmere rust').getAttribute('aria-pressed')).toBe('false')
 
   vi.useFakeTimers()
   const slider = screen.getByLabelText('Blur the background')

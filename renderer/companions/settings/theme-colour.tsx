@@ -21,7 +21,7 @@ export const ThemeColour = ({ name, accent, onChange }: ThemeColourProps) => (
     </div>
     <div className="flex flex-wrap items-center gap-x-2.5 gap-y-2">
       <Chip pressed={accent === null} onClick={() => onChange(null)}>
-        Tallowmere teal
+        Tallowmere rust
       </Chip>
       {SWATCHES.map(colour => (
         <button
