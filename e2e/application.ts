@@ -110,7 +110,7 @@ export class Application {
     // What this computer knows of Letta is none of the walk's business.
     const own = Object.entries(process.env).filter(([name]) => !/^(LETTA|TALLOWMERE|XDG)_/.test(name))
     return spawn(process.execPath, [...withoutElectron, `--user-data-dir=${this.userData}`, ...args], {
-      env: { ...Object.fromEntries(own), HOME: home, ...this.#options.env, ...env },
+      env: { ...Object.fromEntries(own), HOME: home, TALLOWMERE_SKIP_WELCOME: '1', ...this.#options.env, ...env },
       stdio: ['ignore', 'ignore', 'pipe'],
       argv0: 'electron',
     })
