@@ -301,10 +301,11 @@ test('a queue that waits only on where its chat runs is looked at five times, an
 })
 
 test.each([
-  ['fails before the return', 'before', ['one', 'two']],
-  ['fails after the return', 'after', ['one', 'two']],
-  ['arrives after all', 'arrives', ['two']],
-])('a message under way when the Letta sign-in is lost waits once, if it %s', async (_, end, left) => {
+  ['fails before the return', 'before', ['one', 'two'], 1],
+  ['fails after the return', 'after', ['one', 'two'], 1],
+  ['fails after a second loss', 'after', ['one', 'two'], 2],
+  ['arrives after all', 'arrives', ['two'], 1],
+])('a message under way when the Letta sign-in is lost waits once, if it %s', async (_, end, left, losses) => {
   const signedIn = sampleSettings({ hasLettaSignIn: true })
   const { get, write, emit, connection, sent, waiting, chat, replies } = await chatting({
     getSettings: () => signedIn,
@@ -313,13 +314,15 @@ test.each([
   const reply = Promise.withResolvers<Reply>()
   replies.sendMessage = () => reply.promise
   await write('one', 'two')
-  emit({ type: 'settings.updated', settings: sampleSettings({ connectionRevision: 'r2' }) })
-  expect(get().chats.c1).toBeUndefined()
-  await connection('lost')
-  emit({ type: 'settings.updated', settings: signedIn })
-  if (end === 'before') reply.reject(new Error('Signed out.'))
-  await settled()
-  await connection('back')
+  for (let loss = 0; loss < losses; loss++) {
+    emit({ type: 'settings.updated', settings: sampleSettings({ connectionRevision: 'r2' }) })
+    expect(get().chats.c1).toBeUndefined()
+    await connection('lost')
+    emit({ type: 'settings.updated', settings: signedIn })
+    if (end === 'before') reply.reject(new Error('Signed out.'))
+    await settled()
+    await connection('back')
+  }
   if (end === 'after') reply.reject(new Error('Signed out.'))
   if (end === 'arrives') reply.resolve(sampleChat('c1'))
   await settled()

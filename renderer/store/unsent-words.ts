@@ -45,7 +45,10 @@ export class UnsentWords {
       if (queue.length > 0) queues[key] = queue
     }
     for (const { key, message } of this.#underway.values()) {
-      queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...(queues[key] ?? [])]
+      const queue = queues[key] ?? []
+      // After an earlier loss of the sign-in it may stand there already.
+      const isQueued = queue.some(({ id }) => id === message.id)
+      if (!isQueued) queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...queue]
     }
     const { drafts, attachments } = state
     const agentIds = state.agents.map(({ id }) => id)
