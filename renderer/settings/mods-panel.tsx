@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import type { ModsOverview } from '../../bridge/requests/mods.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -33,11 +34,15 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
         and no permission prompt for the mod file itself. Only add mods you have read, or that come from someone you
         trust with all of that.
       </InlineNotice>
-      {(notice || error) && (
-        <div key={notice ?? error} ref={bringIntoView} className="scroll-my-6">
-          {notice && <InlineNotice>{notice}</InlineNotice>}
+      {notice && (
+        <Outcome key={notice}>
+          <InlineNotice>{notice}</InlineNotice>
+        </Outcome>
+      )}
+      {error && (
+        <Outcome key={error}>
           <Failure>{error}</Failure>
-        </div>
+        </Outcome>
       )}
       {!overview && !busy && (
         <Button className="self-start" onClick={mods.retry}>
@@ -65,7 +70,13 @@ const Working = ({ busy }: { busy: boolean }) => (
   </div>
 )
 
-/** The outcome of a step at the end of this long page stands at its beginning. */
+/** Comes into view: the step may have been taken at the end of this long page. */
+const Outcome = ({ children }: { children: ReactNode }) => (
+  <div ref={bringIntoView} className="scroll-my-6">
+    {children}
+  </div>
+)
+
 const bringIntoView = (outcome: HTMLElement | null) => outcome?.scrollIntoView({ block: 'nearest' })
 
 interface OverviewProps {
