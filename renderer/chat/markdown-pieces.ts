@@ -1,5 +1,8 @@
 // Cuts Markdown where no block can reach across, so that of a text that grows only its end is parsed again.
 
+/** Each piece has a cost of its own, so short ones stay together. */
+const ENOUGH = 1500
+
 /** What is defined at one place and used at another needs the whole text. */
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m
 const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
@@ -31,10 +34,14 @@ export function markdownPieces(text: string): MarkdownPieces {
   let fence: Fence | null = null
   let afterBlank = false
   let inList = false
+  let hasCode = false
   const cut = (at: number) => {
-    if (at > start) pieces.push(text.slice(start, at))
-    start = at
     inList = false
+    // A piece with an open code block may be drawn without colours, so it has no other one.
+    if (at - start < ENOUGH && !hasCode) return
+    pieces.push(text.slice(start, at))
+    start = at
+    hasCode = false
   }
   for (let at = 0; at < text.length; ) {
     const newline = text.indexOf('\n', at)
@@ -55,7 +62,10 @@ export function markdownPieces(text: string): MarkdownPieces {
       const listItem = LIST_ITEM.test(line)
       if (marks && before === '') cut(at)
       else if (afterBlank && atEdge && !listItem) cut(at)
-      if (marks) fence = { marks, indent: before!.length }
+      if (marks) {
+        fence = { marks, indent: before!.length }
+        hasCode = true
+      }
       inList ||= listItem
     }
     afterBlank = blank

@@ -1,7 +1,7 @@
 // Shows Markdown that a companion or a file holds. Whoever wrote it: none of its markup becomes part of the page, and
 // reading it fetches nothing but pictures from known places.
 import './markdown.css'
-import { type ComponentProps, type MouseEvent, memo, useMemo } from 'react'
+import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import rehypeHighlight from 'rehype-highlight'
 import remarkGfm from 'remark-gfm'
@@ -21,7 +21,9 @@ interface MDContentProps {
 }
 
 export const MDContent = memo(function MDContent({ text, allowImages = true }: MDContentProps) {
-  const { pieces, open } = useMemo(() => markdownPieces(text), [text])
+  // A key that is pressed while a long text streams in has its turn before the text is parsed again.
+  const settled = useDeferredValue(text)
+  const { pieces, open } = useMemo(() => markdownPieces(settled), [settled])
   return (
     <div className="markdown">
       {pieces.map((piece, place) => (
@@ -38,7 +40,9 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
 })
 
 const remarkPlugins = [remarkGfm]
-const rehypePlugins: Options['rehypePlugins'] = [rehypeHighlight]
+/** Made once: it reads the grammars of all its languages. */
+let colour: ReturnType<typeof rehypeHighlight> | undefined
+const rehypePlugins: Options['rehypePlugins'] = [() => (colour ??= rehypeHighlight())]
 
 const elements: Components = {
   a: ({ node, ...props }) => <Link {...props} />,

@@ -41,10 +41,17 @@ export function calendarDay(date: Date | number, timeZone: string): string {
   return `${part('year').padStart(4, '0')}-${part('month')}-${part('day')}`
 }
 
+/** By row, since a transcript of thousands is looked through with each word that streams into it. */
+const rowDays = new WeakMap<ShownRow, { timeZone: string; day: string | null }>()
+
 function rowDay(row: ShownRow, timeZone: string): string | null {
   if (row.kind !== 'user' && row.kind !== 'assistant') return null
+  const known = rowDays.get(row)
+  if (known?.timeZone === timeZone) return known.day
   const date = timestampDate(row.date)
-  return date && calendarDay(date, timeZone)
+  const day = date && calendarDay(date, timeZone)
+  rowDays.set(row, { timeZone, day })
+  return day
 }
 
 /** Row key to day, for each row that opens a new one. */

@@ -1,94 +1,63 @@
-// The rows of the open chat, folded and parted by days.
-import { type FocusEvent, type KeyboardEvent, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
+// The rows of the open chat.
+import { type FocusEvent, type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { composerKey, selectCwd } from '../store/composer.ts'
-import { rowIdentity } from '../store/row-merging.ts'
 import type { ShownRow } from '../store/rows.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { focusedRow, openRows, openRunning } from './open-chat.ts'
-import { questionAnswers, questionsOf } from './question-rows.ts'
-import { segmentRows } from './tool-runs.ts'
-import { dayStarts, viewerTimeZone } from './transcript-dates.ts'
-import { isWaiting, RowItem, RunItem } from './transcript-item.tsx'
+import { focusedRow, openChat, openRows, openRunning } from './open-chat.ts'
+import { questionAnswers } from './question-rows.ts'
+import { layOut, type Stretch } from './transcript-layout.ts'
 import { useTranscriptLook } from './transcript-look.ts'
-import { DaySeparator } from './transcript-time.tsx'
+import { asks, isLive, isMessage, type LiveChat, TranscriptStretch } from './transcript-stretch.tsx'
+import { rowElement } from './viewports.ts'
 
 const MINUTE = 60_000
-/** So many rows fill a window; they are drawn with the first frame. */
-const FIRST_ROWS = 16
-
-const isMessage = ({ kind }: ShownRow) => kind === 'user' || kind === 'assistant'
-const sideOf = ({ kind }: ShownRow) => (kind === 'user' ? 'person' : 'companion')
+/** So many stretches fill a window; they are drawn with its first frame. */
+const FIRST = 2
+const NO_CALLS: string[] = []
 
 /** `place` is the key of the row where the person left off; null for the end. */
 export const TranscriptList = memo(function TranscriptList({ place }: { place: string | null }) {
   const rows = useAppStore(openRows)
   const running = useAppStore(openRunning)
-  const liveCalls = useAppStore(({ chats, activeId }) => (activeId ? chats[activeId]?.liveChannelCallIds : undefined))
+  const channelCalls = useAppStore(state => openChat(state).liveChannelCallIds ?? NO_CALLS)
   const cwd = useAppStore(state => selectCwd(state, composerKey(state)))
-  const found = useAppStore(focusedRow)
-  const { companion, showReasoning, showCompactions } = useTranscriptLook()
+  const found = useAppStore(state => focusedRow(state)?.key ?? null)
+  const { timeZone, showReasoning, showCompactions } = useTranscriptLook()
   const now = useMinutes()
-  const timeZone = viewerTimeZone()
-
-  const segments = useMemo(() => segmentRows(rows), [rows])
-  const days = useMemo(() => dayStarts(rows, timeZone), [rows, timeZone])
   const answers = useMemo(() => questionAnswers(rows), [rows])
   const { tabRow, onFocus, onKeyDown } = useRowKeys(rows)
 
-  const last = rows.length - 1
-  const left = place === null ? last : rows.findIndex(({ key }) => key === place)
-  const first = (index: number) => index > last - FIRST_ROWS || Math.abs(index - left) < FIRST_ROWS
-  const hidden = ({ kind }: ShownRow) =>
-    (kind === 'reasoning' && !showReasoning) || (kind === 'compaction' && !showCompactions)
+  const held = useRef<Stretch[]>([])
+  const stretches = useMemo(() => {
+    held.current = layOut(rows, { timeZone, showReasoning, showCompactions }, held.current)
+    return held.current
+  }, [rows, timeZone, showReasoning, showCompactions])
 
-  const items: ReactNode[] = []
-  let side = ''
-  for (const segment of segments) {
-    if (segment.kind === 'run') {
-      const { rows, tools, start, end } = segment
-      items.push(
-        <RunItem
-          key={rowIdentity(rows[0]!)}
-          rows={rows}
-          tools={tools}
-          live={running && end === last}
-          running={running}
-          cwd={cwd}
-          first={first(start)}
-          apart={side !== 'companion'}
-        />,
-      )
-      side = 'companion'
-      continue
-    }
-    const { row, index } = segment
-    if (hidden(row)) continue
-    const day = days.get(row.key)
-    if (day) items.push(<DaySeparator key={`day ${row.key}`} day={day} now={now} timeZone={timeZone} />)
-    const message = isMessage(row)
-    const questions = questionsOf(row)
-    items.push(
-      <RowItem
-        key={rowIdentity(row)}
-        row={row}
-        active={running && index === last}
-        running={running && isWaiting(row)}
-        channelPending={running && row.kind === 'tool_call' && liveCalls?.includes(row.toolCallId)}
-        cwd={row.kind === 'tool_call' ? cwd : ''}
-        answer={questions && answers.get(questions.toolCallId)}
-        first={first(index)}
-        apart={side !== sideOf(row)}
-        found={row === found}
-        tabIndex={message ? (row.key === tabRow ? 0 : -1) : undefined}
-        label={message ? (row.kind === 'user' ? 'You' : companion) : undefined}
-      />,
-    )
-    side = sideOf(row)
-  }
+  const last = rows.at(-1)
+  const live = useMemo<LiveChat>(() => ({ running, last, channelCalls }), [running, last, channelCalls])
+  const stretchOf = (key: string | null) =>
+    key === null ? -1 : stretches.findIndex(({ items }) => items.some(({ rows }) => rows.some(row => row.key === key)))
+  const [placeAt, foundAt, tabAt] = [place, found, tabRow].map(stretchOf) as [number, number, number]
+  const isFirst = (index: number) =>
+    index >= stretches.length - FIRST ||
+    [placeAt, foundAt, tabAt].some(at => at !== -1 && index >= at - 1 && index <= at + FIRST)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it
     <div onFocus={onFocus} onKeyDown={onKeyDown}>
-      {items}
+      {stretches.map((stretch, index) => (
+        <TranscriptStretch
+          key={stretch.key}
+          stretch={stretch}
+          first={isFirst(index)}
+          live={running && isLive(stretch, last) ? live : null}
+          cwd={cwd}
+          answers={asks(stretch) ? answers : null}
+          now={now}
+          tabRow={index === tabAt ? tabRow : null}
+          foundRow={index === foundAt ? found : null}
+        />
+      ))}
     </div>
   )
 })
@@ -107,8 +76,8 @@ function useMinutes(): number {
 function useRowKeys(rows: ShownRow[]) {
   const [held, setHeld] = useState<string | null>(null)
   const tabRow = useMemo(() => {
-    const messages = rows.filter(isMessage)
-    return (messages.find(({ key }) => key === held) ?? messages[0])?.key
+    const shown = held !== null && rows.some(row => row.key === held && isMessage(row))
+    return shown ? held : (rows.find(isMessage)?.key ?? null)
   }, [rows, held])
 
   const rowOf = (target: EventTarget) => (target instanceof HTMLElement ? target.dataset.row : undefined)
@@ -131,8 +100,10 @@ function useRowKeys(rows: ShownRow[]) {
     }[event.key]
     if (!next) return
     event.preventDefault()
-    setHeld(next.key)
-    event.currentTarget.querySelector<HTMLElement>(`[data-row="${CSS.escape(next.key)}"]`)?.focus()
+    const list = event.currentTarget
+    // It may not have been drawn yet.
+    flushSync(() => setHeld(next.key))
+    rowElement(list, next.key)?.focus()
   }
 
   return { tabRow, onFocus, onKeyDown }

@@ -9,6 +9,7 @@ export interface TranscriptLook {
   personPicture: string | null
   showReasoning: boolean
   showCompactions: boolean
+  timeZone: string
 }
 
 const TranscriptLookContext = createContext<TranscriptLook>({
@@ -18,6 +19,7 @@ const TranscriptLookContext = createContext<TranscriptLook>({
   personPicture: null,
   showReasoning: true,
   showCompactions: true,
+  timeZone: 'UTC',
 })
 
 export const TranscriptLookProvider = TranscriptLookContext

@@ -1,13 +1,14 @@
-import { timestampLabels, transcriptDayLabel, viewerTimeZone } from './transcript-dates.ts'
+import { timestampLabels, transcriptDayLabel } from './transcript-dates.ts'
+import { useTranscriptLook } from './transcript-look.ts'
 
 interface DaySeparatorProps {
   /** As YYYY-MM-DD. */
   day: string
   now: number
-  timeZone?: string
+  timeZone: string
 }
 
-export const DaySeparator = ({ day, now, timeZone = viewerTimeZone() }: DaySeparatorProps) => (
+export const DaySeparator = ({ day, now, timeZone }: DaySeparatorProps) => (
   <div className="flex items-center gap-3 py-2 text-hint text-xs">
     <span aria-hidden className="h-px flex-1 bg-line" />
     <time dateTime={day}>{transcriptDayLabel(day, now, timeZone)}</time>
@@ -16,13 +17,13 @@ export const DaySeparator = ({ day, now, timeZone = viewerTimeZone() }: DaySepar
 )
 
 /** Shows when the pointer or the keyboard is on its message; then, for the keyboard, to the second. */
-export function TranscriptTimestamp({ date, timeZone = viewerTimeZone() }: { date?: string; timeZone?: string }) {
+export function TranscriptTimestamp({ date }: { date?: string }) {
+  const { timeZone } = useTranscriptLook()
   const labels = timestampLabels(date, timeZone)
   if (!labels) return null
   return (
     <time
       dateTime={labels.dateTime}
-      aria-label={labels.precise}
       title={labels.precise}
       className="mt-1 block h-4 text-hint text-xs opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100"
     >
@@ -32,6 +33,7 @@ export function TranscriptTimestamp({ date, timeZone = viewerTimeZone() }: { dat
       <span aria-hidden className="hidden group-focus-within/message:inline">
         {labels.precise}
       </span>
+      <span className="sr-only">{labels.precise}</span>
     </time>
   )
 }

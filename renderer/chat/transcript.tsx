@@ -4,8 +4,9 @@ import { Button } from '../ui/button.tsx'
 import { ArrowDownIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { openChat, openRows } from './open-chat.ts'
-import { PatientRows, PatientRowsContext } from './patient-rows.ts'
+import { PatientStretches, PatientStretchesContext } from './patient-stretches.ts'
 import { Placeholder } from './placeholder.tsx'
+import { viewerTimeZone } from './transcript-dates.ts'
 import { TranscriptList } from './transcript-list.tsx'
 import { type TranscriptLook, TranscriptLookProvider } from './transcript-look.ts'
 import { useTranscriptScroll } from './use-transcript-scroll.ts'
@@ -21,7 +22,7 @@ export function Transcript() {
   const { scroller, content, scope, following, onScroll, jumpToLatest, loadEarlier } = useTranscriptScroll(filled)
   const look = useLook()
 
-  const [patient] = useState(() => new PatientRows())
+  const [patient] = useState(() => new PatientStretches())
   useEffect(() => patient.watch(scroller.current!), [patient, scroller])
   const place = useMemo(() => {
     const left = viewportOf(scope)
@@ -30,7 +31,11 @@ export function Transcript() {
 
   return (
     <div className="relative min-h-0 flex-1">
-      <div ref={scroller} onScroll={onScroll} className="h-full overflow-y-auto px-6 pt-5 pb-2">
+      <div
+        ref={scroller}
+        onScroll={onScroll}
+        className="h-full overflow-y-auto px-3.5 pt-5 pb-2 [scrollbar-gutter:stable_both-edges]"
+      >
         {filled ? (
           <div ref={content} className="mx-auto max-w-[736px]">
             {loadingFirst && (
@@ -46,9 +51,9 @@ export function Transcript() {
               </div>
             )}
             <TranscriptLookProvider value={look}>
-              <PatientRowsContext value={patient}>
+              <PatientStretchesContext value={patient}>
                 <TranscriptList place={place} />
-              </PatientRowsContext>
+              </PatientStretchesContext>
             </TranscriptLookProvider>
             {failure && <Failure text={failure} again={empty} />}
           </div>
@@ -94,8 +99,9 @@ function useLook(): TranscriptLook {
   const showCompactions = useAppStore(({ settings }) => settings?.showCompactions !== false)
   const companionPicture = look?.avatar ?? null
   const overPicture = Boolean(look?.background)
+  const [timeZone] = useState(viewerTimeZone)
   return useMemo(
-    () => ({ companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions }),
-    [companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions],
+    () => ({ companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone }),
+    [companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone],
   )
 }

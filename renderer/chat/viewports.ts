@@ -25,21 +25,28 @@ export const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: Element) =
   scrollHeight - scrollTop - clientHeight < FOLLOW_THRESHOLD
 
 export function readViewport(scroller: Element): Viewport {
-  return { top: scroller.scrollTop, atBottom: isAtBottom(scroller), row: firstRowInSight(scroller) }
+  const atBottom = isAtBottom(scroller)
+  return { top: scroller.scrollTop, atBottom, row: atBottom ? null : firstRowInSight(scroller) }
 }
 
 function firstRowInSight(scroller: Element): Viewport['row'] {
-  const rows = scroller.querySelectorAll<HTMLElement>('[data-row]')
   const edge = scroller.getBoundingClientRect().top
+  // Looking into a stretch that is out of sight would make the browser lay it out.
+  const stretch = firstBelow(edge, scroller.querySelectorAll('[data-stretch]'))
+  const row = stretch && firstBelow(edge, stretch.querySelectorAll<HTMLElement>('[data-row]'))
+  return row ? { key: row.dataset.row!, offset: row.getBoundingClientRect().top - edge } : null
+}
+
+/** The first of elements below one another that reaches over an edge. */
+function firstBelow<Found extends Element>(edge: number, elements: NodeListOf<Found>): Found | undefined {
   let from = 0
-  let to = rows.length
+  let to = elements.length
   while (from < to) {
     const middle = (from + to) >> 1
-    if (rows[middle]!.getBoundingClientRect().bottom > edge) to = middle
+    if (elements[middle]!.getBoundingClientRect().bottom > edge) to = middle
     else from = middle + 1
   }
-  const row = rows[from]
-  return row ? { key: row.dataset.row!, offset: row.getBoundingClientRect().top - edge } : null
+  return elements[from]
 }
 
 export const rowElement = (scroller: Element, key: string) =>

@@ -17,10 +17,7 @@ const encoded = (text: string) => Buffer.from(text).toString('base64url')
 
 export const measure: Measure = async () => {
   const application = new Application()
-  const store = join(application.userData, 'sandbox-home/.letta/lc-local-backend')
-  mkdirSync(join(store, 'agents'), { recursive: true })
-  const agent = { id: AGENT, name: 'Wren', system: '', tags: [], model: 'built-in/companion', model_settings: {} }
-  writeFileSync(join(store, 'agents', `${encoded(AGENT)}.json`), JSON.stringify(agent))
+  const store = plantCompanion(application)
   const pairs = Array.from({ length: CHATS }, (_, number) => ({
     long: plantChat(store, `long-${number}`, LONG),
     short: plantChat(store, `short-${number}`, SHORT),
@@ -45,6 +42,15 @@ export const measure: Measure = async () => {
   }
 }
 
+/** Writes the one companion whose chats are planted; gives the folder that they go into. */
+export function plantCompanion({ userData }: Application): string {
+  const store = join(userData, 'sandbox-home/.letta/lc-local-backend')
+  mkdirSync(join(store, 'agents'), { recursive: true })
+  const agent = { id: AGENT, name: 'Wren', system: '', tags: [], model: 'built-in/companion', model_settings: {} }
+  writeFileSync(join(store, 'agents', `${encoded(AGENT)}.json`), JSON.stringify(agent))
+  return store
+}
+
 async function openChat({ page }: Application, chatId: string): Promise<number> {
   const { ms, rows } = await page.evaluate(
     async ([chatId, limit]) => {
@@ -58,8 +64,10 @@ async function openChat({ page }: Application, chatId: string): Promise<number> 
   return ms
 }
 
+const weather = (index: number) => `Message ${index}: a few words about the weather, the garden and what to do next.`
+
 /** Writes a chat as the runtime keeps it; gives its id. */
-function plantChat(store: string, name: string, messages: number): string {
+export function plantChat(store: string, name: string, messages: number, textOf = weather): string {
   const id = `local-conv-${name}`
   const folder = join(store, 'conversations', encoded(`conversation:${id}`))
   mkdirSync(folder, { recursive: true })
@@ -67,17 +75,16 @@ function plantChat(store: string, name: string, messages: number): string {
   const write = (file: string, content: object) => writeFileSync(join(folder, file), JSON.stringify(content))
   write('manifest.json', { schema_version: 2, message_format: 'pi-session-entry-jsonl', provider_stack: 'pi-ai' })
   write('conversation.json', { id, agent_id: AGENT, summary: name, created_at: began, in_context_message_ids: [] })
-  const entries = Array.from({ length: messages }, (_, index) => entryOf(index))
+  const entries = Array.from({ length: messages }, (_, index) => entryOf(index, textOf(index)))
   const lines = [{ type: 'session', version: 3, id, cwd: '/', timestamp: began }, ...entries]
   writeFileSync(join(folder, 'messages.jsonl'), `${lines.map(line => JSON.stringify(line)).join('\n')}\n`)
   return id
 }
 
 /** The person and the companion take turns. */
-function entryOf(index: number) {
+function entryOf(index: number, text: string) {
   const entryId = (index: number) => index.toString(16).padStart(16, '0')
   const timestamp = BEGAN + index * 1000
-  const text = `Message ${index}: a few words about the weather, the garden and what to do next.`
   const said = { role: 'user', content: text, otid: `sent-${index}` }
   const answered = {
     role: 'assistant',

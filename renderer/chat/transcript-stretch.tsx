@@ -1,0 +1,157 @@
+import { memo, useContext, useLayoutEffect, useRef, useState } from 'react'
+import { rowIdentity } from '../../bridge/row-identity.ts'
+import { isChannelTool } from '../store/channel-calls.ts'
+import type { QuestionResponse } from '../store/question-answers.ts'
+import type { ShownRow } from '../store/rows.ts'
+import { PatientStretchesContext } from './patient-stretches.ts'
+import { questionsOf } from './question-rows.ts'
+import { ToolRun } from './tool-run.tsx'
+import type { Item, Stretch } from './transcript-layout.ts'
+import { useTranscriptLook } from './transcript-look.ts'
+import { CompanionSide, TranscriptRow } from './transcript-row.tsx'
+import { DaySeparator } from './transcript-time.tsx'
+
+/** What goes on in the chat. Only those rows get it that look different for it. */
+export interface LiveChat {
+  running: boolean
+  last: ShownRow | undefined
+  channelCalls: readonly string[]
+}
+
+interface StretchProps {
+  stretch: Stretch
+  /** Drawn with the transcript itself, since it will be seen at once. */
+  first: boolean
+  live: LiveChat | null
+  cwd: string
+  answers: ReadonlyMap<string, QuestionResponse> | null
+  now: number
+  /** Where the Tab key leads, and where a search led, when that is here. */
+  tabRow: string | null
+  foundRow: string | null
+}
+
+export const isMessage = ({ kind }: ShownRow) => kind === 'user' || kind === 'assistant'
+const isWaiting = (row: ShownRow) => row.kind === 'tool_call' && !row.result
+
+const has = ({ items }: Stretch, test: (row: ShownRow) => boolean) => items.some(({ rows }) => rows.some(test))
+/** Whether anything of a stretch changes while its chat runs. */
+export const isLive = (stretch: Stretch, last: ShownRow | undefined) =>
+  has(stretch, row => row === last || isWaiting(row))
+export const asks = (stretch: Stretch) => has(stretch, row => questionsOf(row) !== undefined)
+
+/**
+ * Some neighbouring rows. Out of sight they cost the window next to nothing, and until they are drawn their plain words
+ * stand in their place.
+ */
+export const TranscriptStretch = memo(function TranscriptStretch({ first, ...props }: StretchProps) {
+  const { items } = props.stretch
+  const patient = useContext(PatientStretchesContext)
+  const place = useRef<HTMLDivElement>(null)
+  const [drawn, setDrawn] = useState(first || !patient)
+  const [height] = useState(() => likelyHeight(items))
+  if (first && !drawn) setDrawn(true)
+  useLayoutEffect(() => {
+    if (!drawn) return patient?.wait(place.current!, () => setDrawn(true))
+  }, [drawn, patient])
+  return (
+    <div
+      ref={place}
+      data-stretch
+      style={{ containIntrinsicBlockSize: `auto ${height}px` }}
+      className="-mx-3 px-3 [content-visibility:auto]"
+    >
+      {drawn ? (
+        items.map(item => <ItemView key={rowIdentity(item.rows[0]!)} item={item} {...props} />)
+      ) : (
+        <div className="whitespace-pre-wrap leading-relaxed">{wordsOf(items).join('\n\n')}</div>
+      )}
+    </div>
+  )
+})
+
+const wordsOf = (items: Item[]) =>
+  items.flatMap(({ rows }) => rows.map(row => (row.kind === 'user' || row.kind === 'assistant' ? row.text : '')))
+
+const LINE_PX = 24
+const LINE_LENGTH = 90
+
+function likelyHeight(items: Item[]): number {
+  let lines = 0
+  for (const text of wordsOf(items)) {
+    lines += 2 + Math.floor(text.length / LINE_LENGTH)
+    for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', at + 1)) lines++
+  }
+  return lines * LINE_PX
+}
+
+function ItemView({ item, now, ...props }: Omit<StretchProps, 'first' | 'stretch'> & { item: Item }) {
+  const { timeZone } = useTranscriptLook()
+  return (
+    <>
+      {item.day && <DaySeparator day={item.day} now={now} timeZone={timeZone} />}
+      {item.tools ? <RunItem item={item} {...props} /> : <RowItem item={item} {...props} />}
+    </>
+  )
+}
+
+type ItemProps = Omit<StretchProps, 'first' | 'stretch' | 'now'> & { item: Item }
+
+const spaceOf = ({ apart }: Item) => `-mx-3 px-3 pb-1 ${apart ? 'pt-3' : 'pt-1'}`
+
+function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
+  const { companion } = useTranscriptLook()
+  const [row] = item.rows as [ShownRow]
+  const running = live?.running ?? false
+  const questions = questionsOf(row)
+  const message = isMessage(row) && {
+    role: 'article',
+    'aria-label': row.kind === 'user' ? 'You' : companion,
+    tabIndex: row.key === tabRow ? 0 : -1,
+  }
+  return (
+    <div
+      data-row={row.key}
+      {...message}
+      className={`group/message rounded-box focus-visible:outline-offset-[-2px] ${spaceOf(item)} ${row.key === foundRow ? 'outline-2 outline-accent -outline-offset-2' : ''}`}
+    >
+      <TranscriptRow
+        row={row}
+        active={running && row === live?.last}
+        running={running && isWaiting(row)}
+        channelPending={running && isPending(row, live)}
+        cwd={cwd}
+        answer={questions && answers?.get(questions.toolCallId)}
+      />
+    </div>
+  )
+}
+
+const isPending = (row: ShownRow, live: LiveChat | null) =>
+  row.kind === 'tool_call' && isChannelTool(row.toolName) && live!.channelCalls.includes(row.toolCallId)
+
+function RunItem({ item: { rows, tools }, item, live, cwd }: ItemProps) {
+  const running = live?.running ?? false
+  const last = running && rows.at(-1) === live?.last
+  return (
+    <div data-row={rows[0]!.key} className={spaceOf(item)}>
+      <CompanionSide>
+        <ToolRun
+          rows={rows}
+          tools={tools!}
+          live={last}
+          renderRow={row => (
+            <div key={row.key} data-row={row.key}>
+              <TranscriptRow
+                row={row}
+                active={running && row === live?.last}
+                running={running && isWaiting(row)}
+                cwd={cwd}
+              />
+            </div>
+          )}
+        />
+      </CompanionSide>
+    </div>
+  )
+}
