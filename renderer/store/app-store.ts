@@ -24,7 +24,7 @@ import { queueActions } from './queue-actions.ts'
 import { selectionActions } from './selection-actions.ts'
 import { sendActions } from './send-actions.ts'
 import { startActions } from './start-actions.ts'
-import { DEFAULTS, EMPTY_CHAT } from './state.ts'
+import { DEFAULTS, EMPTY_CHAT, type QueuedMessage } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 import { turnActions } from './turn-actions.ts'
 import { TurnCounts } from './turn-counts.ts'
@@ -59,7 +59,8 @@ export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore>
       turns: new TurnCounts(),
       unsent: new UnsentWords((key, messageId) => {
         if (!get().chats[key]) return
-        changeChat(key, ({ queue }) => ({ queue: queue.filter(message => message.id !== messageId) }))
+        const isIt = ({ id }: QueuedMessage) => id === messageId
+        changeChat(key, ({ queue }) => (queue.some(isIt) ? { queue: queue.filter(message => !isIt(message)) } : {}))
       }),
     }
     return {

@@ -1,15 +1,12 @@
 // A chat's rows come from three sides: shown at once when a message is sent, streamed, and read in pages. Here
 // they meet in one list, in which a row that didn't change stays the same object, so that it isn't drawn again.
+import { rowIdentity } from '../../bridge/row-identity.ts'
 import type { ShownRow, ShownUserRow } from './rows.ts'
 import { keepSame } from './same-value.ts'
 
-type Rows = readonly ShownRow[]
+export { rowIdentity }
 
-/** Copies of one message may come under different keys; its `otid` makes them one row. */
-export function rowIdentity(row: ShownRow): string {
-  if (row.kind === 'tool_call' || row.kind === 'compaction' || !row.otid) return row.key
-  return `${row.kind}:otid:${row.otid}`
-}
+type Rows = readonly ShownRow[]
 
 /** A user's row that stands until the main process tells of the message. */
 export const optimisticUserRow = (text: string, otid: string, now: number): ShownUserRow => ({
