@@ -27,7 +27,7 @@ export interface MarkdownPieces {
   open: boolean
 }
 
-export function markdownPieces(text: string): MarkdownPieces {
+export function markdownPieces(text: string, enough = ENOUGH): MarkdownPieces {
   if (DEFINITION.test(text)) return { pieces: [text], open: false }
   const pieces: string[] = []
   let start = 0
@@ -38,7 +38,7 @@ export function markdownPieces(text: string): MarkdownPieces {
   const cut = (at: number) => {
     inList = false
     // A piece with an open code block may be drawn without colours, so it has no other one.
-    if (at - start < ENOUGH && !hasCode) return
+    if (at - start < enough && !hasCode) return
     pieces.push(text.slice(start, at))
     start = at
     hasCode = false

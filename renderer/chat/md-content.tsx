@@ -4,11 +4,11 @@ import './markdown.css'
 import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import rehypeHighlight from 'rehype-highlight'
-import remarkGfm from 'remark-gfm'
 import { requestFailure } from '../request-failure.ts'
 import { selectCwd } from '../store/composer.ts'
 import { useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { linkKind, markdownUrl } from './markdown-address.ts'
+import { remarkPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
 
 /** Colouring a code block that is still being written costs more with each of its lines. */
@@ -39,7 +39,6 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
   )
 })
 
-const remarkPlugins = [remarkGfm]
 /** Made once: it reads the grammars of all its languages. */
 let colour: ReturnType<typeof rehypeHighlight> | undefined
 const rehypePlugins: Options['rehypePlugins'] = [() => (colour ??= rehypeHighlight())]
