@@ -4,6 +4,7 @@ import { isReady } from '../store/queue-holds.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { InlineNotice } from '../ui/notice.tsx'
 import { AttachmentTray } from './attachment-tray.tsx'
+import { READABLE } from './composer-look.ts'
 import { isReplying } from './composer-state.ts'
 import { ComposerToolbar } from './composer-toolbar.tsx'
 import { MessageField } from './message-field.tsx'
@@ -74,7 +75,7 @@ function Holds() {
 }
 
 const StatusText = ({ children }: { children: string | string[] }) => (
-  <p role="status" className="px-1 text-quiet text-sm leading-normal">
+  <p role="status" className={`text-quiet text-sm leading-normal ${READABLE}`}>
     {children}
   </p>
 )

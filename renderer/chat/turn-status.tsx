@@ -14,6 +14,7 @@ import {
   isWorking,
   phaseOf,
 } from './activity-wording.ts'
+import { READABLE } from './composer-look.ts'
 import { Disclosure } from './disclosure.tsx'
 
 interface TurnStatusProps {
@@ -112,8 +113,8 @@ interface StatusLineProps {
 
 /** It stays in the page without a text too, since only a live region that was there before is read out. */
 const StatusLine = ({ dot, look = 'text-quiet', text, detail, silent, children }: StatusLineProps) => (
-  <div className={text ? 'text-sm' : 'absolute'}>
-    <div className="flex min-w-0 items-center gap-2 px-1">
+  <div className={text ? `text-sm ${READABLE}` : 'absolute'}>
+    <div className="flex min-w-0 items-center gap-2">
       {dot && <span aria-hidden className={`size-[7px] shrink-0 rounded-full ${dot}`} />}
       <span role="status" aria-live={silent ? 'off' : 'polite'} className={`min-w-0 truncate ${look}`}>
         {text && (
@@ -125,7 +126,7 @@ const StatusLine = ({ dot, look = 'text-quiet', text, detail, silent, children }
       {children}
     </div>
     {detail && (
-      <Disclosure summary="Details" className="ml-[19px]">
+      <Disclosure summary="Details" className="ml-[15px]">
         {() => (
           <p className="max-h-40 overflow-y-auto whitespace-pre-wrap break-words text-quiet leading-normal">{detail}</p>
         )}
