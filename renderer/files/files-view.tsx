@@ -23,7 +23,7 @@ function Browser({ root }: { root: string }) {
   const [mode, setMode] = useState<FileMode>('rendered')
   return (
     <div className="flex min-h-0 flex-1">
-      <nav aria-label="Files" className="w-64 shrink-0 overflow-y-auto border-line border-r p-2">
+      <nav aria-label="Files" className="w-[clamp(176px,30%,288px)] shrink-0 overflow-y-auto border-line border-r p-2">
         <Folder
           root={root}
           path=""
