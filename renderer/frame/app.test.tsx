@@ -14,6 +14,7 @@ async function openApp(replies: Replies = {}) {
     </StoreProvider>,
   )
   await act(settled)
+  await act(vi.dynamicImportSettled)
   return scripted
 }
 

@@ -1,24 +1,25 @@
 // What the window can show. A line here is all that a new screen or dialog needs: the sidebar's way to it appears
 // with it.
 import type { ComponentType } from 'react'
-import { NewAgentDialog } from '../companions/new-agent-dialog.tsx'
-import { AgentSettingsDialog } from '../companions/settings/agent-settings-dialog.tsx'
-import { FilesView } from '../files/files-view.tsx'
-import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import type { View } from '../store/state.ts'
+import { later } from './later.tsx'
 
 /** The main screens beside the chat. */
 export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
-  files: FilesView,
+  files: later(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 
 type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
 
 /** Each decides by itself whether it shows. */
 export const dialogs: Partial<Record<DialogName, ComponentType>> = {
-  settings: SettingsDialog,
-  newAgent: NewAgentDialog,
-  agentSettings: AgentSettingsDialog,
+  settings: later(async () => (await import('../settings/settings-dialog.tsx')).SettingsDialog),
+  newAgent: later(async () => (await import('../companions/new-agent-dialog.tsx')).NewAgentDialog),
+  welcome: later(async () => (await import('../welcome/welcome-guide.tsx')).WelcomeGuide),
+  tour: later(async () => (await import('../welcome/guided-tour.tsx')).GuidedTour),
+  agentSettings: later(
+    async () => (await import('../companions/settings/agent-settings-dialog.tsx')).AgentSettingsDialog,
+  ),
 }
 
 /** Lists a companion's read-only history, for those that have some. */
