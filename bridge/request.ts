@@ -38,8 +38,16 @@ class RequestSchema<Arguments extends unknown[], Result> {
     return new RequestSchema(forms, this.readOnly)
   }
 
-  /** The values for the handler, in as many slots as arrived, or the first broken rule. */
-  check(args: readonly unknown[]): Checked {
+  /** The arguments as the handler gets them, in as many slots as arrived; fails with the first broken rule. */
+  parse(name: string, args: readonly unknown[]): Arguments {
+    const checked = this.#check(args)
+    if ('values' in checked) return checked.values as Arguments
+    const { issue } = checked
+    if (!issue) throw new Error(`Invalid ${name} request.`)
+    throw new Error(`Invalid ${name} request: ${issue}${issue.endsWith('.') ? '' : '.'}`)
+  }
+
+  #check(args: readonly unknown[]): Checked {
     let checked: Checked = { issue: undefined }
     for (const form of this.#forms) {
       checked = checkForm(form, args)

@@ -1,5 +1,5 @@
 import './rules-without-eval.ts'
-import { parseRequestArgs } from '../../bridge/parse-request.ts'
+import { chatRequests } from '../../bridge/requests/chat.ts'
 import type { SendActions } from './actions.ts'
 import { MAX_ATTACHMENTS } from './attachment-files.ts'
 import { clearComposer, composerKey, composerMatches, selectCwd } from './composer.ts'
@@ -73,7 +73,7 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       }
       const to = { agentId, conversationId: activeId }
       try {
-        parseRequestArgs('sendMessage', [sendInput(state, to, message)])
+        chatRequests.sendMessage.parse('sendMessage', [sendInput(state, to, message)])
       } catch (error) {
         return notice(errorMessage(error))
       }
