@@ -7,8 +7,9 @@ import { CommandList } from './command-list.tsx'
 import { focusComposer, focusOpenedComposer } from './composer-focus.ts'
 import { canSend, composerChat, isReplying } from './composer-state.ts'
 
-/** Of the window as it is when the page loads. */
-const MAX_HEIGHT = Math.min(240, Math.round(window.innerHeight * 0.3))
+const LOWEST_WINDOW = 520
+/** Of the window as it is when the page loads; one that isn't shown yet may have no height. */
+const MAX_HEIGHT = Math.min(240, Math.round(Math.max(LOWEST_WINDOW, window.innerHeight) * 0.3))
 
 const NO_COMMANDS: ModCommand[] = []
 const NONE: SlashCommand[] = []
