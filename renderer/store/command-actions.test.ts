@@ -63,7 +63,7 @@ test('a command that ends after the companion was changed is silent, and its que
 })
 
 test('a refused command is back in its composer, unless something new stands there', async () => {
-  const { get, write, replies, chat } = await chatting()
+  const { get, write, replies, chat, connection } = await chatting()
   replies.runCommand = () => Promise.reject(new Error('Busy.'))
   await write('/init')
   expect(get()).toMatchObject({ notice: 'Busy.', drafts: { c1: '/init' } })
@@ -74,6 +74,15 @@ test('a refused command is back in its composer, unless something new stands the
   }
   await write('/init')
   expect(get().drafts).toEqual({ c1: 'new words' })
+
+  get().openChat(null)
+  replies.runCommand = async () => {
+    await connection('lost')
+    throw new Error('Gone.')
+  }
+  await write('/doctor sleeps badly')
+  expect(get().activeId).toBe('main:anna')
+  expect(get().drafts['main:anna']).toBe('/doctor sleeps badly')
 })
 
 test('what cannot be done as typed stays in the composer', async () => {

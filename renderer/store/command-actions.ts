@@ -17,7 +17,7 @@ import { IDLE, queueAfterWork } from './turn-end.ts'
 interface Run {
   name: string
   isMod: boolean
-  /** Put back into the composer when the command fails. */
+  /** Put back when the command fails: into the chat's composer, or where it was typed. */
   typed: string
   fromComposer: boolean
   ask(conversationId: string): Promise<CommandResult>
@@ -30,7 +30,7 @@ export function commandActions(tools: StoreTools): CommandActions {
   const isCloud = () => get().settings?.backend === 'cloud'
 
   async function run({ name, isMod, typed, fromComposer, ask }: Run) {
-    const { activeId, agentId } = get()
+    const { activeId, agentId, backendIdentity } = get()
     const id = activeId ?? (agentId && mainChatId(agentId))
     if (!id) return notice('Open a chat first.')
     if (!isMod && chat(id).execution?.followsOwner && !(name === 'recompile' && isCloud())) {
@@ -53,8 +53,11 @@ export function commandActions(tools: StoreTools): CommandActions {
       if (told && current()) notice(told)
     } catch (error) {
       if (current()) notice(errorMessage(error))
-      if (fromComposer && sameOne()) {
-        set(({ drafts }) => (drafts[composer] ? {} : { drafts: { ...drafts, [composer]: typed } }))
+      if (fromComposer && get().backendIdentity === backendIdentity) {
+        set(({ drafts }) => {
+          const free = [id, composer].find(key => !drafts[key])
+          return free ? { drafts: { ...drafts, [free]: typed } } : {}
+        })
       }
     }
     if (!sameOne()) return

@@ -80,7 +80,7 @@ export const clearComposer = (state: AppState, key: string): Partial<AppState> =
 })
 
 /** What was written while a new chat was being made goes along into it, unless something stands there already. */
-export function carryComposer(state: AppState, from: string, to: string): Partial<AppState> {
+export function carryNewChatComposer(state: AppState, from: string, to: string): Partial<AppState> {
   const { drafts, attachments } = state
   const draft = drafts[to] ? undefined : drafts[from]
   const files = attachments[to]?.length ? undefined : attachments[from]

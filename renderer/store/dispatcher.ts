@@ -1,6 +1,6 @@
 // One attempt at sending a message, and what follows from how it ended.
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
-import { carryComposer, newChatKey } from './composer.ts'
+import { carryNewChatComposer, newChatKey } from './composer.ts'
 import { upsertConversation } from './conversation-list.ts'
 import { type Address, followsOwner, isPending, NotSubmitted, readReply, sendInput, shownMessage } from './delivery.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
@@ -52,7 +52,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     const opens = state.agentId === agentId && state.pendingFirstMessage === row && !state.activeId
     changeChat(id, ({ rows }) => ({ rows: upsertRows([row], rows), loaded: true }))
     if (!opens) return dropFirstMessage(row)
-    set({ activeId: id, pendingFirstMessage: null, ...carryComposer(state, newChatKey(agentId), id) })
+    set({ activeId: id, pendingFirstMessage: null, ...carryNewChatComposer(state, newChatKey(agentId), id) })
     if (state.view === 'chat') get().openChat(id)
   }
 

@@ -1,7 +1,7 @@
 import { isReady, waitsOnlyOnExecution } from './queue-holds.ts'
 import type { StoreTools } from './store-tools.ts'
 
-const WAITS_MS = [5000, 10_000, 20_000, 40_000, 60_000]
+const GATE_RECHECK_DELAYS_MS = [5000, 10_000, 20_000, 40_000, 60_000]
 
 interface Series {
   asked: number
@@ -24,7 +24,7 @@ export function executionRechecks({ get, chat, clock }: StoreTools): (conversati
   }
 
   function goOn(id: string, series: Series) {
-    const wait = WAITS_MS[series.asked]
+    const wait = GATE_RECHECK_DELAYS_MS[series.asked]
     if (wait === undefined) return
     series.busy = true
     series.cancel = clock.after(wait, async () => {

@@ -1,6 +1,6 @@
 import type { Clock } from '../../bridge/clock.ts'
 
-const WAITS_MS = [2000, 5000, 10_000, 20_000]
+const SEND_RETRY_DELAYS_MS = [2000, 5000, 10_000, 20_000]
 
 /** Messages that the main process couldn't take yet, and asked for again later. */
 export class SendRetries {
@@ -18,14 +18,14 @@ export class SendRetries {
   }
 
   mayWait(messageId: string): boolean {
-    return this.#count(messageId) < WAITS_MS.length
+    return this.#count(messageId) < SEND_RETRY_DELAYS_MS.length
   }
 
   wait(key: string, messageId: string): void {
     const count = this.#count(messageId)
     this.#counts.set(messageId, count + 1)
     this.cancel(key)
-    const cancel = this.#clock.after(WAITS_MS[count] ?? 0, () => {
+    const cancel = this.#clock.after(SEND_RETRY_DELAYS_MS[count] ?? 0, () => {
       this.#waits.delete(key)
       this.#again(key)
     })

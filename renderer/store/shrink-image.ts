@@ -1,6 +1,6 @@
 // Pictures are sent no larger than a model looks at them.
-const SHRINK_FROM_BYTES = 700 * 1024
-const MAX_SIDE = 1568
+const IMAGE_SHRINK_FROM_BYTES = 700 * 1024
+const IMAGE_MAX_SIDE = 1568
 const JPEG_QUALITY = 0.85
 
 /** A large file is never turned into text in one piece. */
@@ -16,7 +16,7 @@ export async function base64Of(file: Blob): Promise<string> {
 }
 
 export async function shrinkImage(file: File): Promise<{ mediaType: string; data: string }> {
-  const small = file.type === 'image/gif' || file.size < SHRINK_FROM_BYTES ? undefined : await smaller(file)
+  const small = file.type === 'image/gif' || file.size < IMAGE_SHRINK_FROM_BYTES ? undefined : await smaller(file)
   return { mediaType: small?.type ?? file.type, data: await base64Of(small ?? file) }
 }
 
@@ -26,8 +26,8 @@ async function smaller(file: File): Promise<Blob | undefined> {
   if (!picture) return
   try {
     const { width, height } = picture
-    const scale = Math.min(1, MAX_SIDE / Math.max(width, height))
-    if (scale === 1 && file.size < 2 * SHRINK_FROM_BYTES) return
+    const scale = Math.min(1, IMAGE_MAX_SIDE / Math.max(width, height))
+    if (scale === 1 && file.size < 2 * IMAGE_SHRINK_FROM_BYTES) return
     const side = (length: number) => Math.max(1, Math.round(length * scale))
     const canvas = new OffscreenCanvas(side(width), side(height))
     const context = canvas.getContext('2d')
