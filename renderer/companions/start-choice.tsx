@@ -1,3 +1,4 @@
+import { LargeChoices } from '../ui/large-choices.tsx'
 import { Page } from './page.tsx'
 
 const CHOICES = [
@@ -10,18 +11,7 @@ const CHOICES = [
 ] as const
 
 export const StartChoice = ({ onPick }: { onPick: (start: 'companion' | 'blank') => void }) => (
-  <Page className="flex flex-col gap-2 pt-1">
-    {CHOICES.map(({ id, title, text }, index) => (
-      <button
-        key={id}
-        type="button"
-        data-autofocus={index === 0 ? true : undefined}
-        onClick={() => onPick(id)}
-        className="rounded-box border border-line bg-card px-4 py-3.5 text-left transition-colors hover:border-line-hover hover:bg-hover"
-      >
-        <span className="block font-medium">{title}</span>
-        <span className="mt-1 block text-quiet leading-normal">{text}</span>
-      </button>
-    ))}
+  <Page className="pt-1">
+    <LargeChoices options={CHOICES} onPick={onPick} />
   </Page>
 )

@@ -1,0 +1,22 @@
+interface LargeChoicesProps<Id extends string> {
+  options: readonly { id: Id; title: string; text: string }[]
+  onPick: (id: Id) => void
+}
+
+/** Ways to go on from here, each with a word of explanation. The first one has the keyboard. */
+export const LargeChoices = <Id extends string>({ options, onPick }: LargeChoicesProps<Id>) => (
+  <div className="flex flex-col gap-2">
+    {options.map(({ id, title, text }, index) => (
+      <button
+        key={id}
+        type="button"
+        data-autofocus={index === 0 ? true : undefined}
+        onClick={() => onPick(id)}
+        className="rounded-box border border-line bg-card px-4 py-3.5 text-left transition-colors hover:border-line-hover hover:bg-hover"
+      >
+        <span className="block font-medium">{title}</span>
+        <span className="mt-1 block text-quiet leading-normal">{text}</span>
+      </button>
+    ))}
+  </div>
+)

@@ -1,0 +1,66 @@
+import { useState } from 'react'
+import { requestFailure } from '../request-failure.ts'
+import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { InlineNotice } from '../ui/notice.tsx'
+import { GuidePage } from './guide-page.tsx'
+import { Points } from './points.tsx'
+import type { PageProps } from './way.ts'
+
+/** Lets Tallowmere use the folder in which the person's other Letta programs keep their agents. */
+export function LettaFolderPage({ go }: PageProps) {
+  const switched = useAppStore(state => state.settings?.useRealLettaHome)
+  const { busy, notice, switchFolder } = useFolderSwitch()
+  return (
+    <GuidePage
+      title="Use your Verur Uzaz folder"
+      description="Tallowmere normally keeps its own Letta folder, so it can never change yours. To see the agents you made in Verur Uzaz or Letta Desktop, it can use your folder (~/.letta) instead. It makes a backup copy first."
+      busy={busy}
+      onBack={() => go({ page: 'existing' })}
+      actions={
+        switched ? (
+          <Button look="first" onClick={() => go({ page: 'agent' })}>
+            Continue
+          </Button>
+        ) : (
+          <Button look="first" busy={busy} onClick={() => void switchFolder()}>
+            {busy ? 'Backing up…' : 'Use my Verur Uzaz folder'}
+          </Button>
+        )
+      }
+    >
+      <Points>
+        <li>Your agents, their memory and your chats appear here, the same ones Verur Uzaz sees.</li>
+        <li>
+          If a Telegram or Discord bot runs in Verur Uzaz, keep it running in one place only: two apps answering the
+          same bot clash.
+        </li>
+        <li>You can switch back any time in Settings → Diagnostics.</li>
+      </Points>
+      {notice && <InlineNotice>{notice}</InlineNotice>}
+    </GuidePage>
+  )
+}
+
+function useFolderSwitch() {
+  const bridge = useBridge()
+  const backend = useAppStore(state => state.settings?.backend)
+  const saveSettings = useAppStore(state => state.saveSettings)
+  const [busy, setBusy] = useState(false)
+  const [notice, setNotice] = useState<string | null>(null)
+
+  async function switchFolder() {
+    setBusy(true)
+    setNotice(null)
+    try {
+      if (backend !== 'local') await saveSettings({ backend: 'local' })
+      const { backup } = await bridge.setUseRealLettaHome(true)
+      setNotice(backup ? `Done. Your folder was backed up to ${backup} first.` : 'Done.')
+    } catch (failure) {
+      setNotice(requestFailure(failure))
+    }
+    setBusy(false)
+  }
+
+  return { busy, notice, switchFolder }
+}

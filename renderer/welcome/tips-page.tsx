@@ -1,0 +1,30 @@
+import { Button } from '../ui/button.tsx'
+import { GuidePage } from './guide-page.tsx'
+import { Points } from './points.tsx'
+import type { PageProps } from './way.ts'
+
+export const TipsPage = ({ end }: PageProps) => (
+  <GuidePage
+    title="A few things to know"
+    actions={
+      <Button look="first" onClick={end}>
+        Done
+      </Button>
+    }
+  >
+    <Points>
+      <li>
+        <b className="font-semibold">Memory</b>, in the sidebar, shows everything your agent remembers as a web. Click
+        any file to read or edit it.
+      </li>
+      <li>
+        Type <Typed>/</Typed> in the message box for shortcuts like <Typed>/remember</Typed> and <Typed>/dream</Typed>.
+      </li>
+      <li>Closing the window keeps Tallowmere running by the clock, so your agent stays reachable.</li>
+    </Points>
+  </GuidePage>
+)
+
+const Typed = ({ children }: { children: string }) => (
+  <code className="rounded-[4px] bg-well px-1 text-sm">{children}</code>
+)
