@@ -42,5 +42,9 @@ export function expectedWindow(): WindowLooks | undefined {
 
 export function rememberWindow(looks: WindowLooks): void {
   mkdirSync(profileFolder(), { recursive: true, mode: 0o700 })
-  writeFileSync(lastWindow(), JSON.stringify(looks))
+  try {
+    writeFileSync(lastWindow(), JSON.stringify(looks))
+  } catch {
+    // It only saves the next start some time, and a full disk is no reason not to open now.
+  }
 }
