@@ -27,6 +27,7 @@ test('what is stored opens, or reads as missing and says why', () => {
     ['raw:old', 'old', 'legacy-plaintext'],
     ['enc:AAAA', '', 'unreadable'],
     ['plain', '', 'unreadable'],
+    [{ of: 'a newer version' } as unknown as string, '', 'unreadable'],
     ['', '', 'absent'],
     [null, '', 'absent'],
   ] as const

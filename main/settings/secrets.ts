@@ -51,18 +51,19 @@ export function createSecrets(storage: ProtectedStorage, platform: NodeJS.Platfo
     return attempt(() => storage.decryptString(Buffer.from(stored.slice(4), 'base64'))) ?? null
   }
 
-  /** The empty text for what is absent or can't be opened. */
+  /** The empty text for what is absent or can't be opened, a newer version's form among it. */
   function decodeSecret(stored: SealedText | null | undefined): string {
-    if (!stored) return ''
-    if (stored.startsWith('enc:')) return decrypt(stored) ?? ''
+    const text = String(stored)
+    if (text.startsWith('enc:')) return decrypt(text) ?? ''
     // Earlier versions wrote secrets in the clear. They are read until their next change seals them.
-    return stored.startsWith('raw:') ? stored.slice(4) : ''
+    return text.startsWith('raw:') ? text.slice(4) : ''
   }
 
   function storedSecretState(stored: SealedText | null | undefined): SecretState {
     if (!stored) return 'absent'
-    if (stored.startsWith('raw:')) return 'legacy-plaintext'
-    return stored.startsWith('enc:') && decrypt(stored) !== null ? 'encrypted' : 'unreadable'
+    const text = String(stored)
+    if (text.startsWith('raw:')) return 'legacy-plaintext'
+    return text.startsWith('enc:') && decrypt(text) !== null ? 'encrypted' : 'unreadable'
   }
 
   /** The record sealed as JSON, or undefined. */
