@@ -33,6 +33,7 @@ export function Transcript() {
     <div className="relative min-h-0 flex-1">
       <div
         ref={scroller}
+        data-transcript
         onScroll={onScroll}
         className="h-full overflow-y-auto px-3.5 pt-5 pb-2 [scrollbar-gutter:stable_both-edges]"
       >

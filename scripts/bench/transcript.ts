@@ -3,8 +3,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { Application } from '../../e2e/application.ts'
+import { plantChat, plantCompanion } from '../../e2e/planted-chat.ts'
 import type { Measure } from '../bench.ts'
-import { plantChat, plantCompanion } from './chat-history.ts'
 import { median } from './opening.ts'
 
 const ROWS = 2000
@@ -27,7 +27,6 @@ export const measure: Measure = async () => {
   try {
     await application.start()
     const { page } = application
-    await page.evaluate(() => bridge.updateSettings({ welcomed: true, toured: true }))
     for (const name of ['Left', 'Right', 'Short', 'Long']) await openWhole(page, name)
     const times = { Long: [] as number[], Left: [] as number[], Right: [] as number[], Short: [] as number[] }
     for (let round = 0; round < ROUNDS; round++) {

@@ -1,0 +1,107 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { PNG } from 'pngjs'
+import { expect, test } from 'vitest'
+import { Application, eventually } from './application.ts'
+import { plantChat, plantCompanion } from './planted-chat.ts'
+
+const CODE = '```js\nconst next = boats.find(boat => boat.leaves > now)\n```'
+const textOf = (index: number) =>
+  index % 2 === 0
+    ? `Question ${index}?`
+    : `Answer ${index}, **with** code.\n\n${CODE}\n\n${'And words. '.repeat(index % 90)}`
+
+test('whoever reads in a long chat stays where they are, and whoever is at its end follows', async () => {
+  const application = new Application({ env: { BUILT_IN_SCRIPTS: '1' } })
+  const store = plantCompanion(application)
+  plantChat(store, 'Long', 320, textOf)
+  plantChat(store, 'Other', 6, textOf)
+  try {
+    await application.start()
+    const { page } = application
+    const open = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).click()
+    const scroller = page.locator('[data-transcript]')
+    const scrollTo = (top: number) => scroller.evaluate((element, top) => element.scrollTo(0, top), top)
+    const fromEnd = () =>
+      scroller.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)
+    const placeOf = async (text: string) => Math.round((await page.getByText(text, { exact: true }).boundingBox())!.y)
+    const settled = () => page.waitForTimeout(400)
+
+    await open('Long')
+    await page.getByText('Question 318?').waitFor()
+    await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
+
+    // Earlier messages come in above what is read.
+    await scrollTo(0)
+    const first = await placeOf('Question 220?')
+    await page.getByRole('button', { name: 'Load earlier messages' }).click()
+    await page.getByText('Question 120?').waitFor({ state: 'attached' })
+    await settled()
+    expect(Math.abs((await placeOf('Question 220?')) - first)).toBeLessThan(2)
+
+    // Another chat and back.
+    await page.getByText('Question 160?', { exact: true }).scrollIntoViewIfNeeded()
+    await settled()
+    const left = await placeOf('Question 160?')
+    await open('Other')
+    await page.getByText('Question 4?').waitFor()
+    await open('Long')
+    await settled()
+    expect(Math.abs((await placeOf('Question 160?')) - left)).toBeLessThan(2)
+
+    // A reply that begins is followed, until the person scrolls up; pictures that come late move nothing.
+    const picture = join(application.folder, 'big.png')
+    writeFileSync(picture, PNG.sync.write(new PNG({ width: 900, height: 1400 })))
+    const field = page.getByRole('textbox', { name: /^Message/ })
+    const seen = `!call generate_image {"prompt":"A fox"} => Image saved as: ${picture}`
+    await field.fill(
+      `!stream 300 5\n!call Read {"file_path":"a"} => b\n!pause 700\n${seen}\n!stream 300 5\n!say The end.`,
+    )
+    await field.press('Enter')
+    await page.getByText(/^word1 word2/).waitFor()
+    await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
+    await scroller.hover()
+    await page.mouse.wheel(0, -900)
+    await settled()
+    const reading = await placeOf('Question 318?')
+    await page.getByRole('img', { name: 'A fox' }).waitFor({ state: 'attached' })
+    await settled()
+    expect(await placeOf('Question 318?')).toBe(reading)
+    await page.getByRole('button', { name: 'Jump to latest' }).click()
+    await page.getByText('The end.').last().waitFor()
+    await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
+    expect(await page.getByRole('button', { name: 'Jump to latest' }).count()).toBe(0)
+  } finally {
+    await application.end()
+  }
+})
+
+test('what a companion writes runs nothing, fetches nothing and opens nothing that is not there', async () => {
+  const application = new Application()
+  const store = plantCompanion(application)
+  const text = [
+    '<img src=x onerror="document.title=`ran`"> ![pixel](https://example.org/pixel.png)',
+    '<script>document.title="ran"</script>',
+    '[run](javascript:document.title="ran") [gone](/nowhere/report.pdf) [page](notes.html)',
+    '<iframe src="https://example.org"></iframe>',
+  ].join('\n\n')
+  plantChat(store, 'Strange', 2, index => (index === 0 ? 'Hello' : text))
+  try {
+    await application.start()
+    const { page } = application
+    const fetched: string[] = []
+    page.on('request', request => fetched.push(request.url()))
+    await page.getByRole('button', { name: /^Strange/ }).click()
+    await page.getByText('Image not loaded: pixel').waitFor()
+    await page.getByText('run', { exact: true }).click()
+    await page.getByRole('link', { name: 'page' }).click()
+    await page.getByRole('link', { name: 'gone' }).click()
+    await page.getByText("That file (/nowhere/report.pdf) isn't on this computer").waitFor()
+    expect(await page.title()).toBe('Tallowmere')
+    expect(await page.locator('iframe, article script, article img').count()).toBe(0)
+    expect(fetched.filter(address => address.startsWith('http'))).toEqual([])
+    expect(page.context().pages()).toHaveLength(1)
+  } finally {
+    await application.end()
+  }
+})
