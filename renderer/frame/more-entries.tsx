@@ -57,14 +57,14 @@ export function MoreEntries() {
         <SidebarEntry icon={<ArchiveIcon />} disabled={!agentId} onClick={() => setDialog('archived')}>
           Archived chats
         </SidebarEntry>
-        {HistoryDialog && hasHistory && (
+        {hasHistory && (
           <SidebarEntry icon={<HistoryIcon />} onClick={() => setDialog('history')}>
             History
           </SidebarEntry>
         )}
       </div>
       {dialog === 'archived' && agentId && <ArchivedChatsDialog agentId={agentId} onClose={closeDialog} />}
-      {dialog === 'history' && HistoryDialog && <HistoryDialog onClose={closeDialog} />}
+      {dialog === 'history' && <HistoryDialog onClose={closeDialog} />}
     </>
   )
 }

@@ -23,4 +23,6 @@ export const dialogs: Partial<Record<DialogName, ComponentType>> = {
 }
 
 /** Lists a companion's read-only history, for those that have some. */
-export const HistoryDialog: ComponentType<{ onClose: () => void }> | undefined = undefined
+export const HistoryDialog = later<{ onClose: () => void }>(
+  async () => (await import('../chat/history-dialog.tsx')).HistoryDialog,
+)

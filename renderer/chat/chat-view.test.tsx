@@ -1,0 +1,121 @@
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ChatRow } from '../../bridge/records/chat.ts'
+import { type Replies, sampleChat, samplePage } from '../store/scripted-bridge.ts'
+import { settled, startedStore } from '../store/scripted-store.ts'
+import { StoreProvider } from '../store/use-app-store.tsx'
+import { ChatView } from './chat-view.tsx'
+import { HistoryDialog } from './history-dialog.tsx'
+
+afterEach(() => {
+  vi.useRealTimers()
+  cleanup()
+})
+
+const said = (key: string, text: string, kind: 'user' | 'assistant' = 'assistant'): ChatRow => ({ kind, key, text })
+
+/** Anna's chat "c1" is open with these rows. */
+async function openChat(rows: ChatRow[], replies: Replies = {}) {
+  const scripted = await startedStore({
+    listConversations: () => [sampleChat('c1', { title: 'Plans' })],
+    loadHistory: () => samplePage({ rows }),
+    latestMessageMark: () => 'first',
+    ...replies,
+  })
+  scripted.get().openChat('c1')
+  await settled()
+  const show = (more?: ReactNode) => (
+    <StoreProvider bridge={scripted.bridge} store={scripted.store}>
+      <ChatView />
+      {more}
+    </StoreProvider>
+  )
+  const { rerender } = render(show())
+  await act(settled)
+  return { ...scripted, add: (more?: ReactNode) => rerender(show(more)) }
+}
+
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+
+test('the arrow keys lead from message to message, and leave what is inside one alone', async () => {
+  const call = { toolCallId: 't', toolName: 'Bash', toolInput: {}, status: 'complete' }
+  await openChat([said('a', 'One', 'user'), { kind: 'tool_call', key: 'b', ...call }, said('c', 'Two [here](/x)')])
+  const [one, two] = screen.getAllByRole('article') as [HTMLElement, HTMLElement]
+  expect([one.tabIndex, two.tabIndex]).toEqual([0, -1])
+  act(() => one.focus())
+  const press = (key: string, more = {}) => fireEvent.keyDown(document.activeElement!, { key, ...more })
+  const steps: [string, object, HTMLElement][] = [
+    ['ArrowDown', { shiftKey: true }, one],
+    ['ArrowDown', {}, two],
+    ['ArrowDown', {}, two],
+    ['Home', {}, one],
+    ['End', {}, two],
+  ]
+  for (const [key, more, focused] of steps) {
+    press(key, more)
+    expect(document.activeElement).toBe(focused)
+  }
+  expect([one.tabIndex, two.tabIndex]).toEqual([-1, 0])
+  const link = within(two).getByRole('link')
+  act(() => link.focus())
+  press('ArrowUp')
+  expect(document.activeElement).toBe(link)
+})
+
+test('a chat that could not be read says why, and is read again when asked', async () => {
+  const { replies } = await openChat([], { loadHistory: () => Promise.reject(new Error('Disk gone.')) })
+  expect(screen.getByRole('alert').textContent).toContain('Disk gone.')
+  replies.loadHistory = () => samplePage({ rows: [said('a', 'Back')] })
+  await act(async () => {
+    fireEvent.click(button('Try again'))
+    await settled()
+  })
+  expect(screen.getByText('Back')).toBeTruthy()
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('older history is read-only, and goes on in a new chat', async () => {
+  const volume = (id: string, of: string, title: string) =>
+    sampleChat(id, { title, history: { of, part: 1, firstAt: '2024-03-01T10:00:00Z', lastAt: '2024-03-01T11:00:00Z' } })
+  const { get, add } = await openChat([said('a', 'The boat leaves at eight.')], {
+    listHistory: () => [
+      volume('v1', 'c9', 'History · Ferry · times · 2024-03-01 to 2024-03-01'),
+      volume('v2', 'main', 'x'),
+    ],
+  })
+  add(<HistoryDialog onClose={() => add()} />)
+  const groups = [...document.querySelectorAll('details')]
+  expect(groups.map(group => [group.querySelector('summary')!.textContent, group.open])).toEqual([
+    ['Main chat· 1 part', false],
+    ['Ferry · times· 1 part', false],
+  ])
+  await act(async () => {
+    fireEvent.click(within(groups[1]!).getByText(/2024/))
+    await settled()
+  })
+  expect(screen.getByRole('heading', { level: 1 }).textContent).toMatch(/^Ferry · times · history · .*2024$/)
+  expect(screen.queryByRole('textbox')).toBeNull()
+  fireEvent.click(button('Continue from here'))
+  expect(get().activeId).toBeNull()
+  expect(get().drafts['new:anna']).toMatch(/^Picking up from our earlier chat on .*\n> The boat leaves at eight\.\n\n$/)
+})
+
+test('a chat is read again when its newest message is another, until that was seen', async () => {
+  const scripted = await openChat([said('a', 'One')])
+  vi.useFakeTimers()
+  const reads = () => scripted.calls('loadHistory').length
+  const look = () => act(async () => fireEvent.focus(window))
+  const before = reads()
+  await look()
+  expect(reads()).toBe(before)
+  scripted.replies.latestMessageMark = () => 'second'
+  scripted.replies.loadHistory = () => Promise.reject(new Error('Busy.'))
+  await look()
+  scripted.replies.loadHistory = () => samplePage({ rows: [said('a', 'One'), said('b', 'From elsewhere')] })
+  await look()
+  expect(screen.getByText('From elsewhere')).toBeTruthy()
+  const seen = reads()
+  await look()
+  expect(reads()).toBe(seen)
+})
