@@ -29,6 +29,7 @@ export class Application {
   process!: ChildProcess
   #options: StartOptions
   #browser: Browser | undefined
+  #address = ''
 
   /** For a test: a started application on a fresh folder, which ends with the test. */
   static async start(options?: StartOptions): Promise<Application> {
@@ -46,10 +47,16 @@ export class Application {
   async start(args = this.#options.args ?? []): Promise<void> {
     const control = join(this.folder, 'control.sock')
     this.process = this.#spawn(['--remote-debugging-port=0', ...args], { ELECTRON_STANDIN_CONTROL: control })
-    const address = await debuggerAddress(this.process)
+    this.#address = await debuggerAddress(this.process)
     this.controls = await Controls.connect(control)
+    await this.attach()
+  }
+
+  /** Turns to the page that is there now: one that crashed is lost for good. */
+  async attach(): Promise<void> {
+    await this.#browser?.close().catch(() => {})
     // Playwright's own defaults would hide the theme that the application asked for.
-    this.#browser = await chromium.connectOverCDP(address, { noDefaults: true })
+    this.#browser = await chromium.connectOverCDP(this.#address, { noDefaults: true })
     this.page = this.#browser.contexts()[0]!.pages()[0]!
     await this.page.waitForFunction(() => 'bridge' in globalThis && document.readyState === 'complete')
   }

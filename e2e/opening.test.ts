@@ -62,6 +62,16 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
   expect(await application.quit()).toBe(0)
 })
 
+test('a page that crashed is back when it is asked for', async () => {
+  const application = await Application.start()
+  await application.controls.send({ command: 'window', action: 'crash' })
+  await eventually(() => expect(application.log()).toContain('ERROR Window crashed'))
+  expect(await application.startAgain()).toBe(0)
+  await application.attach()
+  expect(await application.page.evaluate(() => bridge.getSettings())).toMatchObject({ backend: 'local' })
+  expect(await application.quit()).toBe(0)
+})
+
 test('the browser brings a Letta sign-in back through a second start', async () => {
   const cloud = await startCloud()
   const application = await Application.start({

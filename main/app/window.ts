@@ -9,13 +9,19 @@ interface MainWindowOptions {
   onHidden(): void
 }
 
+/** A page that crashes sooner than this after it was loaded would do so again and again. */
+const SHORT_LIFE_MS = 10_000
+
 /** The application's one window, or none: before the start-up made it, and on macOS after it was closed. */
 export class MainWindow {
   readonly #options: MainWindowOptions
   #window: BrowserWindow | null = null
+  #loadedAt = 0
+  #crashed = false
 
   constructor(options: MainWindowOptions) {
     this.#options = options
+    app.on('render-process-gone', () => this.#onCrash())
   }
 
   /** Shown as soon as the page is; a start at login stays in the tray. */
@@ -51,9 +57,7 @@ export class MainWindow {
       this.#window = null
     })
     keepOnPage(window)
-    const address = devUrl()
-    const loaded = address ? window.loadURL(address) : window.loadFile(getUIPath())
-    loaded.catch((error: Error) => console.error(`[tallowmere] the page could not be loaded: ${error.message}`))
+    void this.#load(window)
   }
 
   /** Brings the window to the person, whatever state it's in. */
@@ -61,6 +65,7 @@ export class MainWindow {
     await app.whenReady()
     const window = this.#window
     if (window) {
+      if (this.#crashed) await this.#load(window)
       reveal(window)
       whenReady()
       return
@@ -76,6 +81,26 @@ export class MainWindow {
   isFocused(): boolean {
     const window = this.#window
     return window ? window.isVisible() && window.isFocused() && !window.isMinimized() : false
+  }
+
+  async #load(window: BrowserWindow): Promise<void> {
+    this.#loadedAt = Date.now()
+    this.#crashed = false
+    const address = devUrl()
+    try {
+      await (address ? window.loadURL(address) : window.loadFile(getUIPath()))
+    } catch (error) {
+      console.error(`[tallowmere] the page could not be loaded: ${(error as Error).message}`)
+    }
+  }
+
+  /** Who looks at the page gets it back at once; otherwise it waits until it's asked for. */
+  #onCrash(): void {
+    this.#crashed = true
+    if (Date.now() - this.#loadedAt < SHORT_LIFE_MS) return
+    setImmediate(() => {
+      if (this.#window?.isVisible()) void this.#load(this.#window)
+    })
   }
 }
 
