@@ -86,7 +86,7 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await replied()
 
   // What is written meanwhile is answered in its turn.
-  await write('!pause 700', '!say First things first.')
+  await write('!pause 1500', '!say First things first.')
   await write('!say Then the second.')
   await write('!say And the third.')
   const queue = page.getByRole('region', { name: 'Queued messages' })
@@ -95,15 +95,17 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await queue.waitFor({ state: 'detached' })
   await replied()
 
-  /** Without the times, which come a little later, and the context's reading, which ends with the runtime. */
-  const whole = async () => {
-    const lines = (await application.page.locator('main').innerText()).split('\n')
-    return lines.filter(line => !/^\d+:\d\d [AP]M$|^\d+%$|^–$/.test(line))
-  }
+  /** All that was said. The times come a little later. */
+  const whole = () =>
+    application.page.locator('main').evaluate(main => {
+      const copy = main.cloneNode(true) as HTMLElement
+      for (const other of copy.querySelectorAll('time, [data-tour=composer]')) other.remove()
+      return copy.textContent
+    })
   const before = await whole()
   expect(await application.quit()).toBe(0)
   await application.start()
   await said('And the third.').waitFor()
-  await eventually(async () => expect(await whole()).toEqual(before))
+  await eventually(async () => expect(await whole()).toBe(before))
   expect(application.log()).not.toContain('ERROR')
 })
