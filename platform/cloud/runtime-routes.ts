@@ -1,6 +1,7 @@
 // What the platform's own runtimes need of the account beyond the interface that everybody uses.
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { ContextReader } from '../letta-runtime/store/message-size.ts'
 import type { Routes } from './api.ts'
 import { pageQuery } from './conversation-routes.ts'
 import { bodyOf, limitOf } from './input.ts'
@@ -52,8 +53,12 @@ export const runtimeRoutes: Routes = {
   },
   'GET /v1/conversations/:id/context': ({ params, query }, { agents }) => {
     const { log } = agents.chat(params.id!, query.get('agent_id'))
-    const messages = log.context.map(id => log.messages[log.indexOf(id)]!)
-    return { messages: messages.filter(message => message.role !== 'system') }
+    const reader = new ContextReader(Number(query.get('room')) || undefined)
+    for (const id of log.context.toReversed()) {
+      const message = log.messages[log.indexOf(id)]!
+      if (message.role !== 'system') reader.take(message)
+    }
+    return { messages: reader.context() }
   },
   'POST /v1/conversations/:id/compact': async (call, { agents }) => {
     const { agent_id, message, first_kept_id } = await bodyOf(call, compaction)

@@ -4,7 +4,7 @@ import { type AgentClient, createAgentClient, createTranscript } from '#letta-cl
 import { Application } from '../../e2e/application.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
-import { startRuntime } from './streamed-pieces.ts'
+import { startRuntime } from './runtime.ts'
 
 const ROUNDS = 15
 const ADDED_MS = 60

@@ -1,20 +1,15 @@
 // What a reply of 1,000 pieces costs on its way through runtime and client into rows, beside the same frames over a
 // bare pair of sockets. The server runs beside this process in both cases.
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { Worker } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 import { createAgentClient, createTranscript } from '#letta-client'
 import type { Measure } from '../bench.ts'
+import { median } from './opening.ts'
+import { startRuntime } from './runtime.ts'
 
 const PIECES = 1_000
 const ROUNDS = 41
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!
 
 export const measure: Measure = async () => {
   const { frames, ms } = await throughRuntime()
@@ -26,35 +21,6 @@ export const measure: Measure = async () => {
       goal: { timesReference: 2 },
     },
   ]
-}
-
-/** The runtime program by itself, with companions that follow scripts. */
-export async function startRuntime() {
-  const home = mkdtempSync(join(tmpdir(), 'bench-'))
-  const authToken = 'a1'.repeat(32)
-  writeFileSync(join(home, 'token'), authToken)
-  const program = join(import.meta.dirname, '../../platform/letta-runtime/main.ts')
-  const auth = ['--ws-auth', 'capability-token', '--ws-token-file', join(home, 'token')]
-  const runtime = spawn(
-    process.execPath,
-    [program, '--backend', 'local', 'server', '--listen', 'ws://127.0.0.1:0', ...auth],
-    { env: { PATH: process.env.PATH, HOME: home, BUILT_IN_SCRIPTS: '1' }, stdio: ['ignore', 'pipe', 'ignore'] },
-  )
-  let url = ''
-  for await (const line of createInterface({ input: runtime.stdout })) {
-    url = /^Listening on (\S+)/.exec(line)?.[1] ?? ''
-    if (url) break
-  }
-  return {
-    url,
-    authToken,
-    async end() {
-      const exited = once(runtime, 'exit')
-      runtime.kill()
-      await exited
-      rmSync(home, { recursive: true, force: true })
-    },
-  }
 }
 
 async function throughRuntime(): Promise<{ frames: string[]; ms: number }> {

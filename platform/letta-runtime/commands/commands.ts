@@ -3,7 +3,7 @@ import type { Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
 import { type Handlers, scopeOf, text } from '../server/requests.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
-import { compact } from '../turns/compaction.ts'
+import { compact, roomFor } from '../turns/compaction.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 import { chosenModel, contextWindow } from '../turns/turn.ts'
 import { dream } from './dream.ts'
@@ -56,10 +56,11 @@ async function compactNow({ runtime, loop }: Call): Promise<string> {
     const conversation = await store.retrieveConversation(scope)
     await runtime.models.refresh()
     const model = chosenModel(runtime, agent, conversation)
-    const messages = await store.activeMessages(scope)
+    const window = contextWindow(agent, conversation, model)
+    const messages = await store.activeMessages(scope, roomFor(window))
     const wish = {
       trigger: 'command',
-      contextWindow: contextWindow(agent, conversation, model),
+      contextWindow: window,
       signal: loop.closing.signal,
     } as const
     const summary = await compact(store, scope, model, messages, wish)

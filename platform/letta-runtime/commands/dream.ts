@@ -26,7 +26,7 @@ export async function dream({
   const settings = runtime.reflection.read()[scope.agent_id]
   const agent = await store.retrieveAgent(scope.agent_id)
   const conversation = await store.retrieveConversation(scope)
-  const said = (await store.activeMessages(scope))
+  const said = (await store.activeMessages(scope, MAX_TEXT))
     .filter(message => message.role !== 'toolResult' && plainText(message) !== '')
     .map(message => `${message.role === 'user' ? 'Person' : 'You'}: ${plainText(message)}`)
     .join('\n\n')

@@ -1,7 +1,8 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
+import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { dataAnswer } from './data-answers.ts'
-import { estimateMessages, estimateTokens, type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
+import { type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
 export const BUILT_IN = 'built-in'

@@ -65,22 +65,3 @@ export class ModelFailure extends Error {
 
 /** The text of a stored message, its images and calls left out. */
 export const plainText = (message: StoredMessage) => textOf(message.content)
-
-/** A rough count for models that don't report their usage: four characters are about one token. */
-export const estimateTokens = (text: string) => Math.ceil(text.length / 4)
-
-export function estimateMessages(messages: StoredMessage[]): number {
-  let characters = 0
-  for (const message of messages) {
-    if (typeof message.content === 'string') characters += message.content.length
-    else {
-      for (const part of message.content) {
-        if (part.type === 'text') characters += part.text.length
-        else if (part.type === 'thinking') characters += part.thinking.length
-        else if (part.type === 'toolCall') characters += part.name.length + JSON.stringify(part.arguments).length
-        else characters += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
-      }
-    }
-  }
-  return Math.ceil(characters / 4)
-}

@@ -108,10 +108,8 @@ class CloudStore implements Store {
     await this.#chat(chat, 'POST', '/messages', { body: { messages }, repeatable: true })
   }
 
-  async activeMessages(chat: Chat): Promise<StoredMessage[]> {
-    const { messages } = await this.#chat<{ messages: StoredMessage[] }>(chat, 'GET', '/context')
-    const summaries = messages.filter(message => message.metadata?.compaction)
-    return [...summaries, ...messages.filter(message => !message.metadata?.compaction)]
+  async activeMessages(chat: Chat, room?: number): Promise<StoredMessage[]> {
+    return (await this.#chat<{ messages: StoredMessage[] }>(chat, 'GET', '/context', { query: { room } })).messages
   }
 
   async compact(chat: Chat, { summary, firstKeptId, stats }: Compaction): Promise<StoredMessage> {

@@ -4,6 +4,7 @@ import { type ConversationFile, changedConversation, EPOCH } from './conversatio
 import { copyTranscript } from './copy-transcript.ts'
 import { storedForm } from './message-file.ts'
 import { messageRecords } from './message-records.ts'
+import { ContextReader } from './message-size.ts'
 import { Serial } from './serial.ts'
 import {
   type Compaction,
@@ -146,13 +147,7 @@ export class LocalChat {
 
   compact(messageId: string, { summary, firstKeptId, stats }: Compaction): Promise<StoredMessage> {
     return this.writes.run(async () => {
-      const messages: StoredMessage[] = []
-      let firstKeptEntryId: string | null = null
-      for (const { entry } of await this.#activeLines()) {
-        if (entry.message.id === firstKeptId) firstKeptEntryId = entry.id
-        if (firstKeptEntryId && !entry.message.metadata?.compaction) messages.push(entry.message)
-      }
-      if (firstKeptId !== null && !firstKeptEntryId) throw new Error('The first message to keep is not active.')
+      const { kept, firstKeptEntryId } = await this.#keptFrom(firstKeptId)
       const message: StoredMessage = {
         id: messageId,
         role: 'user',
@@ -166,15 +161,34 @@ export class LocalChat {
       const entry: NewEntry = { type: 'compaction', summary, firstKeptEntryId, tokensBefore, message }
       await this.transcript.append([entry], this.#now())
       this.#isAllActive = false
-      await this.#save(this.#withActive(await this.record(), [...messages.map(kept => kept.id), messageId]))
+      await this.#save(this.#withActive(await this.record(), [...kept, messageId]))
       return message
     })
   }
 
-  async activeMessages(): Promise<StoredMessage[]> {
-    const messages = (await this.#activeLines()).map(line => line.entry.message)
-    const summaries = messages.filter(message => message.metadata?.compaction)
-    return [...summaries, ...messages.filter(message => !message.metadata?.compaction)]
+  /** The ids of the active messages from this one on; earlier summaries are no longer needed. */
+  async #keptFrom(firstKeptId: string | null): Promise<{ kept: string[]; firstKeptEntryId: string | null }> {
+    const kept: string[] = []
+    if (firstKeptId === null) return { kept, firstKeptEntryId: null }
+    for await (const { entry } of this.#lines('desc')) {
+      if (!entry.message.metadata?.compaction) kept.push(entry.message.id)
+      if (entry.message.id === firstKeptId) return { kept: kept.reverse(), firstKeptEntryId: entry.id }
+    }
+    throw new Error('The first message to keep is not active.')
+  }
+
+  async activeMessages(room?: number): Promise<StoredMessage[]> {
+    const reader = new ContextReader(room)
+    for await (const { entry } of this.#lines('desc')) {
+      reader.take(entry.message)
+      if (reader.isFull) break
+    }
+    if (reader.isFull) {
+      const active = await this.#activeIds(await this.record())
+      for (const { entry } of await this.transcript.summaries())
+        if (active.has(entry.message.id)) reader.take(entry.message)
+    }
+    return reader.context()
   }
 
   async page({ limit, order, before, after }: MessageQuery): Promise<MessagePage> {
@@ -267,12 +281,6 @@ export class LocalChat {
     const at = places.get(recordId.slice(0, Math.max(0, colon)))
     const part = Number(recordId.slice(colon + 1))
     return at !== undefined && Number.isInteger(part) ? { at, part } : null
-  }
-
-  async #activeLines(): Promise<Line[]> {
-    const lines: Line[] = []
-    for await (const line of this.#lines('desc')) lines.push(line)
-    return lines.reverse()
   }
 
   /** The latest entries of the active messages, the one that begins at `from` included; stops at the last of them. */

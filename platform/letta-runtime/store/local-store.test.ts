@@ -150,6 +150,26 @@ test('pages hold so many records, begin after their cursor and say whether more 
   expect(active.flatMap(message => store.messageRecords(message)).slice(0, 9)).toEqual(messages)
 })
 
+test('of a long context the newest part is read, calls with their results, and the summary however old', async () => {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Ana' })
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  const read = async (room: number) => (await store.activeMessages(main, room)).map(message => message.id).join(' ')
+  await store.appendMessages(main, [said('m1'), said('m2')])
+  const summary = await store.compact(main, { summary: 'Before', firstKeptId: 'm2', stats })
+  const call = answered('call', [{ type: 'toolCall', id: 'c', name: 'Read', arguments: {} }])
+  const result = { role: 'toolResult', toolCallId: 'c', toolName: 'Read', isError: false, timestamp: 3 } as const
+  await store.appendMessages(main, [
+    said('m3'),
+    call,
+    { ...result, id: 'result', content: [{ type: 'text', text: 'x'.repeat(400) }] },
+    said('m4'),
+  ])
+  expect(await read(1)).toBe(`${summary.id} m4`)
+  expect(await read(50)).toBe(`${summary.id} call result m4`)
+  expect(await read(1_000)).toBe(`${summary.id} m2 m3 call result m4`)
+})
+
 test('after a compaction what was kept, the summary and what followed are active; the search finds the rest', async () => {
   const home = temporaryFolder()
   const store = openStore(home)

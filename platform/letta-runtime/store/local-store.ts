@@ -195,9 +195,9 @@ class LocalStore implements Store {
     await (await this.#chat(chat)).append(messages)
   }
 
-  async activeMessages(chat: Chat): Promise<StoredMessage[]> {
+  async activeMessages(chat: Chat, room?: number): Promise<StoredMessage[]> {
     const found = await this.#chats.find(chat)
-    if (found) return found.activeMessages()
+    if (found) return found.activeMessages(room)
     await this.#unwrittenMainChat(chat)
     return []
   }

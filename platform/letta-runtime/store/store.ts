@@ -27,8 +27,11 @@ export interface Store {
   listMessages(chat: Chat, query: MessageQuery): Promise<MessagePage>
   /** Stored for good when it answers. A message is stored once, whole; streamed pieces are not. */
   appendMessages(chat: Chat, messages: StoredMessage[]): Promise<void>
-  /** The active context in the order for a model: the last summary, what was kept, what followed. */
-  activeMessages(chat: Chat): Promise<StoredMessage[]>
+  /**
+   * The active context in the order for a model: the last summary, what was kept, what followed. Of what is larger than
+   * `room`, in estimated tokens, the older part is left out; then there is at least that much.
+   */
+  activeMessages(chat: Chat, room?: number): Promise<StoredMessage[]>
   /** Summarises what is active and older than `firstKeptId` (null: everything); gives the summary message. */
   compact(chat: Chat, compaction: Compaction): Promise<StoredMessage>
   /** All transcripts of the agent, summarised messages included, newest first. */

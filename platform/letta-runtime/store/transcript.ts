@@ -36,8 +36,9 @@ export type NewEntry =
     }
 
 const NEW_LINE = 0x0a
-const SMALLEST_BLOCK = 64 * 1024
-const LARGEST_BLOCK = 4 * 1024 * 1024
+const SUMMARY_START = Buffer.from('{"type":"compaction"')
+/** Read at once, and twice as much each time until a longer line has ended. */
+const BLOCK = 128 * 1024
 
 export class Transcript {
   readonly #path: string
@@ -101,6 +102,17 @@ export class Transcript {
     this.#lastEntryId = null
   }
 
+  /** The summaries, newest first; nothing else is looked at. */
+  async summaries(): Promise<Line[]> {
+    const lines: Line[] = []
+    for await (const block of this.#blocksForward(0)) {
+      lines.push(
+        ...entriesOf(block.filter(({ bytes }) => bytes.subarray(0, SUMMARY_START.length).equals(SUMMARY_START))),
+      )
+    }
+    return lines.reverse()
+  }
+
   /** From the line that begins at `from` to the end of the file. */
   async *forward(from = 0): AsyncGenerator<Line> {
     for await (const block of this.#blocksForward(from)) yield* entriesOf(block)
@@ -112,7 +124,7 @@ export class Transcript {
     if (position === 0) return
     const file = await open(this.#path, 'r')
     try {
-      let size = SMALLEST_BLOCK
+      let size = BLOCK
       let rest = Buffer.alloc(0)
       while (position > 0) {
         const start = Math.max(0, position - size)
@@ -122,11 +134,12 @@ export class Transcript {
         if (whole > 0 || start === 0) {
           yield* entriesOf(splitLines(bytes, whole, start).reverse())
           rest = bytes.subarray(0, whole)
+          size = BLOCK
         } else {
           rest = bytes
+          size *= 2
         }
         position = start
-        size = Math.min(size * 2, LARGEST_BLOCK)
       }
     } finally {
       await file.close()
@@ -188,8 +201,8 @@ export class Transcript {
     try {
       if ((await read(file, start - 1, 1))[0] === NEW_LINE) return null
       let tail = Buffer.alloc(0)
-      while (start > 0 && !tail.includes(NEW_LINE)) {
-        const length = Math.min(start, LARGEST_BLOCK)
+      for (let size = BLOCK; start > 0 && !tail.includes(NEW_LINE); size *= 2) {
+        const length = Math.min(start, size)
         start -= length
         tail = Buffer.concat([await read(file, start, length), tail])
       }
@@ -210,22 +223,22 @@ export class Transcript {
   }
 
   async *#blocksForward(from: number): AsyncGenerator<RawLine[]> {
-    const size = this.#size ?? (await this.size())
-    if (from >= size) return
+    const end = this.#size ?? (await this.size())
+    if (from >= end) return
     const file = await open(this.#path, 'r')
     try {
       let position = from
-      let blockSize = SMALLEST_BLOCK
+      let size = BLOCK
       let rest = Buffer.alloc(0)
-      while (position < size) {
-        const length = Math.min(blockSize, size - position)
+      while (position < end) {
+        const length = Math.min(size, end - position)
         const bytes = Buffer.concat([rest, await read(file, position, length)])
         const start = position - rest.length
         position += length
-        const whole = position === size ? bytes.length : bytes.lastIndexOf(NEW_LINE) + 1
+        const whole = position === end ? bytes.length : bytes.lastIndexOf(NEW_LINE) + 1
         if (whole > 0) yield splitLines(bytes.subarray(0, whole), 0, start)
         rest = bytes.subarray(whole)
-        blockSize = Math.min(blockSize * 2, LARGEST_BLOCK)
+        size = whole > 0 ? BLOCK : size * 2
       }
     } finally {
       await file.close()
@@ -292,7 +305,7 @@ const LINE_START =
 
 /** The message's id without parsing a line that may hold megabytes of pictures. */
 function quickMessageId(line: Buffer): string | undefined {
-  const match = LINE_START.exec(line.toString('latin1', 0, 600))
+  const match = LINE_START.exec(line.toString('latin1', 0, 300))
   if (!match) return undefined
   // Cut from the bytes anew: a part of a matched text would keep the whole text in memory.
   const end = match[0].length - 1

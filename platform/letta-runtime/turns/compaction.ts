@@ -1,6 +1,7 @@
 // When the context of a chat grows too long, its older part gives way to a summary.
 import { plainSummary } from '../models/built-in.ts'
-import { estimateMessages, type Model, plainText } from '../models/model.ts'
+import { type Model, plainText } from '../models/model.ts'
+import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
 
 const SUMMARISE =
@@ -16,6 +17,12 @@ export interface Wish {
   running?: number
 }
 
+/**
+ * So much of a chat is worth reading, in tokens: what is older fits into no question to the model. A chat of which this
+ * much was read has to give way to a summary.
+ */
+export const roomFor = (contextWindow: number) => contextWindow * 1.5
+
 /** Gives the summary message, or null when there is nothing worth summarising. */
 export async function compact(
   store: Store,
@@ -30,15 +37,18 @@ export async function compact(
   const summary = model.api === 'built-in' ? plainSummary(old) : await summarise(model, old, signal)
   signal.throwIfAborted()
   const left = messages.slice(kept)
+  const { in_context_message_ids } = await store.retrieveConversation(chat)
+  const count = Math.max(in_context_message_ids.length, messages.length)
   return await store.compact(chat, {
     summary,
     firstKeptId: left[0]?.id ?? null,
     stats: {
       trigger,
       context_window: contextWindow,
-      messages_count_before: messages.length,
+      messages_count_before: count,
       messages_count_after: left.length + 1,
-      context_tokens_before: estimateMessages(messages),
+      // Of a very long chat only the newest messages were read: the others count as if they were like them.
+      context_tokens_before: Math.round((estimateMessages(messages) * count) / messages.length),
       context_tokens_after: estimateMessages(left) + Math.ceil(summary.length / 4),
     },
   })

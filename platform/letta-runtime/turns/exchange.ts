@@ -1,8 +1,9 @@
 // The heart of a turn: the model answers, its tools run, it reads their results, until it has nothing more to call.
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
-import { estimateMessages, type Model, type ModelEvent, ModelFailure } from '../models/model.ts'
+import { type Model, type ModelEvent, ModelFailure } from '../models/model.ts'
 import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
+import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 

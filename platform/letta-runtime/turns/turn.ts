@@ -1,8 +1,9 @@
 // One turn of a chat from the person's message to the end of the reply.
-import { estimateMessages, type Model, ModelFailure } from '../models/model.ts'
+import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
+import { estimateMessages } from '../store/message-size.ts'
 import {
   type Agent,
   type AssistantMessage,
@@ -15,11 +16,14 @@ import { questionTool } from '../tools/question.ts'
 import type { ToolContext } from '../tools/tool.ts'
 import { toolsFor } from '../tools/toolset.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
-import { compact } from './compaction.ts'
+import { compact, roomFor } from './compaction.ts'
 import { append, closeOpenCalls, converse, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { systemPrompt } from './prompt.ts'
 import { subagentTool } from './subagents.ts'
+
+/** So much of a chat is read, in tokens, before its model is known: more than an interrupted turn can have left open. */
+const FIRST_LOOK = 100_000
 
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
   const { store } = runtime
@@ -28,7 +32,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const chat = loop.scope
     const agent = await store.retrieveAgent(chat.agent_id)
     const conversation = await store.retrieveConversation(chat)
-    const messages = await store.activeMessages(chat)
+    const messages = await store.activeMessages(chat, FIRST_LOOK)
     const exchange = await newExchange(runtime, loop, {
       chat,
       agent,
@@ -44,6 +48,8 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     await append(exchange, [turn.input.message])
     taken()
     await runtime.models.refresh()
+    if (estimateMessages(messages) >= FIRST_LOOK)
+      await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
     const about = { conversationId: chat.conversation_id }
     await runtime.mods.tell(agent.id, 'turn.start', about)
     await converse(exchange).finally(() => runtime.mods.tell(agent.id, 'turn.end', about))
@@ -173,7 +179,7 @@ export const contextWindow = (agent: Agent, conversation: Conversation, model: M
 /** Summarises before the model refuses: what it will answer needs room too. */
 async function keepWithinWindow(runtime: Runtime, exchange: Exchange, window: number): Promise<boolean> {
   const { store, chat, messages, signal } = exchange
-  if (contextTokens(messages) < window * 0.8) return false
+  if (contextTokens(messages) < window * 0.8 && estimateMessages(messages) < roomFor(window)) return false
   const wish = { trigger: 'context_window', contextWindow: window, signal, running: exchange.start } as const
   const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
     signal.throwIfAborted()
@@ -181,15 +187,21 @@ async function keepWithinWindow(runtime: Runtime, exchange: Exchange, window: nu
   })
   if (!summary) return false
   runtime.log(`The context of ${chat.conversation_id} was summarised.`)
-  const now = await store.activeMessages(chat)
+  await readAgain(exchange, window)
+  for (const record of store.messageRecords(summary)) exchange.say(record)
+  return true
+}
+
+/** What the model may be asked with now; the running turn goes on where it began. */
+async function readAgain(exchange: Exchange, window: number): Promise<void> {
+  const { store, chat, messages } = exchange
   const began = messages[exchange.start]?.id
+  const now = await store.activeMessages(chat, roomFor(window))
   messages.splice(0, messages.length, ...now)
   exchange.start = Math.max(
     0,
     now.findIndex(({ id }) => id === began),
   )
-  for (const record of store.messageRecords(summary)) exchange.say(record)
-  return true
 }
 
 /** As the model counted them last, and a guess for what came after; before a summary its count says nothing. */
