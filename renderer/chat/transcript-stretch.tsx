@@ -97,7 +97,7 @@ function ItemView({ item, now, ...props }: Omit<StretchProps, 'first' | 'stretch
 
 type ItemProps = Omit<StretchProps, 'first' | 'stretch' | 'now'> & { item: Item }
 
-const spaceOf = ({ apart }: Item) => `-mx-3 px-3 pb-1 ${apart ? 'pt-3' : 'pt-1'}`
+const spaceOf = ({ apart }: Item) => `-mx-3 px-3 pb-1 ${apart ? 'pt-2' : 'pt-1'}`
 
 function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
   const { companion } = useTranscriptLook()

@@ -25,7 +25,7 @@ export function TranscriptTimestamp({ date }: { date?: string }) {
     <time
       dateTime={labels.dateTime}
       title={labels.precise}
-      className="mt-1 block h-4 text-hint text-xs opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100"
+      className="mt-0.5 block h-4 text-hint text-xs opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100"
     >
       <span aria-hidden className="group-focus-within/message:hidden">
         {labels.short}
