@@ -137,7 +137,7 @@ export function createApplication(log: LogFile) {
     'expired sign-in': () =>
       lettaSignIn.onLettaSignInExpired(reason => {
         console.warn(`[tallowmere] ${reason}`)
-        settings.saveLettaCredential(null)
+        settings.keepLettaCredential(null)
         emit({ type: 'settings.updated', settings: settings.getSettings() })
         if (settings.getConnectionConfig().backend === 'cloud') void live.connection.failConnection(reason)
       }),
@@ -215,9 +215,11 @@ export function createApplication(log: LogFile) {
     try {
       settings.getSettings()
     } catch (error) {
+      const { message } = error as Error
+      console.error(`[tallowmere] the settings could not be read: ${message}`)
       dialog.showErrorBox(
         "Tallowmere can't read its settings",
-        `${(error as Error).message}\n\n${settings.settingsPath()}\n\nFix or move that file, then start Tallowmere again. Nothing was changed.`,
+        `${message}\n\n${settings.settingsPath()}\n\nFix or move that file, then start Tallowmere again. Nothing was changed.`,
       )
       app.exit(1)
       return

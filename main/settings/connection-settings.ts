@@ -93,10 +93,10 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
     },
 
     /**
-     * Stores a renewed sign-in, whose old refresh token is spent: when the disk refuses it, it counts all the same
-     * and is written later. Gives back what the disk said.
+     * Stores what became of a sign-in whose old token is worth nothing now: a renewed one, or null when it has expired.
+     * When the disk refuses it, it counts all the same and is written later. Gives back what the disk said.
      */
-    keepRenewedCredential(credential: LettaCredential): Error | null {
+    keepLettaCredential(credential: LettaCredential | null): Error | null {
       return file.saveOrHold(withCredential(credential, false))
     },
 

@@ -133,7 +133,7 @@ export class LettaRenewal {
     try {
       const next = await this.#refresh(current.refreshToken)
       if (!isCurrent()) return null
-      const unwritten = this.#settings.keepRenewedCredential(next)
+      const unwritten = this.#settings.keepLettaCredential(next)
       if (unwritten) console.warn(`[tallowmere] The renewed Letta sign-in isn't on disk yet: ${unwritten.message}`)
       this.#settle()
       this.#publish(next)

@@ -43,7 +43,7 @@ function fixture(stored: object = {}) {
   const expired: string[] = []
   signIn.onLettaSignInExpired(message => {
     expired.push(message)
-    profile.settings.saveLettaCredential(null)
+    profile.settings.keepLettaCredential(null)
   })
   const complete = async () => {
     const result = signIn.signInWithLetta()
@@ -203,9 +203,10 @@ describe('the token', () => {
     )
   })
 
-  test('that Letta has revoked ends the sign-in at once', async () => {
-    const { complete, expired, settings } = fixture()
+  test('that Letta has revoked ends the sign-in at once, on a full disk too', async () => {
+    const { complete, expired, settings, fillDisk } = fixture()
     cloud.revoke((await complete()).refreshToken)
+    fillDisk()
     clock.advance(55 * MINUTE)
     await settled(expired)
     expect(expired).toEqual([

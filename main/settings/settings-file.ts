@@ -58,7 +58,8 @@ export class SettingsFile {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
       throw error
     }
-    const value: unknown = JSON.parse(text)
+    // Some editors begin a text with a mark that nobody sees.
+    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''))
     if (typeof value !== 'object' || value === null || Array.isArray(value)) {
       throw new Error('The settings file must contain a JSON object; nothing was saved.')
     }

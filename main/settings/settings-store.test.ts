@@ -57,13 +57,16 @@ describe('the file', () => {
   test('a change that cannot be written did not happen', () => {
     const { settings, folder, written, fillDisk } = settingsFixture({ theme: 'light' })
     settings.getSettings()
+    settings.setAgentId('agent-1')
     const makeRoom = fillDisk()
     expect(() => settings.updateSettings({ theme: 'dark' })).toThrow()
+    // A message selects its companion, and must not fail over that.
+    settings.setAgentId('agent-1')
     expect(settings.getSettings().theme).toBe('light')
     expect(readdirSync(folder)).toEqual(['settings.json'])
     makeRoom()
     settings.updateSettings({ textSize: 'large' })
-    expect(written()).toEqual({ theme: 'light', textSize: 'large' })
+    expect(written()).toEqual({ theme: 'light', agentIds: { local: 'agent-1' }, textSize: 'large' })
   })
 })
 

@@ -38,8 +38,8 @@ export function openSettings({ folder, protectedStorage, ...options }: SettingsO
     settingsView(file.load(), connection.getConnectionConfig(), { gifsAvailable, skipWelcome })
 
   /** Names the connection and the runtime's home: the same companion id may exist under another one. */
-  const storeScope = () => `${connection.connectionKey()}|${file.load().useRealLettaHome ? 'real' : 'sandbox'}`
-  const scoped = (id: string) => `${storeScope()}\n${id}`
+  const scoped = (id: string) =>
+    `${connection.connectionKey()}|${file.load().useRealLettaHome ? 'real' : 'sandbox'}\n${id}`
 
   return {
     settingsPath: () => file.path,
@@ -52,17 +52,18 @@ export function openSettings({ folder, protectedStorage, ...options }: SettingsO
       return { connectionChanged }
     },
 
-    /** Selects a companion on the current backend, or none. */
+    /** Selects a companion on the current backend, or none. Each message does: only another one is written. */
     setAgentId(agentId: string | null): void {
-      file.save(withAgent(file.load(), connection.getConnectionConfig().backend, agentId))
+      const { backend } = connection.getConnectionConfig()
+      const stored = file.load()
+      if (agentId !== stored.agentIds?.[backend]) file.save(withAgent(stored, backend, agentId))
     },
 
-    storeScope,
     getConnectionConfig: connection.getConnectionConfig,
     connectionKey: connection.connectionKey,
     getLettaCredential: connection.getLettaCredential,
     saveLettaCredential: connection.saveLettaCredential,
-    keepRenewedCredential: connection.keepRenewedCredential,
+    keepLettaCredential: connection.keepLettaCredential,
     writeHeldSettings: () => file.writeHeld(),
 
     protectedStorageProblem: secrets.protectedStorageProblem,
