@@ -56,6 +56,19 @@ test('a companion of the account chats in this runtime, and the account has ever
   expect((await call(`GET /v1/agents/${chat.agent_id}`)).body.message_ids).toHaveLength(3)
 })
 
+test('a chat whose runtime was killed is free as soon as that is back, with what was said', async () => {
+  const chat = await client.newChat()
+  const status = async () =>
+    (await call(`GET /v1/agents/${chat.agent_id}/runtime-status?conversation_ids=default`)).body.statuses[0]
+  client.send('input', { runtime: chat, payload: { kind: 'message', content: '!say Half\n!silent', otid: 'cut off' } })
+  await client.frame(({ delta }) => (delta as { content?: string })?.content === 'Half')
+  await server.end('SIGKILL')
+  expect(await status()).toMatchObject({ state: 'RUNNING' })
+  const next = await (await start(server.home)).connect()
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] }), 5_000)
+  expect((await next.history(chat)).at(-1)).toMatchObject({ message_type: 'user_message', otid: 'cut off' })
+})
+
 test('what a companion learns on one computer it knows on another', async () => {
   const chat = await client.newChat({ mode: 'unrestricted' })
   await client.say(chat, 'Remember that my sister is called Ana')

@@ -86,7 +86,7 @@ export class AgentSession implements Session {
       return { recovered: Number(recovered) > 0, unsupported: false, ...(pending && { pendingApproval: pending }) }
     } catch (error) {
       const detail = (error as Error).message
-      if (!/unknown|knows no|unsupported|not supported/i.test(detail)) throw error
+      if (!/unknown (command|method)|unsupported|not supported/i.test(detail)) throw error
       return { recovered: false, unsupported: true, detail }
     } finally {
       stopWatching()

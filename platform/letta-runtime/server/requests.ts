@@ -46,7 +46,7 @@ export async function serve(handlers: Handlers, call: Call): Promise<void> {
     const spoilt = await spoiltAnswer(call)
     if (spoilt !== undefined) return spoilt === null ? undefined : reply(spoilt)
     const handler = Object.hasOwn(handlers, type) ? handlers[type] : undefined
-    if (!handler) throw new Error(`This runtime knows no request "${type}".`)
+    if (!handler) throw new Error(`This runtime doesn’t support that: unknown command "${type}".`)
     const began = Date.now()
     const result = await inOrder(connection, type, async () => await handler(call))
     runtime.log.detail(`${type} took ${Date.now() - began} ms`)

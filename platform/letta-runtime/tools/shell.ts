@@ -1,5 +1,6 @@
 // A shell command in the chat's working folder. Its whole process tree ends with the turn.
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { record, string, type Tool, text } from './tool.ts'
 
 const MAX_OUTPUT = 30_000
@@ -28,6 +29,8 @@ export const shellTool: Tool = {
     const limit = Math.min(Math.max(Number(input.timeout) || 120_000, 1_000), 600_000)
     const secrets = await context.store.secretValues(context.agentId)
     context.signal.throwIfAborted()
+    // Node would blame the shell.
+    if (!existsSync(context.cwd)) throw new Error(`The working folder ${context.cwd} is missing.`)
     const windows = process.platform === 'win32'
     const child = spawn(command, {
       cwd: context.cwd,

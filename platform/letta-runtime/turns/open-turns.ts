@@ -53,6 +53,7 @@ export class OpenTurns {
         const queued = note.queued.filter(({ id, otid }) => !stored.has(id) && !(otid && otids.has(otid)))
         const missing: StoredMessage[] = [...results, ...draft, ...queued]
         if (missing.length > 0) await store.appendMessages(chat, missing)
+        await store.reportActivity?.(chat, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
       } catch (error) {
         if (!(error instanceof NotFound)) {
           report(`An interrupted turn could not be closed off yet: ${error instanceof Error ? error.message : error}`)

@@ -47,6 +47,10 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
   const shell = await client.say(chat, '!call Bash {"command":"cat c.txt; exit 3"}\n!say $result')
   expect(textOf(shell)).toBe('changed\nExit code 3.')
+  await client.open(chat, { mode: 'unrestricted', cwd: '/gone' })
+  expect(textOf(await client.say(chat, '!call Bash {"command":"ls"}\n!say $result'))).toBe(
+    'The working folder /gone is missing.',
+  )
   expect(await isIdle(client, chat)).toBe(true)
 })
 
@@ -200,7 +204,7 @@ test('a killed runtime loses no word, and the next turn is whole', async () => {
   })
 })
 
-test('a client-side tool is asked, and its late result becomes a message', async () => {
+test('a client-side tool is asked, and its late result becomes a message, over a new socket too', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
   const chat = await client.newChat({ mode: 'unrestricted' })
@@ -209,9 +213,9 @@ test('a client-side tool is asked, and its late result becomes a message', async
     runtime: chat,
     tools: [{ name: 'generate_image', description: 'Makes an image', parameters }],
   })
-  const finish = (frame: Json, text: string) => {
+  const finish = (frame: Json, text: string, { socket } = client) => {
     const content = [{ type: 'text', text }]
-    client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+    socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
   }
   const call = (from: number) => client.frame(({ type }) => type === 'external_tool_call', from)
 
@@ -226,15 +230,15 @@ test('a client-side tool is asked, and its late result becomes a message', async
   await client.say(chat, '!call generate_image {"prompt":"b","run_in_background":true}\n!say Wait a moment.')
   const slow = await call(from)
   expect(slow.input).toEqual({ prompt: 'b' })
-  finish(slow, 'Image saved as: /<b>.png')
-  const note = await client.frame(
-    ({ delta }) => String((delta as Json)?.content).startsWith('<task-notification>'),
-    from,
-  )
+  client.socket.terminate()
+  const later = await server.connect()
+  await later.request('sync', { runtime: chat, recover_approvals: false })
+  finish(slow, 'Image saved as: /<b>.png', later)
+  const note = await later.frame(({ delta }) => String((delta as Json)?.content).startsWith('<task-notification>'))
   expect((note.delta as Json).content).toBe(
     '<task-notification>\n<status>completed</status>\n<summary>External tool generate_image finished</summary>\n<result>Image saved as: /&lt;b&gt;.png</result>\n</task-notification>',
   )
-  expect((await client.history(chat)).at(-1).id).toBe((note.delta as Json).id)
+  expect((await later.history(chat)).at(-1).id).toBe((note.delta as Json).id)
 })
 
 test('a helper works beside the chat with its own stream and reports', async () => {
