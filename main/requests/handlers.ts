@@ -81,7 +81,8 @@ export function createHandlers(services: Services) {
     ...memoryHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
-    // The window starts with this: so far no update is looked for.
+    // The window starts with these: so far no update is looked for, and no bot runs.
     getUpdateReady: () => null,
+    getChannelServiceStatus: () => ({ state: 'off', reason: null, nextRetryAt: null, recovered: null, revision: 0 }),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }
