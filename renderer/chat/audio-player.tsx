@@ -11,7 +11,7 @@ import type { AudioSource } from './found-audio.ts'
 const SPEEDS = [1, 1.5, 2]
 const STEP_S = 5
 
-export function clock(seconds: number): string {
+function clock(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0) return '0:00'
   const whole = Math.round(seconds)
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
@@ -37,7 +37,11 @@ export function AudioPlayer({ source, label = 'Voice message', transcript }: Aud
   const [reading, setReading] = useState(false)
   const wanted = useRef(false)
 
-  const play = () => audio.current?.play().catch(failure => setError(requestFailure(failure)))
+  const play = () =>
+    audio.current?.play().catch(failure => {
+      setLoading(false)
+      setError(requestFailure(failure))
+    })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each address comes with a new element
   useEffect(() => {

@@ -65,7 +65,7 @@ export function RawCall({ row: { toolInput, result } }: { row: ToolRow }) {
   )
 }
 
-export function ToolStatus({ row: { result }, running }: Omit<ToolCallProps, 'cwd'>) {
+function ToolStatus({ row: { result }, running }: Omit<ToolCallProps, 'cwd'>) {
   if (result?.isError)
     return <CloseIcon size={14} aria-hidden={false} aria-label="Failed" className="shrink-0 text-bad" />
   if (result) return <CheckIcon size={14} aria-hidden={false} aria-label="Done" className="shrink-0 text-good" />

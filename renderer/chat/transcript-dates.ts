@@ -35,7 +35,7 @@ export function timestampDate(value: string | null | undefined): Date | null {
 }
 
 /** The day of an instant in a zone, as YYYY-MM-DD. */
-export function calendarDay(date: Date | number, timeZone: string): string {
+function calendarDay(date: Date | number, timeZone: string): string {
   const parts = formatter('en-US', timeZone, { year: 'numeric', month: '2-digit', day: '2-digit' }).formatToParts(date)
   const part = (type: string) => parts.find(part => part.type === type)!.value
   return `${part('year').padStart(4, '0')}-${part('month')}-${part('day')}`

@@ -21,7 +21,7 @@ export function rememberViewport(scope: string, viewport: Viewport): void {
   if (viewports.size > MOST_VIEWPORTS) viewports.delete(viewports.keys().next().value!)
 }
 
-export const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
+const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
   scrollHeight - scrollTop - clientHeight < FOLLOW_THRESHOLD
 
 export function readViewport(scroller: Element): Viewport {
