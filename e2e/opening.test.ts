@@ -96,9 +96,13 @@ test('the browser brings a Letta sign-in back through a second start', async () 
 })
 
 test('a start that cannot succeed says why, changes nothing and ends', async () => {
+  const homeless = new Application()
   const unreadable = new Application()
   const windowless = new Application()
-  onTestFinished(() => Promise.all([unreadable.end(), windowless.end()]).then(() => {}))
+  onTestFinished(() => Promise.all([homeless, unreadable, windowless].map(one => one.end())).then(() => {}))
+
+  writeFileSync(homeless.userData, 'a file in the place of the folder')
+  expect(await homeless.startAgain()).toBe(1)
 
   const path = join(unreadable.userData, 'settings.json')
   mkdirSync(unreadable.userData)

@@ -7,18 +7,17 @@ import { createApplication } from './start-up.ts'
 const log = new LogFile(userDataPath('logs', 'tallowmere.log'))
 installLogFile(log)
 
-if (app.requestSingleInstanceLock()) {
-  try {
-    run()
-  } catch (error) {
-    // It would live on without a window and keep every later start away.
-    console.error('[tallowmere] the application could not be made', error)
-    dialog.showErrorBox("Tallowmere can't start", (error as Error).message)
-    app.exit(1)
+try {
+  if (app.requestSingleInstanceLock()) run()
+  else {
+    console.warn('[tallowmere] already running; handing over to the existing instance and quitting')
+    app.quit()
   }
-} else {
-  console.warn('[tallowmere] already running; handing over to the existing instance and quitting')
-  app.quit()
+} catch (error) {
+  // It would live on without a window and keep every later start away.
+  console.error('[tallowmere] the application could not be made', error)
+  dialog.showErrorBox("Tallowmere can't start", (error as Error).message)
+  app.exit(1)
 }
 
 function run(): void {
