@@ -50,6 +50,7 @@ test('what was streamed is what is listed, also after a retry', async () => {
     '!call Read {"file_path":"a"} =! No such file',
     '!say It rains: $result',
     '!usage 5000 20',
+    '!notice <skill_content name="pdf tools">\\nRead it.\\n</skill_content>',
   )
   expect(stream.at(-1)).toMatchObject({ type: 'result', success: true, runIds: [expect.any(String)] })
   expect(stream.filter(({ type }) => type === 'retry')).toMatchObject([
@@ -69,7 +70,9 @@ test('what was streamed is what is listed, also after a retry', async () => {
     'tool_call',
     'tool_call',
     'assistant',
+    'user',
   ])
+  expect(rows.at(-1)).toMatchObject({ text: '<skill_content name="pdf tools">\nRead it.\n</skill_content>' })
   const listed = createTranscript()
   listed.load((await client.conversations.listMessages(chat, { limit: 100, order: 'desc' })).messages)
   expect(listed.rows()).toEqual(rows)

@@ -3,7 +3,7 @@
 import { plainText } from '../models/model.ts'
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
-
+import { withoutReminders } from '../store/message-records.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { sendHelper } from '../turns/subagents.ts'
 
@@ -27,8 +27,9 @@ export async function dream({
   const agent = await store.retrieveAgent(scope.agent_id)
   const conversation = await store.retrieveConversation(scope)
   const said = (await store.activeMessages(scope, MAX_TEXT))
-    .filter(message => message.role !== 'toolResult' && plainText(message) !== '')
-    .map(message => `${message.role === 'user' ? 'Person' : 'You'}: ${plainText(message)}`)
+    .filter(message => message.role !== 'toolResult')
+    .map(message => ({ who: message.role === 'user' ? 'Person' : 'You', text: withoutReminders(plainText(message)) }))
+    .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
     .join('\n\n')
     .slice(-MAX_TEXT)
   if (said === '') return 'There is nothing to reflect on yet.'

@@ -35,7 +35,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
       for await (const event of events) {
         if (event.type === 'usage') ({ input, output } = event)
         else {
-          if (event.type !== 'toolCall') output += estimateTokens(event.text)
+          if (event.type === 'text' || event.type === 'thinking') output += estimateTokens(event.text)
           yield event
         }
       }

@@ -33,6 +33,8 @@ export type ModelEvent =
       asks?: boolean
     }
   | { type: 'usage'; input: number; output: number }
+  /** A message that the runtime itself is to write behind the answer; only scripts ask for one. */
+  | { type: 'notice'; text: string }
 
 export interface Model {
   /** "<provider name>/<model>" */

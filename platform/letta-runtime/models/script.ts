@@ -13,6 +13,7 @@
 //   !usage 5000 20                 reports 5,000 tokens of context read and 20 written
 //   !retry 2 Overloaded            the first two tries break off here with that failure, the third goes on
 //   !fail No credit left           the answer ends with that failure
+//   !notice <system-alert>Hi</system-alert>          a message of the runtime's own follows; behind the last call
 //   !decide {"kind":"notice"}     says nothing here; see data-answers.ts
 //   !silent                        nothing more, until the turn is stopped
 //   !drop                          every client loses its socket; the turn goes on
@@ -35,7 +36,7 @@ export interface Stage {
 
 export const hasScript = (message: StoredMessage | undefined) =>
   message?.role === 'user' &&
-  /^!(?:say|think|stream|pause|call|ask|usage|retry|fail|silent|drop|exit)\b/m.test(plainText(message))
+  /^!(?:say|think|stream|pause|call|ask|usage|retry|fail|silent|drop|exit|notice)\b/m.test(plainText(message))
 
 const lines = (text: string): Line[] =>
   [...text.matchAll(/^!(\w+)[ \t]*(.*)$/gm)].map(([, word, rest]) => ({ word: word!, rest: rest!.trim() }))
@@ -106,6 +107,9 @@ export async function* playScript(request: ModelRequest, from: number, stage: St
         throw new ModelFailure(rest || 'The model failed.')
       case 'silent':
         await wait(2 ** 31 - 1, undefined, { signal })
+        break
+      case 'notice':
+        yield { type: 'notice', text: fill(rest) }
         break
       case 'drop':
         stage.dropSockets()

@@ -50,6 +50,9 @@ function userContent(content: Extract<StoredMessage, { role: 'user' }>['content'
   )
 }
 
+/** What was really said: the runtime puts reminders into messages. */
+export const withoutReminders = (text: string) => text.replace(/<system-reminder>[\s\S]*?<\/system-reminder>\s*/g, '')
+
 /** The text of a message's parts, a line break between them. */
 export function textOf(content: string | { type: string }[]): string {
   if (typeof content === 'string') return content

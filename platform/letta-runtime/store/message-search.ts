@@ -1,6 +1,6 @@
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
-import { messageRecords, textOf } from './message-records.ts'
+import { messageRecords, textOf, withoutReminders } from './message-records.ts'
 import type { MessageRecord, SearchHit } from './store.ts'
 
 /** The newest messages of these chats that hold every word of the query, whatever its case. */
@@ -31,8 +31,5 @@ async function searchChat(chat: LocalChat, words: string[], limit: number): Prom
   return hits
 }
 
-/** What a person or the agent said; reminders that the runtime put in are no part of it. */
-function searchedText({ content, reasoning }: MessageRecord): string {
-  const text = (content ?? reasoning ?? '') as string | { type: string }[]
-  return textOf(text).replace(/<system-reminder>[\s\S]*?<\/system-reminder>\s*/g, '')
-}
+const searchedText = ({ content, reasoning }: MessageRecord) =>
+  withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))

@@ -33,6 +33,8 @@ export interface Exchange {
   beforeStep(): Promise<void>
   /** What is being streamed now, so that a crash doesn't lose it; null when it is stored. */
   draft(message: AssistantMessage | null): void
+  /** Has the runtime write a message of its own into the chat. */
+  notify(text: string): void
   /** The person refused a call and wants the turn to end with it. */
   interrupt(): void
 }
@@ -138,6 +140,7 @@ async function answerOnce(
       signal.throwIfAborted()
       exchange.phase('PROCESSING_API_RESPONSE')
       if (event.type === 'usage') usage = event
+      else if (event.type === 'notice') exchange.notify(event.text)
       else if (event.type === 'toolCall') {
         message.content.push({ type: 'toolCall', id: event.id, name: event.name, arguments: event.arguments })
         if (event.result || event.asks) given.set(event.id, event)
@@ -169,7 +172,7 @@ function addText(
   exchange: Exchange,
   message: AssistantMessage,
   date: string,
-  { type, text }: Extract<ModelEvent, { text: string }>,
+  { type, text }: Extract<ModelEvent, { type: 'text' | 'thinking' }>,
 ): void {
   const last = message.content.at(-1)
   if (type === 'text') {

@@ -137,6 +137,7 @@ export async function newExchange(runtime: Runtime, loop: ChatLoop, place: Place
       void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
     },
     draft: message => place.note?.draft(message),
+    notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),
     async permit(tool, call, asksAnyway) {
       const context = contextFor(call.id)
