@@ -94,6 +94,26 @@ test('a model server streams, calls tools, sees images and is tried again', asyn
   })
 })
 
+test('a conversation with instructions of its own has those alone, and every call an id of its own', async () => {
+  const look = stream(
+    piece({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'LS', arguments: '{}' } }] }),
+    piece({}, 'tool_calls'),
+  )
+  const { asked, baseUrl } = await modelServer([look, look, stream(piece({ content: 'Done.' }))])
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
+  const { agent_id } = await client.newChat()
+  const body = { agent_id, system: 'Look twice.', model: 'openai-compatible/small' }
+  const { conversation } = await client.request('conversation_create', { body })
+  const execution_settings = { reasoning_effort: 'high' }
+  const chat = await client.open({ agent_id, conversation_id: conversation.id }, { execution_settings })
+  expect(textOf(await client.say(chat, 'Go'))).toBe('Done.')
+  expect((asked[0]!.body.messages as Json[])[0]).toEqual({ role: 'system', content: 'Look twice.' })
+  expect(asked[0]!.body).not.toHaveProperty('reasoning_effort')
+  const calls = (await client.history(chat)).flatMap(({ tool_call }: Json) => tool_call ?? [])
+  expect(new Set(calls.map(({ tool_call_id }: Json) => tool_call_id)).size).toBe(2)
+})
+
 test('a refused key ends the turn in the provider’s words', async () => {
   const { baseUrl, asked } = await modelServer([
     (_body, response) => response.writeHead(401).end('{"error":{"message":"No such key"}}'),

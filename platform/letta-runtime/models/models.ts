@@ -4,7 +4,7 @@ import type { AccountModels } from './account-models.ts'
 import { builtInModel } from './built-in.ts'
 import { type Connections, find, type SavedConnection } from './connections.ts'
 import type { Model } from './model.ts'
-import { type Endpoint, headersFor, openAiModel } from './openai-compatible.ts'
+import { type Endpoint, headersFor, openAiModel, takesEffort } from './openai-compatible.ts'
 import { planModel } from './plan.ts'
 import type { Stage } from './script.ts'
 
@@ -133,7 +133,7 @@ async function ask(endpoint: Endpoint): Promise<Listed[]> {
       {
         name: model.id,
         window: Number(window ?? DEFAULT_WINDOW),
-        reasoning: /^(?:openai\/)?(?:o\d|gpt-[5-9])/.test(model.id),
+        reasoning: takesEffort(model.id),
       },
     ]
   })

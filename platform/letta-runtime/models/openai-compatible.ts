@@ -29,6 +29,9 @@ export function headersFor(endpoint: Endpoint): Record<string, string> {
   return providerId === 'anthropic' ? { ...bearer, 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' } : bearer
 }
 
+/** Others refuse a request that names an effort, which a companion may still have from its former model. */
+export const takesEffort = (model: string) => /(?:^|\/)(?:o\d|gpt-[5-9])/.test(model)
+
 async function* answer(endpoint: Endpoint, name: string, request: ModelRequest): AsyncGenerator<ModelEvent> {
   const body = {
     model: name,
@@ -41,7 +44,7 @@ async function* answer(endpoint: Endpoint, name: string, request: ModelRequest):
         function: { name, description, parameters },
       })),
     }),
-    ...(request.effort && request.effort !== 'none' && { reasoning_effort: request.effort }),
+    ...(request.effort && request.effort !== 'none' && takesEffort(name) && { reasoning_effort: request.effort }),
   }
   const response = await fetch(`${endpoint.baseUrl}/chat/completions`, {
     method: 'POST',
@@ -60,7 +63,10 @@ async function* answer(endpoint: Endpoint, name: string, request: ModelRequest):
   const calls = new Map<number, { id: string; name: string; arguments: string }>()
   let finished = false
   for await (const data of events(response.body!, request.signal)) {
-    if (data === '[DONE]') break
+    if (data === '[DONE]') {
+      finished = true
+      break
+    }
     const chunk = JSON.parse(data) as Chunk
     if (chunk.error) throw failureOf(endpoint, chunk.error.message ?? 'The model failed.')
     const choice = chunk.choices?.[0]
@@ -82,10 +88,17 @@ async function* answer(endpoint: Endpoint, name: string, request: ModelRequest):
     }
   }
   if (!finished) throw new ModelFailure(`${endpoint.providerName} broke off its answer.`, { retryable: true })
-  for (const call of calls.values()) {
-    yield { type: 'toolCall', id: call.id || `call-${randomUUID()}`, name: call.name, arguments: parse(call.arguments) }
+  const known = callIds(request.messages)
+  for (const { id, name, arguments: input } of calls.values()) {
+    // Some servers begin to count anew with each answer, but a call is told apart by its id for good.
+    const isNew = id !== '' && !known.has(id)
+    known.add(id)
+    yield { type: 'toolCall', id: isNew ? id : `call-${randomUUID()}`, name, arguments: parse(input) }
   }
 }
+
+const callIds = (messages: StoredMessage[]) =>
+  new Set(messages.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
 
 interface Chunk {
   error?: { message?: string }
