@@ -17,6 +17,8 @@ export const buildValues = {
 
   // The maker
   releasesUrl: '',
+  /** Ed25519 public key of who signs the releases: DER form in base64. */
+  releasesKey: '',
   siteUrl: '',
   contactEmail: '',
   kofiUrl: '',

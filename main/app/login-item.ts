@@ -3,6 +3,9 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { app } from 'electron'
 
+/** What starts this release. One that is a single file runs from a place that changes with every start. */
+export const installedProgram = () => process.env.APPIMAGE || process.execPath
+
 /** Has a release open at login, in the tray, or no longer. macOS has no tray to open in. */
 export function applyLoginItem(openAtLogin: boolean): void {
   if (!app.isPackaged || process.platform === 'darwin') return
@@ -18,9 +21,12 @@ function writeAutostartEntry(openAtLogin: boolean): void {
     rmSync(path, { force: true })
     return
   }
-  // A release in one file runs from a place that changes with every start.
-  const program = process.env.APPIMAGE || process.execPath
-  const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Tallowmere', `Exec=${quoted(program)} --hidden`]
+  const lines = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Tallowmere',
+    `Exec=${quoted(installedProgram())} --hidden`,
+  ]
   mkdirSync(folder, { recursive: true })
   writeFileSync(path, `${lines.join('\n')}\n`)
 }

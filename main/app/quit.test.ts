@@ -30,12 +30,16 @@ test('quits ask for one shutdown together, and a failed one leaves an applicatio
   expect(shutdown).toHaveBeenCalledTimes(2)
 })
 
-test("an installer's quit passes, until the update is called off", () => {
-  const shutdown = vi.fn(async () => {})
+test("an installer's quit passes once everything has stopped, until the update is called off", async () => {
+  const shutdown = vi.fn(async (_limitMs: number) => {})
+  shutdown.mockRejectedValueOnce(new Error('The runtime stays.'))
   const guard = new QuitGuard(shutdown)
-  guard.markUpdateQuit()
+  await expect(guard.prepareUpdateQuit()).rejects.toThrow('The runtime stays.')
+  expect(guard.quitting).toBe(false)
+
+  await guard.prepareUpdateQuit()
   expect([ask(guard), guard.quitting]).toEqual([true, true])
   guard.cancelUpdateQuit()
   expect([guard.quitting, ask(guard)]).toEqual([false, false])
-  expect(shutdown).toHaveBeenCalledOnce()
+  expect(shutdown.mock.calls).toEqual([[10_000], [10_000], [10_000]])
 })

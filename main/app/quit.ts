@@ -24,8 +24,9 @@ export class QuitGuard {
     if (!this.#quitting) void this.#quit()
   }
 
-  /** The installer takes over: everything has been stopped already. */
-  markUpdateQuit = (): void => {
+  /** Only once everything has stopped may the installer take over. */
+  prepareUpdateQuit = async (): Promise<void> => {
+    await this.#shutdown(QUIT_TIMEOUT_MS)
     this.#updateQuit = this.#quitting = true
   }
 

@@ -36,6 +36,7 @@ import { type EventOptions, Notifier } from './notifications.ts'
 import { QuitGuard } from './quit.ts'
 import { inheritShellPath } from './shell-path.ts'
 import { createTray, showTrayHint } from './tray.ts'
+import { createSelfUpdate } from './update/create-self-update.ts'
 import { MainWindow } from './window.ts'
 
 const isMac = process.platform === 'darwin'
@@ -126,6 +127,8 @@ export function createApplication(log: LogFile) {
     chatPreferences,
     commands: new Commands(road),
     modImports: new ModImports({ live, program }),
+    updates: createSelfUpdate(broadcast),
+    quit,
     logPath: log.path,
     applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin),
     applyRuntimeDebugLog,
@@ -159,6 +162,7 @@ export function createApplication(log: LogFile) {
       runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
     connection: () => live.connection.initRuntime(),
     'login item': services.applyLoginItem,
+    updates: () => services.updates.initUpdater(),
     'helpers of companions': () =>
       helpers.initHelperFeed(userDataPath('helpers.json'), (conversationId, helpers) =>
         emit({ type: 'helpers.changed', conversationId, helpers }),

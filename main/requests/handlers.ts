@@ -1,5 +1,7 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
+import type { QuitGuard } from '../app/quit.ts'
+import type { SelfUpdate } from '../app/update/self-update.ts'
 import type { ChatPreferences } from '../chat/chat-preferences.ts'
 import type { Conversations } from '../chat/conversations.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
@@ -32,6 +34,7 @@ import { modHandlers } from './mods.ts'
 import { providerHandlers } from './providers.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
+import { updateHandlers } from './update.ts'
 import { workingFolderHandlers } from './working-folder.ts'
 
 /** What the handlers work with; start-up makes each once. */
@@ -52,6 +55,8 @@ export interface Services {
   chatPreferences: ChatPreferences
   commands: Commands
   modImports: ModImports
+  updates: SelfUpdate
+  quit: QuitGuard
   logPath: string
   /** These bring a stored setting into effect. */
   applyLoginItem(): void
@@ -81,8 +86,8 @@ export function createHandlers(services: Services) {
     ...memoryHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
-    // The window starts with these: so far no update is looked for, and no bot runs.
-    getUpdateReady: () => null,
+    ...updateHandlers(services),
+    // The window starts with this: so far no bot runs.
     getChannelServiceStatus: () => ({ state: 'off', reason: null, nextRetryAt: null, recovered: null, revision: 0 }),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }
