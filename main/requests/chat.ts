@@ -1,5 +1,4 @@
 import { writeFile } from 'node:fs/promises'
-import { BrowserWindow, dialog, type SaveDialogOptions } from 'electron'
 import type { Handlers } from '../../bridge/request.ts'
 import type { chatRequests } from '../../bridge/requests/chat.ts'
 import { conversationMarkdown } from '../chat/chat-export.ts'
@@ -10,6 +9,7 @@ import { sendMessageForIpc } from '../chat/send-message.ts'
 import { stopTurn } from '../chat/stop-turn.ts'
 import { respondApproval } from '../chat/turn-approvals.ts'
 import { settleHelpers } from '../execution/chat-helpers.ts'
+import { chooseNewFile } from './choose-files.ts'
 import type { Services } from './handlers.ts'
 
 export const chatHandlers = (services: Services) =>
@@ -39,12 +39,3 @@ export const chatHandlers = (services: Services) =>
 
 /** A title without what no file system takes. */
 const fileName = (title: string) => cutText(title.replace(/[\\/:*?"<>|]+/g, '-'), 80) || 'chat'
-
-/** Asks on the window that the person uses; null when it was cancelled. */
-async function chooseNewFile(options: SaveDialogOptions): Promise<string | null> {
-  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
-  const { canceled, filePath } = await (window
-    ? dialog.showSaveDialog(window, options)
-    : dialog.showSaveDialog(options))
-  return canceled || !filePath ? null : filePath
-}
