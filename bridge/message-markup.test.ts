@@ -16,7 +16,7 @@ test('a message is read back as it was written', () => {
     [
       'Look\n<sent-gif title="&quot;Cats&quot; &amp; &lt;dogs>" url="https://media.example/a?b=1&amp;c=2" />',
       '<attached-file name="a &quot;b&quot; &amp; &lt;c>.md">\n# Hi\n\n<b>bold</b> &amp;\n</attached-file>',
-      '<attached-file name="d.pdf">\n</attached-file>',
+      '<attached-file name="d.pdf">\n\n</attached-file>',
       '<attached-image name="two lines.png" />',
     ].join('\n\n'),
   )

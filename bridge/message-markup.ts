@@ -20,8 +20,8 @@ export const messageText = (text: string, attachments: readonly Attachment[]): s
 function attachmentMarkup(attachment: Attachment): string {
   const name = quoted(attachment.name.replace(/[\r\n]+/g, ' '))
   if (attachment.kind === 'image') return `<attached-image name=${name} />`
-  const body = attachment.kind === 'text' ? `${attachment.text}\n` : ''
-  return `<attached-file name=${name}>\n${body}</attached-file>`
+  const body = attachment.kind === 'text' ? attachment.text : ''
+  return `<attached-file name=${name}>\n${body}\n</attached-file>`
 }
 
 export interface UserText {

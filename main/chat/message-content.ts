@@ -1,5 +1,6 @@
 // What a message says to the companion. The window reads the same markup back to show the attachments.
 import type { MessageContent } from '#letta-client'
+import { messageText } from '../../bridge/message-markup.ts'
 import type { Attachment } from '../../bridge/records/chat.ts'
 
 /** A text, or with pictures a list of parts; PDFs were turned into text before (`resolvePdfs`). */
@@ -15,21 +16,3 @@ export function messageContent(text: string, attachments: readonly Attachment[])
     })),
   ]
 }
-
-function messageText(text: string, attachments: readonly Attachment[]): string {
-  return [text.trim(), ...attachments.map(attachmentMarkup)].filter(piece => piece !== '').join('\n\n')
-}
-
-function attachmentMarkup(attachment: Attachment): string {
-  const name = quotedName(attachment.name)
-  if (attachment.kind === 'image') return `<attached-image name=${name} />`
-  const body = attachment.kind === 'text' ? `${attachment.text}\n` : ''
-  return `<attached-file name=${name}>\n${body}</attached-file>`
-}
-
-const quotedName = (name: string) =>
-  `"${name
-    .replace(/[\r\n]+/g, ' ')
-    .replaceAll('&', '&amp;')
-    .replaceAll('"', '&quot;')
-    .replaceAll('<', '&lt;')}"`
