@@ -19,7 +19,7 @@ export const executionDeviceId = (settings: SettingsView | null) =>
   settings?.backend === 'cloud' ? (settings.executionComputer?.deviceId ?? null) : null
 
 /** Two equal texts mean that a message would run in the same place. */
-export const executionIdentity = (execution: ExecutionView | undefined) =>
+const executionIdentity = (execution: ExecutionView | undefined) =>
   JSON.stringify([
     execution?.selected ?? null,
     execution?.observed?.kind ?? null,

@@ -7,7 +7,7 @@ export const isReady = ({ connection }: AppState) => connection?.status === 'rea
 const isUnsettled = ({ execution, executionSaving }: ChatState) =>
   executionSaving === true || execution?.status === 'blocked' || Boolean(execution?.pendingDelivery)
 
-export const needsDestination = ({ execution }: ChatState) => execution?.requiresDestination === true
+const needsDestination = ({ execution }: ChatState) => execution?.requiresDestination === true
 
 /** Nothing can go out for now, whatever the person says. */
 export const isGated = (chat: ChatState) => isUnsettled(chat) || needsDestination(chat)

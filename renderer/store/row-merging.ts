@@ -4,8 +4,6 @@ import { rowIdentity } from '../../bridge/row-identity.ts'
 import type { ShownRow, ShownUserRow } from './rows.ts'
 import { keepSame } from './same-value.ts'
 
-export { rowIdentity }
-
 type Rows = readonly ShownRow[]
 
 /** A user's row that stands until the main process tells of the message. */
