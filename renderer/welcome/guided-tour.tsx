@@ -95,13 +95,14 @@ function Tour({ leftPresence, onEnd }: { leftPresence: RefObject<boolean>; onEnd
   })
 
   if (!stop || !rect) return null
-  const hole = spotlight(rect)
+  const size = { width: window.innerWidth, height: window.innerHeight }
+  const hole = spotlight(rect, size)
   return (
     <TourCard
       stop={stop}
       place={place}
       count={stops.length}
-      at={cardPlace(hole, { width: window.innerWidth, height: window.innerHeight })}
+      at={cardPlace(hole, size)}
       behind={<TourSpotlight hole={hole} />}
       onNext={next}
       onBack={back}

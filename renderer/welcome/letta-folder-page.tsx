@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { requestFailure } from '../request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -9,8 +9,13 @@ import type { PageProps } from './way.ts'
 
 /** Lets Tallowmere use the folder in which the person's other Letta programs keep their agents. */
 export function LettaFolderPage({ go }: PageProps) {
-  const switched = useAppStore(state => state.settings?.useRealLettaHome)
+  const switched = useAppStore(({ settings }) => settings?.backend === 'local' && settings.useRealLettaHome)
   const { busy, notice, switchFolder } = useFolderSwitch()
+  const main = useRef<HTMLButtonElement>(null)
+  // At work, the button couldn't hold the keyboard.
+  useEffect(() => {
+    if (notice) main.current?.focus()
+  }, [notice])
   return (
     <GuidePage
       title="Use your Verur Uzaz folder"
@@ -18,15 +23,14 @@ export function LettaFolderPage({ go }: PageProps) {
       busy={busy}
       onBack={() => go({ page: 'existing' })}
       actions={
-        switched ? (
-          <Button look="first" onClick={() => go({ page: 'agent' })}>
-            Continue
-          </Button>
-        ) : (
-          <Button look="first" busy={busy} onClick={() => void switchFolder()}>
-            {busy ? 'Backing up…' : 'Use my Verur Uzaz folder'}
-          </Button>
-        )
+        <Button
+          ref={main}
+          look="first"
+          busy={busy}
+          onClick={() => (switched ? go({ page: 'agent' }) : void switchFolder())}
+        >
+          {busy ? 'Backing up…' : switched ? 'Continue' : 'Use my Verur Uzaz folder'}
+        </Button>
       }
     >
       <Points>
@@ -37,15 +41,22 @@ export function LettaFolderPage({ go }: PageProps) {
         </li>
         <li>You can switch back any time in Settings → Diagnostics.</li>
       </Points>
-      {notice && <InlineNotice>{notice}</InlineNotice>}
+      {notice && (
+        <div ref={bringIntoView}>
+          <InlineNotice>{notice}</InlineNotice>
+        </div>
+      )}
     </GuidePage>
   )
 }
+
+const bringIntoView = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: 'nearest' })
 
 function useFolderSwitch() {
   const bridge = useBridge()
   const backend = useAppStore(state => state.settings?.backend)
   const saveSettings = useAppStore(state => state.saveSettings)
+  const handleEvent = useAppStore(state => state.handleEvent)
   const [busy, setBusy] = useState(false)
   const [notice, setNotice] = useState<string | null>(null)
 
@@ -55,6 +66,8 @@ function useFolderSwitch() {
     try {
       if (backend !== 'local') await saveSettings({ backend: 'local' })
       const { backup } = await bridge.setUseRealLettaHome(true)
+      // The way on is open at once, and not only when the runtime has come back.
+      handleEvent({ type: 'settings.updated', settings: await bridge.getSettings() })
       setNotice(backup ? `Done. Your folder was backed up to ${backup} first.` : 'Done.')
     } catch (failure) {
       setNotice(requestFailure(failure))

@@ -1,5 +1,6 @@
 /** How far the spotlight reaches beyond what it shows. */
 const PAD = 6
+const RING = 2
 const CARD_WIDTH = 320
 /** Between spotlight, card and the window's edges. */
 const GAP = 16
@@ -14,15 +15,21 @@ export interface Box {
   bottom: number
 }
 
-export const spotlight = ({ left, top, right, bottom }: Box): Box => ({
-  left: left - PAD,
-  top: top - PAD,
-  right: right + PAD,
-  bottom: bottom + PAD,
+interface Size {
+  width: number
+  height: number
+}
+
+/** What it shows and a little around it, with all of its ring inside the window. */
+export const spotlight = ({ left, top, right, bottom }: Box, window: Size): Box => ({
+  left: Math.max(RING, left - PAD),
+  top: Math.max(RING, top - PAD),
+  right: Math.min(window.width - RING, right + PAD),
+  bottom: Math.min(window.height - RING, bottom + PAD),
 })
 
 /** Where the card stands; one that needs more height than it was given room for moves up from `lowest`. */
-export function cardPlace(hole: Box, window: { width: number; height: number }) {
+export function cardPlace(hole: Box, window: Size) {
   const lowest = window.height - GAP
   const beside = hole.right + GAP
   if (beside + CARD_WIDTH <= window.width - GAP) {
