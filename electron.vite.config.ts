@@ -48,6 +48,8 @@ export default defineConfig({
       minify: true,
       // The page takes fonts from files only.
       assetsInlineLimit: 0,
+      // Nothing is downloaded: what the first frame needs may be one large file.
+      chunkSizeWarningLimit: 2_000,
       rollupOptions: { input: at('renderer/index.html') },
     },
   },
