@@ -208,7 +208,7 @@ export function createApplication(log: LogFile) {
     settings.writeHeldSettings()
     const owned = {
       cancel: [() => lettaSignIn.cancelLettaSignIn(), () => providerSignIns.cancelAllProviderSignIns()],
-      close: [() => providerSignIns.whenEnded()],
+      close: [() => providerSignIns.whenEnded(), () => lettaSignIn.whenRenewed()],
       reopen: [() => providerSignIns.reopen()],
     }
     await shutdownForQuit(live, runtime, owned, limitMs)

@@ -11,6 +11,7 @@ const SLOWEST_RETRY_MS = 300_000
 const REFUSALS_BEFORE_EXPIRED = 3
 const REFUSAL_SPACING_MS = 60_000
 const STILL_USABLE_MS = 30_000
+const LAST_ANSWER_MS = 2_000
 
 interface Options {
   settings: Settings
@@ -82,6 +83,15 @@ export class LettaRenewal {
 
   checkAfterWake(): void {
     if (!this.#halted) this.#check()
+  }
+
+  /** For the end of the application: an answer under way has spent the old refresh token, so it must still be kept. */
+  async whenRenewed(): Promise<void> {
+    if (!this.#inFlight) return
+    const timeUp = Promise.withResolvers<void>()
+    const cancel = this.#clock.after(LAST_ANSWER_MS, timeUp.resolve)
+    await Promise.race([this.#inFlight.result, timeUp.promise])
+    cancel()
   }
 
   #check = () => {

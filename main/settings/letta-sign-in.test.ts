@@ -164,6 +164,25 @@ describe('the token', () => {
     expect([tokens.length, expired]).toEqual([2, []])
   })
 
+  test('is waited for when the application ends, but not for long', async () => {
+    const { complete, signIn, tokens, open } = fixture()
+    await complete()
+    cloud.fail(TOKEN_CALL, { delayMs: 50 })
+    clock.sleep(58 * MINUTE)
+    signIn.checkLettaSignInAfterWake()
+    await signIn.whenRenewed()
+    expect(tokens).toHaveLength(2)
+    expect(open().getLettaCredential()?.accessToken).toBe(tokens[1])
+
+    cloud.fail(TOKEN_CALL, 'silence')
+    clock.sleep(58 * MINUTE)
+    signIn.checkLettaSignInAfterWake()
+    const ended = signIn.whenRenewed()
+    clock.advance(2000)
+    await ended
+    expect(tokens).toHaveLength(2)
+  })
+
   test('is dropped when it arrives after the sign-out', async () => {
     const { complete, signIn, tokens, written } = fixture()
     const credential = await complete()

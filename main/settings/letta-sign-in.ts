@@ -157,6 +157,11 @@ export class LettaSignIn {
     this.#renewal.onExpired(listener)
   }
 
+  /** Completes when no new token is under way, or soon after. */
+  whenRenewed(): Promise<void> {
+    return this.#renewal.whenRenewed()
+  }
+
   /** The token may have ended while the computer slept. */
   checkLettaSignInAfterWake(): void {
     this.#renewal.checkAfterWake()
