@@ -1,8 +1,9 @@
 import { app, dialog } from 'electron'
 import { callbackFromArgv } from '../settings/letta-oauth.ts'
 import { userDataPath } from '../system/user-data.ts'
+import { createApplication } from './application.ts'
 import { installLogFile, LogFile } from './log-file.ts'
-import { createApplication } from './start-up.ts'
+import { startUp } from './start-up.ts'
 
 const log = new LogFile(userDataPath('logs', 'tallowmere.log'))
 installLogFile(log)
@@ -21,7 +22,8 @@ try {
 }
 
 function run(): void {
-  const { startUp, quit, window, lettaSignIn } = createApplication(log)
+  const application = createApplication(log)
+  const { quit, window, lettaSignIn } = application
 
   app.on('second-instance', (_event, argv) => {
     const callback = callbackFromArgv(argv)
@@ -33,7 +35,7 @@ function run(): void {
     event.preventDefault()
     void window.show()
   })
-  void app.whenReady().then(startUp)
+  void app.whenReady().then(() => startUp(application))
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit()
   })

@@ -1,6 +1,6 @@
 // What is alive in the application now: its connection, its turns, and what is known of its chats.
 //
-// `main/app/start-up.ts` makes the one `ChatRuntime` and hands it to each room that works with companions or chats:
+// `main/app/application.ts` makes the one `ChatRuntime` and hands it to each room that works with companions or chats:
 //
 //     const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers })
 //     const commands = new Commands(live)               // a room keeps it and reads the maps below
