@@ -45,6 +45,10 @@ function stepsOf(application: Application) {
   const sendMenuCommand = (command: MenuCommand) => window.show(() => emit({ type: 'menu', command }))
 
   return {
+    notifications: () => {
+      // Windows shows those of programs that it knows by a name, which the installed shortcut has too.
+      if (isWindows) app.setAppUserModelId('tallowmere')
+    },
     'checks after sleep': () => powerMonitor.on('resume', () => lettaSignIn.checkLettaSignInAfterWake()),
     'expired sign-in': () =>
       lettaSignIn.onLettaSignInExpired(reason => {
