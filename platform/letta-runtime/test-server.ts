@@ -12,7 +12,7 @@ import type { Json, Request, Scope } from './protocol.ts'
 type Frame = Json & { type: string; request_id?: string }
 /** Those of the protocol, and the many that are known by name alone. */
 type RequestType = Request['type'] | (string & {})
-const script = join(import.meta.dirname, 'main.ts')
+export const program = join(import.meta.dirname, 'main.ts')
 const TOKEN = 'a1'.repeat(32)
 const ANSWER_MS = 15_000
 
@@ -31,7 +31,7 @@ const environment = (home: string, env: NodeJS.ProcessEnv = {}): NodeJS.ProcessE
 
 /** Runs one of the program's commands; what it prints may be watched as it comes. */
 export function start(home: string, args: string[], env?: NodeJS.ProcessEnv): ChildProcess {
-  const child = spawn(process.execPath, [script, ...args], {
+  const child = spawn(process.execPath, [program, ...args], {
     env: environment(home, env),
     stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
   })

@@ -1,8 +1,10 @@
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { start, TestServer, temporaryHome, textOf } from '../test-server.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { program, start, TestServer, temporaryHome, textOf } from '../test-server.ts'
 
 test('a chat is answered, and everything is there again after a restart', async () => {
   const server = await TestServer.start()
@@ -111,4 +113,33 @@ test('a sign-in shows a link and a code, and its connection is there for the run
   ])
   const { usage } = await client.request('chatgpt_usage_read', { target: 'local', force_refresh: true })
   expect(usage).toMatchObject({ providerName: 'chatgpt-plus-pro', limitReached: false })
+})
+
+test('a server whose starter was killed ends by itself, and one on an address of its own stays', async () => {
+  const serve = (listen: string) => {
+    const home = JSON.stringify(temporaryHome())
+    // The starter tells where its server lives, and is killed before that server has said anything.
+    const starter = `
+      const { spawn } = require('node:child_process')
+      const child = spawn(process.execPath, ${JSON.stringify([program, 'server', '--listen', listen])}, {
+        env: { PATH: process.env.PATH, HOME: ${home}, BUILT_IN_SCRIPTS: '1' },
+        stdio: ['ignore', 'pipe', 'pipe'],
+        detached: true,
+      })
+      require('node:fs').writeSync(1, String(child.pid))
+      process.kill(process.pid, 'SIGKILL')`
+    return Number(spawnSync(process.execPath, ['-e', starter], { encoding: 'utf8' }).stdout)
+  }
+  // Nobody may have taken note of an end yet.
+  const runs = (pid: number) =>
+    /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`], { encoding: 'utf8' }).stdout)
+  const taken = createServer().listen(0, '127.0.0.1')
+  await once(taken, 'listening')
+  const { port } = taken.address() as AddressInfo
+  taken.close()
+  const known = serve(`ws://127.0.0.1:${port}`)
+  const unknown = serve('ws://127.0.0.1:0')
+  onTestFinished(() => void [known, unknown].filter(runs).map(pid => process.kill(pid, 'SIGKILL')))
+  await vi.waitFor(() => expect(runs(unknown)).toBe(false), { timeout: 10_000 })
+  expect(runs(known)).toBe(true)
 })

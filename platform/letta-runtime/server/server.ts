@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from './faults.ts'
+import { endWhenLeftAlone } from './left-alone.ts'
 import { Service } from './service.ts'
 
 const MAX_FRAME = 256 * 1024 * 1024
@@ -43,6 +44,7 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   http.listen(Number(port), hostname.replace(/^\[(.*)\]$/, '$1'))
   await new Promise<void>((resolve, reject) => http.once('listening', resolve).once('error', reject))
   service.endWithProcess(() => http.close())
+  if (port === '0') endWhenLeftAlone()
   void service.scheduler.look()
 
   if (atStart.take('start', 'silent') === undefined) {

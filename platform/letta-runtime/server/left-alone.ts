@@ -1,0 +1,20 @@
+import { writeSync } from 'node:fs'
+
+const LOOK_EVERY_MS = 1_000
+
+/**
+ * Ends the server like a polite signal once nobody can read its output any more: the program that started it was killed.
+ * Only for a server whose address stands nowhere but in that output; to a file or a terminal it is never left alone.
+ */
+export function endWhenLeftAlone(): void {
+  const timer = setInterval(() => {
+    try {
+      // Nothing is written, but it fails when the other side has gone.
+      writeSync(1, '')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EPIPE') return
+      clearInterval(timer)
+      process.kill(process.pid, 'SIGTERM')
+    }
+  }, LOOK_EVERY_MS)
+}
