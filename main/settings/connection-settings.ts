@@ -28,14 +28,15 @@ export interface LettaCredential {
 
 export const isBackend = (value: unknown): value is Backend => BACKENDS.includes(value as Backend)
 
-/** The words for a connection key. */
+/**
+ * The words for a connection key, where something belongs to another one.
+ * @public
+ */
 export function connectionLabel(key: string | null): string {
   if (key === null) return 'another connection'
   if (key === 'local') return 'This computer'
   return key.startsWith('cloud') ? 'Ruror Oviva' : 'your own server'
 }
-
-export type ConnectionSettings = ReturnType<typeof connectionSettings>
 
 export function connectionSettings(file: SettingsFile, secrets: Secrets, environment: NodeJS.ProcessEnv) {
   const env = (name: string) => environment[name]?.trim() ?? ''

@@ -36,7 +36,7 @@ export function writeFileAtomically(
 }
 
 /** Windows can't flush a folder, and doesn't need to. */
-export function flushFolder(folder: string): void {
+function flushFolder(folder: string): void {
   if (process.platform === 'win32') return
   const handle = openSync(folder, 'r')
   try {
