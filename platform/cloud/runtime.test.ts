@@ -76,7 +76,7 @@ test('what a companion learns on one computer it knows on another', async () => 
   const other = await (await start()).connect()
   await other.open(chat, { mode: 'unrestricted' })
   expect(textOf(await other.say(chat, 'What is my sister called?'))).toContain('Ana')
-  expect(await other.history(chat)).toHaveLength(9)
+  expect((await other.history(chat))[1]).toMatchObject({ content: 'Remember that my sister is called Ana' })
 })
 
 test('a message to a chat that nobody runs gets its answer from a sandbox', async () => {

@@ -49,6 +49,16 @@ test('compact makes one summary and leaves the chat idle; what was said can stil
   ])
 })
 
+test('of two changes to a memory file at once both stay', async () => {
+  const client = await (await TestServer.start()).connect()
+  const chat = await client.newChat()
+  const insert = (text: string) =>
+    `!call memory_insert ${JSON.stringify({ path: 'boats.md', text, description: 'Boats' })}`
+  await client.say(chat, [insert('- Early'), insert('- Late'), insert('- Night'), '!say Kept.'].join('\n'))
+  const { content } = await client.request('read_memory_file', { agent_id: chat.agent_id, path: 'boats.md' })
+  for (const boat of ['Early', 'Late', 'Night']) expect(content).toContain(boat)
+})
+
 test('a dream keeps what matters in the memory, beside an idle chat', async () => {
   const client = await (await TestServer.start()).connect()
   const chat = await client.newChat()

@@ -1,7 +1,8 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
-import type { StoredMessage } from '../store/store.ts'
+import type { StoredMessage, ToolResultMessage } from '../store/store.ts'
 import { dataAnswer } from './data-answers.ts'
+import { fulfil, wishIn } from './fact-keeper.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
@@ -9,8 +10,12 @@ export const BUILT_IN = 'built-in'
 
 const WHAT_IT_IS =
   'I’m the small built-in model, not a language model: I can’t really converse. ' +
-  'I can keep a fact for you (“Remember that my sister is called Ana”) and find it again (“What is my sister called?”). ' +
+  'I can keep what you tell me (“My sister is called Ana”) and find it again (“What is my sister called?”). ' +
   'To talk with a real one, connect a model provider or a model server in the settings and choose its model.'
+
+const MORE_BRIEFLY =
+  'That is beyond me. Tell me something to keep, or ask me for it; for more, choose a language model in the settings.'
+const CANNOT = 'I’m the built-in model and can’t do that. Choose a language model for it.'
 
 export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env): Model {
   const scripts = env.BUILT_IN_SCRIPTS === '1'
@@ -48,51 +53,60 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
 const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
+const FACTS = 'facts.md'
+const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in their own words\n---\n\n'
+
 async function* converse(request: ModelRequest, from: number): AsyncGenerator<ModelEvent> {
   const asked = request.messages[from]
   const said = asked ? plainText(asked) : ''
   const text = said.replace(/<(system-reminder|attached-file)\b[\s\S]*?<\/\1>/g, '').trim()
-  const result = request.messages.slice(from + 1).findLast(message => message.role === 'toolResult')
-  const has = (tool: string) => request.tools.some(({ name }) => name === tool)
+  const results = request.messages.slice(from + 1).filter(message => message.role === 'toolResult')
+  const wish = wishIn(text)
+  const isKnown = request.messages.slice(0, from).some(saidIt)
 
-  if (result) yield* speak(afterTool(result.toolName, plainText(result), result.isError))
-  else if (text === '') {
-    if (has('Memory')) yield callTo('Memory', {})
-    else yield* speak('I’m the built-in model and can’t do that. Choose a language model for it.')
-  } else if (factIn(text) && has('memory_insert')) {
-    const fact = factIn(text)!
-    yield callTo('memory_insert', {
-      path: 'facts.md',
-      text: `- ${fact}`,
-      description: 'Facts that I was asked to remember',
-      reason: 'I was asked to remember this',
-    })
-  } else if (isQuestion(text) && has('Memory')) yield callTo('Memory', { query: text })
-  else
-    yield* speak(
-      request.messages.slice(0, from).some(saidIt) ? 'I can only keep facts and find them again.' : WHAT_IT_IS,
-    )
+  if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : WHAT_IT_IS)
+  else if (text === '') yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
+  else if (wish.kind === 'keep' || wish.kind === 'forget') yield* keepFacts(wish, results)
+  else if (wish.kind === 'find' && !/^(?:who|what|how) are you\b|^what can you\b/i.test(text))
+    yield* results.length === 0 ? [callTo('Memory', { query: text })] : speak(found(results[0]!, isKnown))
+  else if (wish.kind === 'secret') yield* speak('I don’t keep passwords: my memory is no safe place for them.')
+  else if (wish.kind === 'thanks') yield* speak('You’re welcome.')
+  else yield* speak(isKnown && wish.kind === 'other' ? MORE_BRIEFLY : WHAT_IT_IS)
 }
 
 const saidIt = (message: StoredMessage) => message.role === 'assistant' && plainText(message).includes(WHAT_IT_IS)
 
-function afterTool(tool: string, result: string, failed: boolean): string {
-  if (failed) return `That didn’t work: ${result}`
-  if (tool === 'memory_insert') return 'I’ll remember that. It’s in my memory now.'
-  if (tool !== 'Memory') return result
-  const found = [...result.matchAll(/^\S+\.md:\d+: (?:- )?(.+)$/gm)].map(([, line]) => line!)
-  if (found.length > 0) return `In my memory I found:\n\n${found.map(line => `- ${line}`).join('\n')}`
-  if (result.startsWith('Nothing')) return `I found nothing about that in my memory. ${WHAT_IT_IS}`
-  return `I looked through my memory. It can be read, and these files are in it:\n\n${result}`
+/** First it looks at what it knows, then it writes, then it says what it did. */
+function* keepFacts(wish: Parameters<typeof fulfil>[0], [look, write]: ToolResultMessage[]): Generator<ModelEvent> {
+  if (!look) {
+    yield callTo('Memory', { path: FACTS })
+    return
+  }
+  const isMissing = look.isError && plainText(look).startsWith('File not found')
+  const refused = [write, ...(isMissing ? [] : [look])].find(result => result?.isError)
+  if (refused) return yield* speak(failed(refused))
+  const old = isMissing ? NEW_FILE : plainText(look)
+  const { file, reply } = fulfil(wish, old)
+  if (write || file === old) yield* speak(reply)
+  else yield callTo('memory_rethink', { path: FACTS, content: file, reason: `I was asked to ${wish.kind} this` })
 }
 
-function factIn(text: string): string | undefined {
-  const match = /^(?:please\s+)?(?:remember|don[’']t forget|note)\b[\s:,]*(?:that\s+|this:?\s+)?(.+)$/is.exec(text)
-  return match?.[1]?.trim().replace(/\s+/g, ' ')
+const failed = (result: ToolResultMessage) => `That didn’t work: ${plainText(result)}`
+
+function listed(files: ToolResultMessage): string {
+  if (files.isError) return failed(files)
+  return `I looked through my memory. It can be read, and these files are in it:\n\n${plainText(files)}`
 }
 
-const isQuestion = (text: string) =>
-  text.endsWith('?') || /^(?:who|what|where|when|which|how|do you (?:remember|know)|tell me)\b/i.test(text)
+function found(lines: ToolResultMessage, isKnown: boolean): string {
+  if (lines.isError) return failed(lines)
+  const hits = [...plainText(lines).matchAll(/^(\S+\.md):\d+: (?:- )?(.+)$/gm)]
+  if (hits.length === 0) return `I found nothing about that in my memory.${isKnown ? '' : ` ${WHAT_IT_IS}`}`
+  const toldBy = hits.every(([, path]) => path === FACTS) ? 'You told me' : 'In my memory I found'
+  return hits.length === 1
+    ? `${toldBy}: “${hits[0]![2]}”.`
+    : `${toldBy}:\n\n${hits.map(hit => `- ${hit[2]}`).join('\n')}`
+}
 
 function* speak(text: string): Generator<ModelEvent> {
   for (const [piece] of text.matchAll(/\s*\S+/g)) yield { type: 'text', text: piece }

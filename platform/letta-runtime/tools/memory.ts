@@ -1,4 +1,7 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
+import { Serial } from '../store/serial.ts'
+import type { Memory } from '../store/store.ts'
+import { closestLines } from './closest-lines.ts'
 import { replaceText } from './files.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -21,36 +24,13 @@ const look: Tool = {
       return lines.join('\n') || 'The memory is empty.'
     }
     const files = entries.filter(entry => entry.kind === 'markdown' && !entry.relative_path.startsWith('skills/'))
-    const hits = files.flatMap(({ relative_path, content }) =>
+    const lines = files.flatMap(({ relative_path, content }) =>
       content.split('\n').map((line, index) => ({ place: `${relative_path}:${index + 1}`, line: line.trim() })),
     )
-    return bestMatches(hits, query) || 'Nothing in the memory speaks of that.'
+    const written = lines.filter(({ line }) => line !== '' && !line.startsWith('#'))
+    const found = closestLines(written, query).slice(0, 30)
+    return found.map(({ place, line }) => `${place}: ${line}`).join('\n') || 'Nothing in the memory speaks of that.'
   },
-}
-
-const COMMON = new Set(
-  'a an and are as at be been but by can could did do does for from had has have how i in is it its know me my of on or our remember say she he so tell that the their them they this to told was we were what when where which who why will with would you your called'.split(
-    ' ',
-  ),
-)
-
-const wordsOf = (text: string) =>
-  (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [])
-    .filter(word => !COMMON.has(word))
-    .map(word => word.replace(/s$/, ''))
-
-/** The lines with the most words of the query. A query of common words alone ("What do you remember?") finds all. */
-function bestMatches(lines: { place: string; line: string }[], query: string): string {
-  const wanted = new Set(wordsOf(query))
-  const written = lines.filter(({ line }) => line !== '' && !line.startsWith('#'))
-  const scored = written.map(hit => ({ ...hit, score: new Set(wordsOf(hit.line)).intersection(wanted).size }))
-  const best = Math.max(0, ...scored.map(({ score }) => score))
-  const found = wanted.size === 0 ? scored : scored.filter(({ score }) => score > 0 && score >= best - 1)
-  return found
-    .sort((one, other) => other.score - one.score)
-    .slice(0, 30)
-    .map(({ place, line }) => `${place}: ${line}`)
-    .join('\n')
 }
 
 const insert: Tool = {
@@ -130,4 +110,16 @@ async function save(file: string, content: string, input: Input, context: ToolCo
   return `Saved ${file}.`
 }
 
-export const memoryTools: Tool[] = [look, insert, replace, rewrite]
+const changes = new WeakMap<Memory, Serial>()
+
+/** Each reads the file and then writes it: two calls at once would lose each other's change. */
+const oneAfterAnother = (tool: Tool): Tool => ({
+  ...tool,
+  run(input, context) {
+    const serial = changes.get(context.memory) ?? new Serial()
+    changes.set(context.memory, serial)
+    return serial.run(async () => await tool.run(input, context))
+  },
+})
+
+export const memoryTools: Tool[] = [look, ...[insert, replace, rewrite].map(oneAfterAnother)]

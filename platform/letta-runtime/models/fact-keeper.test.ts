@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { fulfil, wishIn } from './fact-keeper.ts'
+
+const keep = (...facts: string[]) => ({ kind: 'keep', facts })
+
+test.each([
+  ['Please remember that my sister is called Ana.', keep('my sister is called Ana')],
+  ['Hi! My name is Jonas and I live in Graz.', keep('My name is Jonas', 'I live in Graz')],
+  ['Can you remember that tea is at five?', keep('tea is at five')],
+  ['Remember this: the key is under the pot. The shed is open.', keep('the key is under the pot', 'The shed is open')],
+  ['My dog is called Rex. What is my cat called?', keep('My dog is called Rex')],
+  ['Do you remember my birthday?', { kind: 'find' }],
+  ['Can you remember my birthday?', { kind: 'find' }],
+  ['tell me about my sister', { kind: 'find' }],
+  ['am I allergic to anything', { kind: 'find' }],
+  ['Forget that I’m allergic to nuts.', { kind: 'forget', about: 'I’m allergic to nuts' }],
+  ['My password is hunter2', { kind: 'secret' }],
+  ['I think we should go', { kind: 'other' }],
+  ['Thanks!', { kind: 'thanks' }],
+])('%s', (text, wish) => {
+  expect(wishIn(text)).toMatchObject(wish)
+})
+
+test('what is said anew takes the place of the old, and all else stays', () => {
+  let file = '---\nname: facts\n---\n\n'
+  const say = (text: string) => {
+    const wish = wishIn(text)
+    if (wish.kind !== 'keep' && wish.kind !== 'forget') throw new Error(`${text} is ${wish.kind}`)
+    const { reply, ...after } = fulfil(wish, file)
+    file = after.file
+    return reply
+  }
+  say('My sister is called Ana and my brother is called Ben.')
+  say('My sister is a doctor. I live in Graz.')
+  expect(say('my sister is called ana')).toBe('I know that already.')
+  expect(say('My sister is called Anna, not Ana.')).toContain('Before, I had “My sister is called Ana”.')
+  expect(say('I now live in Linz')).toContain('“I live in Graz”')
+  expect(say('Actually, my sister is a surgeon')).toContain('“My sister is a doctor”')
+  expect(say('Forget my brother')).toBe('I’ve forgotten “my brother is called Ben”.')
+  expect(say('Forget the boat')).toContain('nothing about that')
+  expect(file).toBe(
+    '---\nname: facts\n---\n\n- My sister is called Anna\n- my sister is a surgeon\n- I now live in Linz\n',
+  )
+})

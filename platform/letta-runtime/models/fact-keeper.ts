@@ -1,0 +1,106 @@
+// What the built-in model understands: facts that a person tells it, corrects or takes back, and questions. It knows plain
+// English sentences and nothing more.
+import { closestLines } from '../tools/closest-lines.ts'
+
+export type Wish =
+  /** `corrects`: what is known about it is wrong. */
+  | { kind: 'keep'; facts: string[]; corrects: boolean }
+  | { kind: 'forget'; about: string }
+  | { kind: 'find' | 'secret' | 'thanks' | 'other' }
+
+const LEAD_IN =
+  /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
+const CORRECTS = /\b(?:actually|no|sorry|wait)\b/i
+const KEEP =
+  /^(?:remember|don[’']t forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
+const FORGET = /^(?:forget|delete|remove)\b\s*(?:about\b\s*|that\b\s*)?(.+)$/is
+const ASKS =
+  /\?$|^(?:who|what|where|when|which|how|why|tell me|show me)\b|^(?:am|are|is|was|do|does|did|have|has|can|could|should) (?:i|we|you|my|our|your|the)\b/i
+const ABOUT_THE_PERSON = /^(?:i|we|my|our)\b/i
+/** "I think", "I want to" and the like are talk. */
+const TALK =
+  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:think|thought|guess|hope|mean|want|need|wonder|see|know|don[’']t|can|can[’']t|could|would|will|have a question))\b/i
+/** A letter or an essay isn't meant as a list of facts. */
+const LONG = 500
+const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
+
+export function wishIn(text: string): Wish {
+  const facts: string[] = []
+  let wish: Wish = { kind: 'other' }
+  let asked = false
+  const corrects = CORRECTS.test(LEAD_IN.exec(text)?.[0] ?? '') || /, not \S+\W*$/i.test(text)
+  for (const sentence of text.split(/(?<=[.!?])\s+|\n+/)) {
+    const said = sentence
+      .replace(LEAD_IN, '')
+      .replace(/^(?:can|could|will|would) you (?:please )?(?=remember|forget)/i, '')
+    const keep = KEEP.exec(said)?.[1]
+    const about = FORGET.exec(said)?.[1]
+    // Once asked to remember, the rest belongs to it.
+    if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) {
+      asked = true
+      facts.push(...factsIn(keep))
+    } else if (about) wish = { kind: 'forget', about: withoutStop(about) }
+    else if (ASKS.test(said)) wish = { kind: 'find' }
+    else if (asked || (text.length < LONG && ABOUT_THE_PERSON.test(said) && !TALK.test(said)))
+      facts.push(...factsIn(said))
+    else if (/^(?:thanks|thank you|great|perfect|bye|goodbye)\b/i.test(said)) wish = { kind: 'thanks' }
+  }
+  if (facts.length === 0) return wish
+  return facts.some(fact => SECRET.test(fact)) ? { kind: 'secret' } : { kind: 'keep', facts, corrects }
+}
+
+const withoutStop = (text: string) => text.trim().replace(/[.!?]+$/, '')
+
+/** "My sister is called Anna, not Ana, and I live in Graz" tells two things. */
+const factsIn = (text: string) =>
+  text
+    .split(/,? and (?:that )?(?=(?:i|we|my|our)\b)/i)
+    .map(fact =>
+      withoutStop(fact)
+        .replace(/, not .+$/i, '')
+        .replace(/\s+/g, ' '),
+    )
+    .filter(fact => fact !== '')
+
+/** What a person has one of: said anew, it takes the place of the old. */
+const ONE_OF =
+  /^.*?\b(?:(?:is|are) called|names? (?:is|are)|birthday is|address is|number is|(?:i|we) (?:now )?live)\b/i
+/** Of other things only a correction does, and only when both begin alike. */
+const BEGINNING = /^.*?\b(?:is|are|am|was|were|has|have|likes?|loves?|hates?|works?)\b/i
+
+const beginningOf = (fact: string, corrects: boolean) =>
+  (ONE_OF.exec(fact) ?? (corrects ? BEGINNING.exec(fact) : null))?.[0].toLowerCase().replace('now ', '')
+
+/** The text of the file with the facts after the wish, and what to say about it. */
+export function fulfil(
+  wish: Extract<Wish, { kind: 'keep' | 'forget' }>,
+  file: string,
+): { file: string; reply: string } {
+  const lines = file.split('\n')
+  const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
+  if (wish.kind === 'forget') {
+    const [found] = closestLines(known(), wish.about)
+    if (!found) return { file, reply: 'I found nothing about that in my memory.' }
+    lines.splice(found.at, 1)
+    return { file: lines.join('\n'), reply: `I’ve forgotten “${found.line}”.` }
+  }
+  const replaced: string[] = []
+  let isNew = false
+  for (const fact of wish.facts) {
+    if (known().some(({ line }) => line.toLowerCase() === fact.toLowerCase())) continue
+    const beginning = beginningOf(fact, wish.corrects)
+    const old = beginning && known().find(({ line }) => beginningOf(line, wish.corrects) === beginning)
+    isNew = true
+    if (old) {
+      lines[old.at] = `- ${fact}`
+      replaced.push(`“${old.line}”`)
+    } else {
+      while (lines.at(-1) === '') lines.pop()
+      if (lines.at(-1) === '---') lines.push('')
+      lines.push(`- ${fact}`, '')
+    }
+  }
+  if (!isNew) return { file, reply: 'I know that already.' }
+  const before = replaced.length > 0 ? ` Before, I had ${replaced.join(' and ')}.` : ''
+  return { file: lines.join('\n'), reply: `I’ll remember that. It’s in my memory now.${before}` }
+}
