@@ -104,6 +104,11 @@ function runBridgeScript(
   settings: PageSettings,
 ) {
   const world = globalThis as unknown as Record<string, Callable>
+  if (world.electronReceive) {
+    // A page that began while its scripts were exchanged runs the old and the new ones: these bring their settings.
+    world.electronReceive(codec.encode({ type: 'settings', settings }), false)
+    return
+  }
   const send = world.electronSend!
   const report = (message: PageReport) => {
     const text = codec.encode(message)

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { Fixture, operate } from './fixture/start.ts'
+import { pageScripts, WORLD } from './page-scripts.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: what the fixture's page has as globals
 declare const bridge: any, seen: any[], stop: () => void
@@ -61,6 +64,21 @@ test('an answer reaches the page that asked, not the one that was loaded after i
   await page.reload()
   const answer = page.evaluate(() => Promise.all([bridge.ask('hold'), bridge.ask('release')]))
   expect(await answer).toEqual([1, undefined])
+})
+
+test('a page that is loaded anew while its scripts are being exchanged runs the later ones too', async () => {
+  const fixture = new Fixture({ args: ['--hidden'] })
+  const page = await fixture.page()
+  const session = await page.context().newCDPSession(page)
+  const script = readFileSync(join(import.meta.dirname, 'fixture/bridge.cjs'), 'utf8')
+  const { main, own } = pageScripts(script, { accelerators: [], presence: { visible: true, focused: true } })
+  await session.send('Page.enable')
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: main })
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: own, worldName: WORLD })
+  await page.reload()
+  expect(await page.evaluate(() => bridge.ask('frame'))).toContain('page.html')
+  expect(await page.evaluate(() => document.visibilityState)).toBe('visible')
+  expect(fixture.errors).not.toContain('bridge script failed')
 })
 
 test('eight attachments of 28 million characters arrive, there and back', async () => {
