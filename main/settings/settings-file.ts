@@ -19,8 +19,14 @@ export class SettingsFile {
   }
 
   save(next: StoredSettings): void {
-    mkdirSync(dirname(this.path), { recursive: true })
-    writeFileAtomically(this.path, JSON.stringify(next, null, 2))
+    try {
+      mkdirSync(dirname(this.path), { recursive: true })
+      writeFileAtomically(this.path, JSON.stringify(next, null, 2))
+    } catch (cause) {
+      throw new Error(`The settings couldn't be saved (${(cause as Error).message}).`, {
+        cause,
+      })
+    }
     this.#stored = next
     this.#held = false
   }

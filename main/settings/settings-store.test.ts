@@ -59,7 +59,7 @@ describe('the file', () => {
     settings.getSettings()
     settings.setAgentId('agent-1')
     const makeRoom = fillDisk()
-    expect(() => settings.updateSettings({ theme: 'dark' })).toThrow()
+    expect(() => settings.updateSettings({ theme: 'dark' })).toThrow(/^The settings couldn't be saved \(E/)
     // A message selects its companion, and must not fail over that.
     settings.setAgentId('agent-1')
     expect(settings.getSettings().theme).toBe('light')
