@@ -23,9 +23,7 @@ export class SettingsFile {
       mkdirSync(dirname(this.path), { recursive: true })
       writeFileAtomically(this.path, JSON.stringify(next, null, 2))
     } catch (cause) {
-      throw new Error(`The settings couldn't be saved (${(cause as Error).message}).`, {
-        cause,
-      })
+      throw new Error(`The settings couldn't be saved (${(cause as Error).message}).`, { cause })
     }
     this.#stored = next
     this.#held = false
