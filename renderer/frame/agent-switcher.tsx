@@ -86,7 +86,7 @@ function Companions({ onClose }: { onClose: () => void }) {
           placeholder="Search companions"
           value={query}
           onChange={event => setQuery(event.target.value)}
-          className="mb-1 h-8 shrink-0 rounded-control border border-line bg-transparent px-2.5 text-sm placeholder:text-hint focus:border-accent focus:outline-none"
+          className="mb-1 h-8 shrink-0 rounded-control border border-line-strong bg-transparent px-2.5 text-sm placeholder:text-hint focus:border-accent focus:outline-none"
         />
       )}
       <fieldset aria-label="Companions" className="flex min-h-0 min-w-0 flex-col" onKeyDown={moveByArrows}>

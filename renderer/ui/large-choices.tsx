@@ -12,7 +12,7 @@ export const LargeChoices = <Id extends string>({ options, onPick }: LargeChoice
         type="button"
         data-autofocus={index === 0 ? true : undefined}
         onClick={() => onPick(id)}
-        className="rounded-box border border-line bg-card px-4 py-3.5 text-left transition-colors hover:border-line-hover hover:bg-hover"
+        className="rounded-box border border-line-strong bg-card px-4 py-3.5 text-left transition-colors hover:border-line-hover hover:bg-hover"
       >
         <span className="block font-medium">{title}</span>
         <span className="mt-1 block text-quiet leading-normal">{text}</span>
