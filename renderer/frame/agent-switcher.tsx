@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { useState } from 'react'
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import { composerKey } from '../store/composer.ts'
 import { modelLabel, selectModel } from '../store/model-choice.ts'
@@ -7,6 +7,7 @@ import { useAppStore } from '../store/use-app-store.tsx'
 import { Avatar } from '../ui/avatar.tsx'
 import { CheckIcon, SwitchIcon } from '../ui/icons.tsx'
 import { Popover } from '../ui/popover.tsx'
+import { moveByArrows } from './row-keys.ts'
 import { dialogs } from './screens.ts'
 import { StarButton } from './star-button.tsx'
 
@@ -153,17 +154,4 @@ function CompanionRow({ agent, current, onChoose }: CompanionRowProps) {
       <StarButton agentId={agent.id} name={agent.name} />
     </div>
   )
-}
-
-/** From row to row, past the stars. */
-function moveByArrows(event: KeyboardEvent<HTMLElement>) {
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row]')]
-  const focused = event.target as Node
-  const here = rows.findLastIndex(
-    row => row === focused || row.compareDocumentPosition(focused) & Node.DOCUMENT_POSITION_FOLLOWING,
-  )
-  const to = { ArrowDown: here + 1, ArrowUp: here - 1, Home: 0, End: -1 }[event.key]
-  if (to === undefined) return
-  event.preventDefault()
-  rows.at(to % rows.length)?.focus()
 }

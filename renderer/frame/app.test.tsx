@@ -38,7 +38,7 @@ const chatsOf = (agentId: string) => [
 test('a failed start is told, and the window goes on with what it is told later', async () => {
   const { emit } = await openApp({ getLooks: () => Promise.reject(new Error('No looks.')), listAgents: () => [] })
   expect(screen.getByRole('alert').textContent).toContain('No looks.')
-  expect(button('New chat Ctrl+N')).toHaveProperty('disabled', true)
+  expect(button('New chat')).toHaveProperty('disabled', true)
   expect(screen.getByText('Add a model to talk to')).toBeTruthy()
   act(() => emit({ type: 'connection', state: { status: 'error', backend: 'local', error: 'Please sign in again.' } }))
   expect(button('Sign in')).toBeTruthy()
@@ -123,6 +123,20 @@ test('a chat shows what goes on in it, and can be organised', async () => {
   fireEvent.click(mainOptions)
   await screen.findByRole('menuitem', { name: 'Fork chat' })
   expect(screen.queryByRole('menuitem', { name: 'Archive' })).toBeNull()
+})
+
+test('the Tab key comes to one chat of the list, the arrow keys to the others', async () => {
+  await openApp({ listConversations: chatsOf })
+  const inTabOrder = () => {
+    const list = screen.getByRole('region', { name: 'Chats' })
+    return [...list.querySelectorAll('button')].filter(({ tabIndex }) => tabIndex === 0)
+  }
+  const garden = button(/^Garden/)
+  expect(inTabOrder()).toHaveLength(2)
+  act(() => button('Main chat').focus())
+  fireEvent.keyDown(document.activeElement!, { key: 'ArrowDown' })
+  expect(document.activeElement).toBe(garden)
+  expect(inTabOrder()).toEqual([...garden.closest('li')!.querySelectorAll('button')])
 })
 
 test('companions are found by every word, and favourites stand first', async () => {

@@ -7,6 +7,7 @@ import { ConversationItem } from './conversation-item.tsx'
 import { organiseChats } from './organise-chats.ts'
 import { RenameDialog } from './rename-dialog.tsx'
 import { ResumeDialog } from './resume-dialog.tsx'
+import { moveByArrows } from './row-keys.ts'
 
 const MINUTE = 60_000
 
@@ -22,11 +23,15 @@ export function ChatList({ agentId }: { agentId: string }) {
   const [selected, setSelected] = useState<ReadonlySet<string> | null>(null)
   const [renaming, setRenaming] = useState<ConversationSummary | null>(null)
   const [resuming, setResuming] = useState<ConversationSummary | null>(null)
+  const activeId = useAppStore(state => state.activeId)
+  const [lastRow, setLastRow] = useState<string | null>(null)
   const now = useNow()
 
   // Typing doesn't wait for a long list.
   const { pinned, rest } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
   const shown = [...pinned, ...rest]
+  /** The Tab key comes to one row alone, and the arrow keys to the others: there may be hundreds. */
+  const tabRow = [lastRow, activeId].find(id => shown.some(chat => chat.id === id)) ?? shown[0]?.id
   const filtered = starredOnly || query !== ''
   const toggle = useCallback(
     (id: string) =>
@@ -45,6 +50,8 @@ export function ChatList({ agentId }: { agentId: string }) {
       onResume={setResuming}
       selected={selected?.has(chat.id)}
       onToggle={toggle}
+      tabIndex={chat.id === tabRow ? 0 : -1}
+      onFocus={setLastRow}
     />
   )
 
@@ -86,8 +93,11 @@ export function ChatList({ agentId }: { agentId: string }) {
       {selected && (
         <ArchiveSelection chats={shown} selected={selected} onSelect={setSelected} onDone={() => setSelected(null)} />
       )}
-      <Section title="Pinned">{pinned.map(row)}</Section>
-      <Section title={starredOnly ? 'Starred chats' : 'Chats'}>{rest.map(row)}</Section>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the rows inside have the keyboard */}
+      <div onKeyDown={moveByArrows} className="flex flex-col gap-2">
+        <Section title="Pinned">{pinned.map(row)}</Section>
+        <Section title={starredOnly ? 'Starred chats' : 'Chats'}>{rest.map(row)}</Section>
+      </div>
       {renaming && <RenameDialog conversation={renaming} onClose={() => setRenaming(null)} />}
       {resuming && <ResumeDialog conversation={resuming} onClose={() => setResuming(null)} />}
     </div>

@@ -19,13 +19,16 @@ interface ConversationItemProps {
   /** Given only while chats are being chosen. */
   selected?: boolean
   onToggle: (id: string) => void
+  /** Of everything in the row. */
+  tabIndex: number
+  onFocus: (id: string) => void
 }
 
 const isOpen = ({ view, activeId }: AppState, id: string) => view === 'chat' && activeId === id
 
 /** One chat of the list. It is drawn again only for news of its own. */
 export const ConversationItem = memo((props: ConversationItemProps) => {
-  const { conversation, now, onRename, onResume, selected, onToggle } = props
+  const { conversation, now, onRename, onResume, selected, onToggle, tabIndex, onFocus } = props
   const { id, main, channel, updatedAt } = conversation
   const title = displayTitle(conversation)
   const open = useAppStore(state => isOpen(state, id))
@@ -45,12 +48,21 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
               —
             </span>
           ) : (
-            <Checkbox label={`Select ${title}`} quietLabel checked={selected} onChange={() => onToggle(id)} />
+            <Checkbox
+              label={`Select ${title}`}
+              quietLabel
+              checked={selected}
+              onChange={() => onToggle(id)}
+              tabIndex={tabIndex}
+            />
           )}
         </span>
       )}
       <button
         type="button"
+        data-row
+        tabIndex={tabIndex}
+        onFocus={() => onFocus(id)}
         aria-current={open ? 'page' : undefined}
         onClick={() => (selecting && !main ? onToggle(id) : openChat(id))}
         className={`flex min-h-[34px] min-w-0 flex-1 items-center gap-2 rounded-control -outline-offset-2 px-2 text-left ${selecting ? '' : 'group-has-focus-visible:pr-9 group-hover:pr-9 group-has-data-[popup-open]:pr-9'}`}
@@ -74,7 +86,9 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
         )}
         <ChatStatus id={id} age={relativeTime(updatedAt, now)} />
       </button>
-      {!selecting && <ConversationMenu conversation={conversation} onRename={onRename} onResume={onResume} />}
+      {!selecting && (
+        <ConversationMenu conversation={conversation} onRename={onRename} onResume={onResume} tabIndex={tabIndex} />
+      )}
     </li>
   )
 })

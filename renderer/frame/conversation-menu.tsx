@@ -12,10 +12,11 @@ interface ConversationMenuProps {
   conversation: ConversationSummary
   onRename: (chat: ConversationSummary) => void
   onResume: (chat: ConversationSummary) => void
+  tabIndex: number
 }
 
 /** What can be done with a chat of the list. */
-export function ConversationMenu({ conversation, onRename, onResume }: ConversationMenuProps) {
+export function ConversationMenu({ conversation, onRename, onResume, tabIndex }: ConversationMenuProps) {
   const { id, main } = conversation
   const store = useStoreApi()
   const preference = useAppStore(({ chatPreferences }) => chatPreferences[id] ?? DEFAULT_CHAT_PREFERENCE)
@@ -43,6 +44,7 @@ export function ConversationMenu({ conversation, onRename, onResume }: Conversat
           <button
             type="button"
             aria-label="Chat options"
+            tabIndex={tabIndex}
             className="absolute right-1 grid size-7 place-items-center rounded-control -outline-offset-2 text-quiet opacity-0 hover:text-ink focus-visible:opacity-100 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[popup-open]:opacity-100"
           >
             <MoreIcon />

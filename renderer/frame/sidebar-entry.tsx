@@ -17,6 +17,10 @@ export const SidebarEntry = ({ icon, current, end, children, ...props }: Sidebar
   >
     <span className={current ? 'text-accent' : 'text-quiet'}>{icon}</span>
     <span className="min-w-0 flex-1 truncate">{children}</span>
-    {end && <span className="shrink-0 text-hint text-xs">{end}</span>}
+    {end && (
+      <span aria-hidden className="shrink-0 text-hint text-xs">
+        {end}
+      </span>
+    )}
   </button>
 )

@@ -8,15 +8,17 @@ interface CheckboxProps {
   checked: boolean
   onChange: (checked: boolean) => void
   disabled?: boolean
+  tabIndex?: number
 }
 
 /** Ticks one thing among several; for a setting that applies at once there is the switch. */
-export const Checkbox = ({ label, quietLabel, checked, onChange, disabled }: CheckboxProps) => (
+export const Checkbox = ({ label, quietLabel, checked, onChange, disabled, tabIndex }: CheckboxProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
   <label className="flex select-none items-center gap-2">
     <Base.Root
       checked={checked}
       disabled={disabled}
+      tabIndex={tabIndex}
       onCheckedChange={onChange}
       className="grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-hover bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
     >

@@ -42,7 +42,11 @@ export function DialogSheet({ open, onClose, size, children }: SheetProps) {
         <Base.Viewport className="fixed inset-0 z-30 flex items-center justify-center p-6">
           <Base.Popup
             ref={popup}
-            initialFocus={() => popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? true}
+            initialFocus={() =>
+              // A page inside may have taken the keyboard itself.
+              !popup.current?.contains(document.activeElement) &&
+              (popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? true)
+            }
             className={`floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted ${size}`}
           >
             {children}
