@@ -12,6 +12,6 @@ const CHOICES = [
 
 export const StartChoice = ({ onPick }: { onPick: (start: 'companion' | 'blank') => void }) => (
   <Page className="pt-1">
-    <LargeChoices options={CHOICES} onPick={onPick} />
+    <LargeChoices autofocus options={CHOICES} onPick={onPick} />
   </Page>
 )

@@ -54,7 +54,7 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
 }
 
 /** What opens at the window's lower edge would else be a row that only changed its arrow. */
-const bringIntoView = (content: HTMLElement | null) => content?.scrollIntoView({ block: 'nearest' })
+const bringIntoView = (content: HTMLElement | null) => content?.parentElement?.scrollIntoView({ block: 'nearest' })
 
 const UNSURE = {
   unchecked: {

@@ -1,6 +1,5 @@
 /** How far the spotlight reaches beyond what it shows. */
 const PAD = 6
-const RING = 2
 const CARD_WIDTH = 320
 /** Between spotlight, card and the window's edges. */
 const GAP = 16
@@ -22,10 +21,10 @@ interface Size {
 
 /** What it shows and a little around it, with all of its ring inside the window. */
 export const spotlight = ({ left, top, right, bottom }: Box, window: Size): Box => ({
-  left: Math.max(RING, left - PAD),
-  top: Math.max(RING, top - PAD),
-  right: Math.min(window.width - RING, right + PAD),
-  bottom: Math.min(window.height - RING, bottom + PAD),
+  left: Math.max(0, left - PAD),
+  top: Math.max(0, top - PAD),
+  right: Math.min(window.width, right + PAD),
+  bottom: Math.min(window.height, bottom + PAD),
 })
 
 /** Where the card stands; one that needs more height than it was given room for moves up from `lowest`. */

@@ -19,7 +19,7 @@ export function TourSpotlight({ hole: { left, top, right, bottom } }: { hole: Bo
         // biome-ignore lint/suspicious/noArrayIndexKey: there are always these four
         <div key={index} className={`absolute bg-backdrop backdrop-blur-[1px] ${MOVES}`} style={pane} />
       ))}
-      <div className={`absolute rounded-box ring-2 ring-accent ${MOVES}`} style={{ left, top, width, height }} />
+      <div className={`absolute rounded-box border-2 border-accent ${MOVES}`} style={{ left, top, width, height }} />
     </div>
   )
 }
