@@ -59,7 +59,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
           value={query}
           onChange={event => change(event.target.value)}
           onKeyDown={onKeyDown}
-          className="h-8 w-full rounded-control border border-line-strong bg-card px-2 text-sm placeholder:text-hint placeholder:text-xs focus:border-accent focus:outline-none"
+          className="h-8 w-full text-ellipsis rounded-control border border-line-strong bg-card px-2 text-sm placeholder:text-hint placeholder:text-xs focus:border-accent focus:outline-none"
         />
         {busy && <Spinner size={14} className="absolute top-[9px] right-2 text-quiet" />}
       </div>
