@@ -2,11 +2,11 @@
 // reading it fetches nothing but pictures from known places.
 import './markdown.css'
 import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo } from 'react'
-import Markdown, { type Components, type Options } from 'react-markdown'
-import rehypeHighlight from 'rehype-highlight'
+import Markdown, { type Components } from 'react-markdown'
 import { requestFailure } from '../request-failure.ts'
 import { selectCwd } from '../store/composer.ts'
 import { useBridge, useStoreApi } from '../store/use-app-store.tsx'
+import { useCodeColours } from './code-colours.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
@@ -39,10 +39,6 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
   )
 })
 
-/** Made once: it reads the grammars of all its languages. */
-let colour: ReturnType<typeof rehypeHighlight> | undefined
-const rehypePlugins: Options['rehypePlugins'] = [() => (colour ??= rehypeHighlight())]
-
 const elements: Components = {
   a: ({ node, ...props }) => <Link {...props} />,
   img: ({ src, alt }) => <ChatImage src={typeof src === 'string' ? src : ''} alt={alt} />,
@@ -55,10 +51,11 @@ const elements: Components = {
 const elementsWithoutImages: Components = { ...elements, img: ({ alt }) => <ChatImage src="" alt={alt} /> }
 
 const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDContentProps> & { plainCode: boolean }) {
+  const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
   return (
     <Markdown
       remarkPlugins={remarkPlugins}
-      rehypePlugins={plainCode ? undefined : rehypePlugins}
+      rehypePlugins={colours}
       urlTransform={(url, key) => markdownUrl(url, key)}
       components={allowImages ? elements : elementsWithoutImages}
     >

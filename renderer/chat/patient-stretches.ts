@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom'
 /** How far outside the visible part rows are drawn at once. */
 const NEAR = '1500px 0px'
 /** So long an idle moment must still last for drawing to begin: between the frames of a reply there are only short ones. */
-const ENOUGH_MS = 25
+const ENOUGH_MS = 35
 
 export class PatientStretches {
   /** In the order of the chat. */

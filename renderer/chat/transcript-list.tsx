@@ -26,7 +26,7 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   const { timeZone, showReasoning, showCompactions } = useTranscriptLook()
   const now = useMinutes()
   const answers = useMemo(() => questionAnswers(rows), [rows])
-  const { tabRow, onFocus, onKeyDown } = useRowKeys(rows)
+  const { tabRow, hasKeyboard, onFocus, onKeyDown } = useRowKeys(rows)
 
   const held = useRef<Stretch[]>([])
   const stretches = useMemo(() => {
@@ -41,7 +41,8 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   const [placeAt, foundAt, tabAt] = [place, found, tabRow].map(stretchOf) as [number, number, number]
   const isFirst = (index: number) =>
     index >= stretches.length - FIRST ||
-    [placeAt, foundAt, tabAt].some(at => at !== -1 && index >= at - 1 && index <= at + FIRST)
+    (index === tabAt && hasKeyboard) ||
+    [placeAt, foundAt].some(at => at !== -1 && index >= at - 1 && index <= at + FIRST)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it
     <div onFocus={onFocus} onKeyDown={onKeyDown}>
@@ -106,5 +107,5 @@ function useRowKeys(rows: ShownRow[]) {
     rowElement(list, next.key)?.focus()
   }
 
-  return { tabRow, onFocus, onKeyDown }
+  return { tabRow, hasKeyboard: tabRow === held, onFocus, onKeyDown }
 }

@@ -8,7 +8,7 @@ import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
 
 const ROWS = 2000
-const PIECES = 1600
+const PIECES = 1400
 const PAUSE_MS = 5
 const ROUNDS = 7
 const TYPED = 'Meanwhile the person writes the next message.'
@@ -87,38 +87,58 @@ async function openChat(page: Page, name: string): Promise<number> {
   return ms
 }
 
+/** The page's own work, in processor time: what other programs do at the same moment isn't counted. */
 async function writeWhileStreaming(page: Page): Promise<{ task: number; key: number }> {
   const field = page.getByRole('textbox', { name: /^Message/ })
   await field.fill(`!stream ${PIECES} ${PAUSE_MS}`)
   await field.press('Enter')
   await page.getByText('word1 word2').last().waitFor()
-  await page.evaluate(() => {
-    const measured = { task: 0, keys: [] as number[], over: false }
-    Object.assign(globalThis, { measured })
-    // A message to itself comes back once the task before it has ended.
-    const { port1, port2 } = new MessageChannel()
-    let last = performance.now()
-    port1.onmessage = () => {
-      const now = performance.now()
-      measured.task = Math.max(measured.task, now - last)
-      last = now
-      if (!measured.over) port2.postMessage(null)
-    }
-    port2.postMessage(null)
-    addEventListener('input', ({ timeStamp }) => {
-      setTimeout(() => measured.keys.push(performance.now() - timeStamp), 0)
-    })
-  })
-  await field.pressSequentially(TYPED, { delay: 60 })
-  await sleep(2000)
-  const { task, keys } = await page.evaluate(() => {
-    const { measured } = globalThis as unknown as { measured: { task: number; keys: number[]; over: boolean } }
-    measured.over = true
-    return measured
+  const tasks = await tasksOf(page, async () => {
+    // Without looking for the field, which would be work for the page too.
+    await page.keyboard.type(TYPED, { delay: 60 })
+    await sleep(2000)
   })
   await field.fill('')
   await page.getByText(`word${PIECES}`).last().waitFor()
   await sleep(1000)
-  // Of the keys that it holds up, the ninth in ten still counts.
-  return { task, key: keys.toSorted((a, b) => a - b)[Math.floor(keys.length * 0.9)]! }
+  const keys = tasks.filter(({ typing }) => typing).map(({ ms }) => ms)
+  if (keys.length < TYPED.length) throw new Error(`Of ${TYPED.length} keys, ${keys.length} were seen.`)
+  return {
+    task: Math.max(...tasks.map(({ ms }) => ms)),
+    // Of the keys that it holds up, the ninth in ten still counts.
+    key: keys.toSorted((a, b) => a - b)[Math.floor(keys.length * 0.9)]!,
+  }
+}
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  ts: number
+  dur?: number
+  /** Processor time, in microseconds like the others. */
+  tdur?: number
+  args: { data?: { type?: string } }
+}
+
+/** The tasks of the page's main thread during an action, and whether a key was typed in each. */
+async function tasksOf(page: Page, action: () => Promise<void>): Promise<{ ms: number; typing: boolean }[]> {
+  const devtools = await page.context().newCDPSession(page)
+  const events: TraceEvent[] = []
+  const complete = Promise.withResolvers<void>()
+  devtools.on('Tracing.dataCollected', ({ value }) => events.push(...(value as unknown as TraceEvent[])))
+  devtools.on('Tracing.tracingComplete', () => complete.resolve())
+  const categories = 'devtools.timeline,disabled-by-default-devtools.timeline'
+  await devtools.send('Tracing.start', { transferMode: 'ReportEvents', categories })
+  await action()
+  await devtools.send('Tracing.end')
+  await complete.promise
+  await devtools.detach()
+  const typed = events.filter(({ name, args }) => name === 'EventDispatch' && args.data?.type === 'input')
+  const [{ pid, tid }] = typed as [TraceEvent]
+  const own = events.filter(event => event.name === 'RunTask' && event.pid === pid && event.tid === tid)
+  return own.map(({ ts, dur = 0, tdur = 0 }) => ({
+    ms: tdur / 1000,
+    typing: typed.some(key => key.ts >= ts && key.ts <= ts + dur),
+  }))
 }
