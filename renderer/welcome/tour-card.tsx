@@ -35,7 +35,9 @@ export function TourCard({ stop, place, count, at, behind, onNext, onBack, onSki
                 {place + 1} of {count}
               </p>
               <Base.Title className="mt-1 font-semibold text-lg">{stop.title}</Base.Title>
-              <div className="mt-1 text-quiet">{stop.body}</div>
+              <Base.Description render={<div />} className="mt-1 text-quiet">
+                {stop.body}
+              </Base.Description>
             </div>
             <div className="mt-4 flex gap-2">
               <Button small look="plain" className="-ml-2.5 mr-auto" onClick={onSkip}>
