@@ -18,7 +18,7 @@ export function Disclosure({ summary, tooltip, className = '', children }: Discl
         aria-expanded={open}
         title={tooltip}
         onClick={() => setOpen(!open)}
-        className="-mx-1.5 flex min-h-7 max-w-full items-center gap-1.5 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
+        className="-mx-1.5 flex min-h-7 max-w-full items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
       >
         <Chevron open={open} />
         {summary}
@@ -35,8 +35,6 @@ export const Chevron = ({ open }: { open: boolean }) => (
 /** Text as a machine wrote it, in a box that scrolls. */
 export const RawText = ({ bad, children }: { bad?: boolean; children: string }) => (
   <pre
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
-    tabIndex={0}
     className={`mt-1.5 max-h-72 overflow-auto whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-xs leading-relaxed ${bad ? 'text-bad' : ''}`}
   >
     {children}

@@ -84,7 +84,7 @@ function Link({ href = '', children, ...props }: ComponentProps<'a'>) {
         if (activeId) await bridge.openLettaComputer(activeId)
         return
       }
-      const cwd = activeId ? selectCwd(state, activeId) : null
+      const cwd = (activeId && selectCwd(state, activeId)) || null
       const { opened, message } = await bridge.openFileLink(href, cwd, activeId)
       if (!opened && message) setNotice(message)
     } catch (failure) {

@@ -25,12 +25,13 @@ export function TranscriptTimestamp({ date }: { date?: string }) {
     <time
       dateTime={labels.dateTime}
       title={labels.precise}
-      className="mt-0.5 block h-4 text-hint text-xs opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100"
+      // Not among the words that are copied from a chat.
+      className="mt-0.5 block h-4 select-none text-hint text-xs opacity-0 transition-opacity group-hover/message:opacity-100 group-focus-visible/message:opacity-100 group-has-focus-visible/message:opacity-100"
     >
-      <span aria-hidden className="group-focus-within/message:hidden">
+      <span aria-hidden className="group-focus-visible/message:hidden group-has-focus-visible/message:hidden">
         {labels.short}
       </span>
-      <span aria-hidden className="hidden group-focus-within/message:inline">
+      <span aria-hidden className="hidden group-focus-visible/message:inline group-has-focus-visible/message:inline">
         {labels.precise}
       </span>
       <span className="sr-only">{labels.precise}</span>
