@@ -107,8 +107,8 @@ export class SelfUpdate {
 
   async #installReady(prepare: () => Promise<void>, undo: () => void): Promise<void> {
     const { updater, attempts } = this.#options
-    if (!this.#ready) throw new Error('No update is ready yet.')
-    const { version } = this.#ready
+    const asked = this.#ready
+    if (!asked) throw new Error('No update is ready yet.')
     if (!(await updater.isSound())) {
       this.#ready = undefined
       throw new Error(NOT_READY)
@@ -121,7 +121,8 @@ export class SelfUpdate {
       throw new Error(NOT_STOPPED, { cause: error })
     }
 
-    attempts.note(version)
+    // A newer one may have been downloaded meanwhile: then it is the one that is installed.
+    attempts.note((this.#ready ?? asked).version)
     this.#installError = undefined
     this.#undo = undo
     this.#phase = 'installing'
