@@ -7,6 +7,10 @@ import { keepSame } from './same-value.ts'
 import type { ChatState } from './state.ts'
 import { NO_TURN } from './turn-end.ts'
 
+/** Whether who opens the chat still waits for its messages; a read that failed is tried again. */
+export const wantsHistory = ({ loaded, loading, historyError }: ChatState) =>
+  !loading && (!loaded || Boolean(historyError))
+
 export interface PageArrival extends HistoryLoad {
   /** Live events came while the page was on its way: they know better what runs. */
   overtaken: boolean

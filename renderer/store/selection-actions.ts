@@ -1,5 +1,6 @@
 import type { SelectionActions } from './actions.ts'
 import { mainChatId } from './conversation-list.ts'
+import { wantsHistory } from './history-page.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from './state.ts'
 import { errorMessage, type StoreTools } from './store-tools.ts'
 
@@ -26,16 +27,15 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
       const { conversations, historyVolumes, settings, connection } = get()
       const isVolume = historyVolumes.some(({ id }) => id === conversationId)
       const isHistory = isVolume || (focus !== null && !conversations.some(({ id }) => id === conversationId))
-      const { loaded, loading, execution } = chat(conversationId)
       if (focus && !showsMessage(conversationId, focus.messageId)) {
         const limit = isHistory ? HISTORY_MAX : HISTORY_PAGE
         void get().loadHistory(conversationId, isVolume ? { limit } : { limit, cursor: { around: focus.messageId } })
-      } else if (!loaded && !loading) {
+      } else if (wantsHistory(chat(conversationId))) {
         void get().loadHistory(conversationId, isHistory ? { limit: HISTORY_MAX } : {})
       }
       if (isHistory) return
       void get().loadChatCommands(conversationId)
-      if (!execution && settings?.backend !== 'cloud' && connection?.status === 'ready') {
+      if (!chat(conversationId).execution && settings?.backend !== 'cloud' && connection?.status === 'ready') {
         void get().refreshExecution(conversationId, { background: true })
       }
     },
@@ -45,8 +45,11 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
       if (get().agentId !== agentId) {
         const mainChat = mainChatId(agentId)
         const mark = get().unread[mainChat]
-        await get().selectAgent(agentId)
-        if (!current() || get().agentId !== agentId) return
+        const selected = get().selectAgent(agentId)
+        const { activeId } = get()
+        await selected
+        // Who has opened another chat meanwhile may be writing there.
+        if (!current() || get().agentId !== agentId || get().activeId !== activeId) return
         // Selecting the companion showed its main chat for a moment only.
         if (mark && conversationId !== mainChat) set(({ unread }) => ({ unread: { ...unread, [mainChat]: mark } }))
       }

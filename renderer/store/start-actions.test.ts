@@ -130,6 +130,25 @@ test('a chat named from outside opens under its own companion', async () => {
   slow.resolve([])
   await settled()
   expect(get()).toMatchObject({ agentId: 'bert', activeId: 'main:bert' })
+
+  // Or writes in a chat that was opened since.
+  const slower = Promise.withResolvers<[]>()
+  replies.listConversations = () => slower.promise
+  emit({ type: 'open.chat', conversationId: 'c2', agentId: 'anna' })
+  get().openChat('c3')
+  slower.resolve([])
+  await settled()
+  expect(get()).toMatchObject({ agentId: 'anna', activeId: 'c3' })
+})
+
+test('a chat whose messages could not be read is read again when it is opened', async () => {
+  const { get, replies } = await startedStore({ loadHistory: () => Promise.reject(new Error('Offline.')) })
+  expect(get().chats['main:anna']).toMatchObject({ loaded: true, historyError: 'Offline.' })
+  get().openChat(null)
+  replies.loadHistory = () => samplePage({ rows: [{ kind: 'assistant', key: 'a', text: 'Hello' }] })
+  get().openChat('main:anna')
+  await settled()
+  expect(get().chats['main:anna']).toMatchObject({ historyError: null, rows: [{ text: 'Hello' }] })
 })
 
 test.each([

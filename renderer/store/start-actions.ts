@@ -2,6 +2,7 @@
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { StartActions } from './actions.ts'
 import { backendKey, resetIdentity } from './backend-identity.ts'
+import { wantsHistory } from './history-page.ts'
 import { loadRetry } from './load-retry.ts'
 import { NEWLY_SELECTED } from './state.ts'
 import { errorMessage, type StoreTools } from './store-tools.ts'
@@ -39,8 +40,7 @@ export function startActions(tools: StoreTools): StartActions {
     if (!activeId) return
     void get().refreshExecution(activeId)
     void get().loadChatCommands(activeId)
-    const { loaded, loading, historyError } = chat(activeId)
-    if (!loading && (!loaded || historyError)) void get().loadHistory(activeId)
+    if (wantsHistory(chat(activeId))) void get().loadHistory(activeId)
   }
 
   async function settleSelection(agents: AgentSummary[]) {
