@@ -61,6 +61,15 @@ test('the page takes the colour of the companion that is selected, and its text 
   await act(() => get().selectAgent('bert'))
   expect(page.hasAttribute('data-themed')).toBe(false)
   expect(page.style.getPropertyValue('--companion')).toBe('')
+
+  // A start begins with the last look, while settings and companions are still on their way.
+  await act(() => get().selectAgent('anna'))
+  act(() => emit({ type: 'settings.updated', settings: sampleSettings({ textSize: 'large' }) }))
+  cleanup()
+  page.removeAttribute('style')
+  const late = new Promise<never>(() => {})
+  await openApp({ getSettings: () => late, listAgents: () => late })
+  expect([page.dataset.textSize, page.style.getPropertyValue('--companion')]).toEqual(['large', '#2f6fd0'])
 })
 
 test('coming back to the window reads the open chat, unless a dialog covers it', async () => {

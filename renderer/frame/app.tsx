@@ -1,10 +1,11 @@
-import { useEffect, useLayoutEffect } from 'react'
+import { useEffect } from 'react'
 import { ChatView } from '../chat/chat-view.tsx'
 import { errorMessage } from '../store/store-tools.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
+import { usePageLook } from './page-look.ts'
 import { dialogs, screens } from './screens.ts'
 import { Sidebar } from './sidebar.tsx'
 
@@ -44,20 +45,6 @@ function MainScreen() {
   return (
     <FaultGuard place={`${view} ${companion} ${activeId}`}>{Screen ? <Screen key={key} /> : <ChatView />}</FaultGuard>
   )
-}
-
-/** The text size, and the colour of the selected companion, apply to the whole page. */
-function usePageLook() {
-  const textSize = useAppStore(({ settings }) => settings?.textSize ?? 'medium')
-  const accent = useAppStore(({ looks, agentId }) => (agentId && looks?.agents[agentId]?.accent) || '')
-  useLayoutEffect(() => {
-    document.documentElement.dataset.textSize = textSize
-  }, [textSize])
-  useLayoutEffect(() => {
-    const page = document.documentElement
-    page.toggleAttribute('data-themed', accent !== '')
-    page.style.setProperty('--companion', accent)
-  }, [accent])
 }
 
 /** Who comes back to the window has seen the chat that is open in it. */
