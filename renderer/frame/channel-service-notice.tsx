@@ -11,7 +11,7 @@ export function ChannelServiceNotice() {
       type="button"
       title={service.reason ?? undefined}
       onClick={openChannels}
-      className="mx-2.5 mb-2 flex min-h-[34px] items-center gap-2.5 rounded-control px-2 text-left text-bad transition-colors hover:bg-hover"
+      className="mx-2.5 mb-2 flex shrink-0 min-h-[34px] items-center gap-2.5 rounded-control px-2 text-left text-bad transition-colors hover:bg-hover"
     >
       <span className="grid w-4 place-items-center">
         <span className="size-[7px] rounded-full bg-bad" />

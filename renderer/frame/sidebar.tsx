@@ -19,13 +19,14 @@ export function Sidebar() {
   const isMac = platform === 'darwin'
 
   return (
-    <aside className="flex min-h-0 flex-col border-line border-r bg-sidebar">
+    <aside className="flex min-h-0 flex-col overflow-y-auto border-line border-r bg-sidebar">
       <div className={`drags-window shrink-0 ${isMac ? 'h-12' : 'h-3'}`} />
-      <div data-tour="agents" className="flex items-center gap-1 px-2.5 pb-2">
+      <div data-tour="agents" className="flex shrink-0 items-center gap-1 px-2.5 pb-2">
         <AgentSwitcher />
         <NewAgentButton />
       </div>
-      <nav aria-label="Companion" className="flex min-h-0 flex-col overflow-y-auto px-2.5">
+      {/* Where it gets tight, the ways to the screens make room first, then the chats. */}
+      <nav aria-label="Companion" className="flex min-h-9 shrink-[999] flex-col overflow-y-auto px-2.5">
         <ScreenEntry view="presence" />
         <SidebarEntry
           icon={<PlusIcon />}
@@ -45,12 +46,12 @@ export function Sidebar() {
         </div>
         <MoreEntries />
       </nav>
-      <div className="min-h-0 shrink-0 grow basis-44 overflow-y-auto [scrollbar-gutter:stable]">
+      <div className="min-h-16 grow basis-44 overflow-y-auto [scrollbar-gutter:stable]">
         {agentId && <ChatList key={agentId} agentId={agentId} />}
       </div>
       <ChannelServiceNotice />
       <UpdateBanner />
-      <footer className="flex min-h-12 items-center gap-2 border-line border-t py-1.5 pr-2 pl-4">
+      <footer className="flex min-h-12 shrink-0 items-center gap-2 border-line border-t py-1.5 pr-2 pl-4">
         <ConnectionBadge />
         {dialogs.settings && (
           <IconButton label="Settings" data-tour="settings" onClick={() => openSettings('general')}>

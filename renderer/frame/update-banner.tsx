@@ -18,7 +18,7 @@ function Offer({ version, notes, onLater }: { version: string; notes: string | n
   return (
     <section
       aria-label="Update"
-      className="mx-2.5 mb-2.5 flex flex-col items-start gap-2 rounded-box border border-line bg-card p-3 text-sm"
+      className="mx-2.5 mb-2.5 flex shrink-0 flex-col items-start gap-2 rounded-box border border-line bg-card p-3 text-sm"
     >
       <p className="font-medium">Tallowmere {version} is ready</p>
       {notes && (
@@ -35,7 +35,7 @@ function Offer({ version, notes, onLater }: { version: string; notes: string | n
         <p
           // biome-ignore lint/a11y/noNoninteractiveTabindex: long notes are scrolled with the keyboard
           tabIndex={0}
-          className="max-h-48 w-full overflow-y-auto whitespace-pre-wrap break-words text-quiet leading-normal"
+          className="max-h-[20vh] w-full overflow-y-auto whitespace-pre-wrap break-words text-quiet leading-normal"
         >
           {notes}
         </p>
