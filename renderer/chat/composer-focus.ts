@@ -1,3 +1,5 @@
+const OPEN_POPUP = '[role=dialog][data-open], [role=menu][data-open]'
+
 /** The field in which the person writes to the open chat. There is one at most. */
 export const composerField = () => document.querySelector<HTMLTextAreaElement>('[data-composer-field]')
 
@@ -11,14 +13,15 @@ export const thenWrite = (act: () => void) => () => {
 }
 
 /** For a menu beside the field: who chose with the mouse goes on writing. */
-export const backToWriting = (closedBy: string) => (closedBy === 'keyboard' ? true : composerField())
+export const backToWriting = (closedBy: string) =>
+  closedBy === 'keyboard' || (!document.querySelector(OPEN_POPUP) && composerField())
 
 /** Whether something new may take the keyboard without taking it from somebody who writes. */
 export function isKeyboardFree(): boolean {
   const active = document.activeElement
   if (!active || active === document.body) return true
   if (active === composerField()) return (active as HTMLTextAreaElement).value === ''
-  return !active.matches('input, textarea') && !active.closest('[role=dialog][data-open], [role=menu][data-open]')
+  return !active.matches('input, textarea') && !active.closest(OPEN_POPUP)
 }
 
 /**
