@@ -68,7 +68,9 @@ export class CommandRun implements CommandRunHandle {
   #queueEmpty: boolean | null = null
   #replyStarted = false
   #replyEnded = false
+  /** The connection on which the command went out is gone. */
   #dropped = false
+  readonly #lost = Promise.withResolvers<false>()
   #wake = () => {}
 
   constructor(options: CommandRunOptions) {
@@ -116,9 +118,9 @@ export class CommandRun implements CommandRunHandle {
   }
 
   answer(requestId: string, decision: ApprovalDecision): void {
-    const { client, scope, signal, approvalResolved } = this.#options
+    const { client, scope, approvalResolved } = this.#options
     if (!this.#pending.has(requestId)) throw new Error("That approval isn't one this command is waiting on.")
-    if (this.#dropped || signal.aborted) {
+    if (this.#dropped) {
       throw new Error(
         "The connection to the runtime went away, so that answer wasn't sent. Reopen the chat to see where the reply got to.",
       )
@@ -135,44 +137,43 @@ export class CommandRun implements CommandRunHandle {
     approvalResolved(requestId)
   }
 
-  /** Whether the command set off a reply, and whether that has ended. */
+  /**
+   * Whether the command set off a reply, and whether that has ended. The command itself is over, so a connection lost
+   * by now leaves only the reply open.
+   */
   async #followReply({ announcesReply }: CommandEnd): Promise<Pick<Outcome, 'startedTurn' | 'turnFinished'>> {
-    const { startsReply, signal } = this.#options
-    const reconnected = () =>
-      new CommandUncertain('disconnect', `Tallowmere reconnected while ${this.#name} was running.`)
-    if (startsReply && this.#pending.size === 0) {
-      const isIdle = await this.#isIdle()
-      if (signal.aborted || this.#dropped) throw reconnected()
-      if (isIdle) return { startedTurn: true, turnFinished: true }
+    const { startsReply } = this.#options
+    if (startsReply && this.#pending.size === 0 && (await this.#isIdle())) {
+      return { startedTurn: true, turnFinished: true }
     }
     const startedTurn = startsReply || (await this.#sawReply()) || (announcesReply && (await this.#awaitReply()))
-    if (signal.aborted) throw reconnected()
     return { startedTurn, turnFinished: !startedTurn || (await this.#awaitReplyEnd()) }
   }
 
   async #sawReply(): Promise<boolean> {
-    return this.#replyStarted || this.#replyEnded || !(await this.#isIdle())
+    return this.#replyStarted || this.#replyEnded || (!(await this.#isIdle()) && !this.#dropped)
   }
 
+  /** An announced reply may come a little later. Without a connection it has to be counted on. */
   async #awaitReply(): Promise<boolean> {
-    const { clock, signal } = this.#options
+    const { clock } = this.#options
     const end = clock.now() + TURN_START_WINDOW_MS
-    while (clock.now() < end && !signal.aborted) {
+    while (clock.now() < end && !this.#dropped) {
       await this.#awaitNews()
       if (await this.#sawReply()) return true
     }
-    return false
+    return this.#dropped
   }
 
   /** Gives false when the reply may go on. */
   async #awaitReplyEnd(): Promise<boolean> {
-    const { clock, signal, activity } = this.#options
+    const { clock, activity } = this.#options
     const working = `Working on ${this.#name}`
     activity(working)
     const end = clock.now() + TURN_FOLLOW_MS
     while (clock.now() < end) {
       await this.#awaitNews()
-      if (signal.aborted || this.#dropped) return false
+      if (this.#dropped) return false
       if (this.#pending.size > 0 || this.#loop === 'awaiting approval') {
         activity('Waiting for your approval')
         continue
@@ -185,10 +186,9 @@ export class CommandRun implements CommandRunHandle {
 
   /** Waits for the next check, which comes at once when a reply seems to have ended. */
   async #awaitNews(): Promise<void> {
-    const { clock, signal } = this.#options
     const { promise, resolve } = Promise.withResolvers<void>()
     this.#wake = resolve
-    const cancel = clock.after(signal.aborted || this.#dropped ? 0 : BUSY_CHECK_MS, resolve)
+    const cancel = this.#options.clock.after(this.#dropped ? 0 : BUSY_CHECK_MS, resolve)
     await promise
     cancel()
   }
@@ -200,19 +200,13 @@ export class CommandRun implements CommandRunHandle {
 
   /** Doesn't wait for an answer that a closed connection can't bring. */
   async #isIdle(): Promise<boolean> {
-    const { isIdle, signal } = this.#options
-    const cancelled = Promise.withResolvers<false>()
-    const cancel = () => cancelled.resolve(false)
-    signal.addEventListener('abort', cancel)
-    try {
-      return !signal.aborted && (await Promise.race([isIdle(), cancelled.promise]))
-    } finally {
-      signal.removeEventListener('abort', cancel)
-    }
+    const idle = await Promise.race([this.#options.isIdle(), this.#lost.promise])
+    return idle && !this.#dropped
   }
 
   #lose(message: string): void {
     this.#dropped = true
+    this.#lost.resolve(false)
     this.#wake()
     this.#end.reject(new CommandUncertain('disconnect', message))
   }

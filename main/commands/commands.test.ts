@@ -4,7 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { loadHistory } from '../chat/history.ts'
 import { cloudRoad } from '../chat/road-fixture.ts'
 import { respondApproval } from '../chat/turn-approvals.ts'
-import { mainChatId } from '../live/chat-ids.ts'
+import { mainChatId, runtimeScope } from '../live/chat-ids.ts'
+import { CommandRun } from './command-run.ts'
 import { Commands } from './commands.ts'
 import { commandsFixture, quickClock } from './commands-fixture.ts'
 
@@ -117,6 +118,40 @@ test('a reply that a command sets off is followed to its end, and the person is 
     expect(await commands.runCommand(chatId, command, '!pause 300\n!say Fine.')).toMatchObject(ANSWERED)
     expect((await loadHistory(live, chatId, 10)).rows.at(-1)).toMatchObject({ text: 'Fine.' })
   }
+})
+
+test('a connection lost after the end of a command leaves open only what became of its reply', async () => {
+  const { newCompanion, live } = await commandsFixture()
+  const agentId = await newCompanion()
+  const end = (id: string, args = '') => {
+    const connection = new AbortController()
+    const run = new CommandRun({
+      client,
+      scope: runtimeScope(mainChatId(agentId), agentId),
+      command: { id, args, isMod: id === 'roll' },
+      startsReply: id === 'doctor',
+      timeoutMs: 5000,
+      signal: connection.signal,
+      clock: live.clock,
+      async isIdle() {
+        connection.abort()
+        return true
+      },
+      sending() {},
+      approvalRequested() {},
+      approvalResolved() {},
+      activity() {},
+    })
+    return run.run()
+  }
+  const client = await live.connection.ensureClient().then(() => live.control.connect())
+  expect(await end('roll', '6')).toEqual({
+    output: 'Rolled a 6',
+    success: true,
+    startedTurn: false,
+    turnFinished: true,
+  })
+  expect(await end('doctor', '!say Fine.')).toMatchObject({ success: true, startedTurn: true, turnFinished: false })
 })
 
 test('nothing is sent while the chat works, or with arguments that would be misread', async () => {
