@@ -57,6 +57,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   await waitWhileBusyElsewhere(execution, known, signal)
   fences.assertRecoveryAdmission(known.agentId)
   const checkOwner = await admitHere(execution, known.id, isNewChat, signal)
+  checkSource()
 
   live.settings.rememberCwd(known.id, input.cwd)
   if (send.origin === 'human') live.settings.setAgentId(known.agentId)
@@ -66,7 +67,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   await checkOwner()
   checkSource()
 
-  const turn = new RunningTurn(road, conversation, async reported => {
+  const turn = new RunningTurn(road, conversation, input.otid, async reported => {
     checkSource()
     await checkOwner(reported)
     checkSource()
@@ -80,7 +81,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   )
   startTurn(road, turn, conversation)
   send.submissionPossible()
-  void runTurn(road, turn, { content: messageContent(text, attachments), otid: input.otid })
+  void runTurn(road, turn, messageContent(text, attachments))
   return conversation
 }
 

@@ -10,6 +10,7 @@ import { stopBeforeRemoval, stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
 
 const RESTARTED = 'The Letta runtime restarted. Send your message again.'
+const NEVER_ARRIVED = 'Your message never reached Letta. Send it again.'
 const LOST = 'The connection was lost before this reply ended. Check the chat before you send again.'
 
 /** Nobody has to sit through the seconds that news of a dead runtime may take. */
@@ -105,6 +106,12 @@ test('Stop ends a reply, its approvals and its tools; a runtime that never confi
   // Nobody needs to hear of a reply that they stopped.
   expect(emit).toHaveBeenCalledWith({ type: 'turn.finished', conversationId: chatId }, { quiet: true })
 
+  // Before it has left, it's the message that the person has to know about.
+  const early = events.length
+  sent(await send(agentId, 'Wait'))
+  await stopTurn(road, chatId)
+  expect((await finished(chatId, early)).error).toBe('This was stopped before your message left. Nothing was sent.')
+
   const from = events.length
   sent(await send(agentId, '!pause 60000'))
   await eventually(() => expect(road.live.turns.get(chatId)?.activity).toBe('Thinking'))
@@ -167,6 +174,25 @@ test('a reply that may go on without this application is held until the person d
   expect(live.turns.size).toBe(0)
 })
 
+test('a held reply ends by itself when nothing runs in its chat any more', async () => {
+  const clock = new ManualClock(Date.now())
+  const { cloud, newCompanion, send, say, shown, live, eventsOf } = await cloudRoad(clock)
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  sent(await send(agentId, '!say Half\n!pause 100\n!drop\n!say more'))
+  await eventually(() => expect(clock.waits).toContain(3000))
+  clock.advance(3000)
+  await eventually(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true))
+
+  await eventually(async () => {
+    cloud.setRuntimeStatus(agentId, 'default', null)
+    clock.advance(120_000)
+    expect(eventsOf('turn.finished')).toMatchObject([{ error: expect.stringContaining('lost track of this reply') }])
+  })
+  expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
+  expect(shown(chatId).filter(row => row.kind === 'user')).toHaveLength(2)
+})
+
 test('a message of uncertain fate is held on Ruror Oviva, never sent again, and released when it surely never ran', async () => {
   const clock = new ManualClock(Date.now())
   const fixture = await cloudRoad(clock)
@@ -193,9 +219,9 @@ test('a message of uncertain fate is held on Ruror Oviva, never sent again, and 
   cloud.setRuntimeStatus(agentId, 'default', null)
   clock.advance(120_000)
   await eventually(() => expect(clock.waits).toContain(120_000))
-  expect(eventsOf('turn.detached')).toEqual([])
+  expect(eventsOf('turn.finished')).toHaveLength(1)
   clock.advance(120_000)
-  await eventually(() => expect(eventsOf('turn.detached')).toHaveLength(1))
+  await eventually(() => expect(eventsOf('turn.finished').slice(1)).toMatchObject([{ error: NEVER_ARRIVED }]))
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
   expect(shown(chatId).filter(row => row.kind === 'user')).toHaveLength(2)
 })

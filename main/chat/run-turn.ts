@@ -20,27 +20,16 @@ const NO_RESULT =
 const MOVED_ON =
   'Letta reports that this conversation moved or has conflicting listeners. Continuation may still be running elsewhere; queued messages and source controls are held.'
 
-export interface OutgoingMessage {
-  content: MessageContent
-  otid: string
-}
-
 /** Never fails: every outcome ends the turn or holds it. */
-export async function runTurn(road: MessageRoad, turn: RunningTurn, message: OutgoingMessage): Promise<void> {
+export async function runTurn(road: MessageRoad, turn: RunningTurn, message: MessageContent): Promise<void> {
   const { live, execution } = road
-  let delivery: 'not sent' | 'attempted' | 'sent' = 'not sent'
   const reply: ReadReply = { hasResult: false }
   try {
     const agentId = live.agentIdFor(turn.conversationId)
     if (!agentId) throw new Error('Cannot verify recovery admission for this conversation.')
     if (await readyToSend(road, turn, agentId)) {
       const acceptance = desktopAcceptance(road, turn, agentId)
-      delivery = 'attempted'
-      turn.sending = true
-      await turn.session.send(message.content, { otid: message.otid }).finally(() => {
-        turn.sending = false
-      })
-      delivery = 'sent'
+      await send(turn, message)
       turn.desktopAcceptance = acceptance
       // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
       if (turn.stopped) turn.session.abort().catch(() => {})
@@ -50,13 +39,13 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
     }
   } catch (error) {
     reply.failure = describeError(error)
-    if (delivery === 'attempted' && !neverLeft(error)) {
-      if (live.connection.cloudLink) holdUncertain(road, turn, message.otid)
+    if (turn.delivery === 'uncertain') {
+      if (live.connection.cloudLink) holdUncertain(road, turn)
       else if (isWithoutAnswer(error)) reply.failure = CONNECTION_LOST
     }
-    if (delivery !== 'sent' && (isWithoutAnswer(error) || neverLeft(error))) await runtimeLoss(road, turn)
+    if (turn.delivery !== 'sent' && (isWithoutAnswer(error) || neverLeft(error))) await runtimeLoss(road, turn)
   }
-  if (delivery === 'sent' && !reply.hasResult && !turn.isOver) {
+  if (turn.delivery === 'sent' && !reply.hasResult && !turn.isOver) {
     await runtimeLoss(road, turn)
     if (live.connection.cloudLink) blockHandoffControls(execution, turn, NO_RESULT)
     reply.failure ??= CONNECTION_LOST
@@ -65,6 +54,17 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Out
     blockHandoffControls(execution, turn, MOVED_ON)
   }
   turn.finish(turn.lostBecause ?? reply.failure)
+}
+
+async function send(turn: RunningTurn, message: MessageContent): Promise<void> {
+  turn.delivery = 'leaving'
+  try {
+    await turn.session.send(message, { otid: turn.otid })
+    turn.delivery = 'sent'
+  } catch (error) {
+    turn.delivery = neverLeft(error) ? 'waiting' : 'uncertain'
+    throw error
+  }
 }
 
 /** The runtime may have taken the message all the same. */
@@ -127,8 +127,8 @@ async function readWatched(road: MessageRoad, turn: RunningTurn, reply: ReadRepl
 }
 
 /** The message may have arrived. It isn't sent again, and nothing else is until that is settled. */
-function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn, otid: string): void {
-  const { conversationId } = turn
+function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn): void {
+  const { conversationId, otid } = turn
   turn.submissionUnknown = true
   blockHandoffControls(execution, turn, UNCERTAIN)
   const agentId = live.agentIdFor(conversationId)
@@ -137,7 +137,7 @@ function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn, otid
   const delivery = { agentId, conversationId: conversation_id, clientMessageId: otid }
   try {
     execution.publish(conversationId, execution.states.blockExecution(conversationId, UNCERTAIN_HOLD, delivery))
-    execution.followLostDelivery(conversationId)
+    execution.held.follow(conversationId)
   } catch (error) {
     console.warn(`[turn] ${conversationId}: the uncertain delivery could not be saved: ${describeError(error)}`)
   }

@@ -12,7 +12,7 @@ async function startedTurn() {
   const clock = new ManualClock()
   const fixture = withRoad(await liveFixture({ clock }))
   const chat = { id: 'chat', agentId: 'wren', title: '', updatedAt: 0, model: null, effort: null, cwd: null }
-  const turn = new RunningTurn(fixture.road, chat, async () => {})
+  const turn = new RunningTurn(fixture.road, chat, 'sent', async () => {})
   const close = vi.fn(async () => {})
   turn.session = { close } as unknown as Session
   fixture.live.turns.set('chat', turn)

@@ -5,14 +5,22 @@ import { explainTurnError, isHandoffError, logHandoff } from '../execution/hando
 import type { DesktopAcceptance, PendingApproval, Timer, Turn } from '../live/turn.ts'
 import type { AgentTool } from '../tools/agent-tool.ts'
 import { flushRows, rowsToRetire, setActivity, settleApprovals } from './live-transcript.ts'
+import { readMessages } from './message-pages.ts'
 import type { MessageRoad } from './message-road.ts'
 
 const RESULT_GRACE_MS = 5000
 const BACKGROUND_CAP_MS = 6 * 60_000
+/** Among so many of the newest messages one that arrived last is found. */
+const NEWEST = 100
+const STOPPED_BEFORE = 'This was stopped before your message left. Nothing was sent.'
+const NEVER_ARRIVED = 'Your message never reached Letta. Send it again.'
+const LOST_TRACK =
+  'Tallowmere lost track of this reply, and nothing runs in this chat any more. The chat now shows what Letta holds; send your message again if nothing more appears.'
 
 /** One reply that runs in this application's runtime, from its preparation to the end of its last tool. */
 export class RunningTurn implements Turn {
   readonly conversationId: string
+  readonly otid: string
   readonly accumulator = createTranscript()
   readonly sent = new Map<string, TranscriptRow>()
   readonly approvals = new Map<string, PendingApproval>()
@@ -27,8 +35,8 @@ export class RunningTurn implements Turn {
   finished = false
   sessionClosed = false
   submissionUnknown = false
-  /** The message is on its way: whether it arrived isn't known yet. */
-  sending = false
+  /** How far the message has come; "uncertain" when nobody said whether it arrived. */
+  delivery: 'waiting' | 'leaving' | 'uncertain' | 'sent' = 'waiting'
   /** How the runtime ended the turn while the message was on its way. */
   lostBecause?: string
   handoffBlocked = false
@@ -46,11 +54,13 @@ export class RunningTurn implements Turn {
   constructor(
     road: MessageRoad,
     { id, agentId, contextWindowLimit }: ConversationSummary,
+    otid: string,
     validateExecutionSource: Turn['validateExecutionSource'],
   ) {
     const { agentContextWindow, clock, usageByConversation } = road.live
     this.#road = road
     this.conversationId = id
+    this.otid = otid
     this.validateExecutionSource = validateExecutionSource
     this.stream = { startedAt: clock.now(), text: 0, reasoning: 0, first: null, last: null }
     this.usage = {
@@ -78,12 +88,13 @@ export class RunningTurn implements Turn {
     if (this.finished || this.handoffBlocked) return
     const { live, execution } = this.#road
     const { conversationId } = this
-    if (error && this.sending && live.connection.cloudLink) {
+    if (error && this.delivery === 'leaving' && live.connection.cloudLink) {
       // The message may have reached the account before the runtime died. The send finds out and ends the turn.
       this.lostBecause = error
       return
     }
     const failure = this.stopped ? undefined : error
+    const told = this.stopped && this.delivery === 'waiting' ? STOPPED_BEFORE : failure && explainTurnError(failure)
     this.executionObserver?.()
     this.finished = true
     this.#end.resolve()
@@ -103,11 +114,28 @@ export class RunningTurn implements Turn {
     const reply = this.accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
     if (reply?.kind === 'assistant') live.lastReplies.set(conversationId, reply.text)
     if (live.connection.cloudLink) execution.announce(conversationId)
-    live.emit(
-      { type: 'turn.finished', conversationId, ...(failure && { error: explainTurnError(failure) }) },
-      { quiet: this.stopped },
-    )
+    live.emit({ type: 'turn.finished', conversationId, ...(told && { error: told }) }, { quiet: this.stopped })
     this.#showNewest()
+  }
+
+  detach(): void {
+    const { turns } = this.#road.live
+    this.finished = true
+    this.#end.resolve()
+    this.executionObserver?.()
+    this.approvals.clear()
+    this.closeSession()
+    if (turns.get(this.conversationId) === this) turns.delete(this.conversationId)
+  }
+
+  async release(): Promise<void> {
+    const { live } = this.#road
+    const { conversationId, otid } = this
+    this.detach()
+    const newest = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' }).catch(() => null)
+    if (live.isHeld(conversationId)) return
+    const isMissing = newest !== null && !newest.messages.some(message => message.otid === otid)
+    live.emit({ type: 'turn.finished', conversationId, error: isMissing ? NEVER_ARRIVED : LOST_TRACK })
   }
 
   closeSession(): void {

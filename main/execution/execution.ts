@@ -5,15 +5,15 @@ import { describeError } from '../../bridge/describe-error.ts'
 import type { ExecutionTarget, ExecutionView, MoveControls } from '../../bridge/records/execution.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { CloudLink } from '../live/cloud-link.ts'
-import type { Timer, Turn } from '../live/turn.ts'
+import type { Turn } from '../live/turn.ts'
 import { ExecutionStates } from './execution-states.ts'
+import { HeldChats } from './held-chats.ts'
 import { createExecutionObservationDiagnostics, type ObservationScope, UNAVAILABLE } from './observation-log.ts'
 import {
   harnessConnection,
   isFreshSnapshot,
   isFreshTime,
   isIdle,
-  isUnowned,
   type RuntimeStatusReply,
   statusesOf,
 } from './owner-evidence.ts'
@@ -21,22 +21,13 @@ import { reconcileDesktopAcceptance, withOwnerRouting } from './owner-routing.ts
 import { executionScope, readRuntimeStatus } from './ownership.ts'
 
 const FRESH_CHOICE_MS = 30_000
-/** A message whose arrival is uncertain has been lost when the chat is idle twice, so far apart. */
-const LOST_DELIVERY_MS = 120_000
-
-interface LostDelivery {
-  clientMessageId: string
-  /** When the chat was first seen idle with it. */
-  idleAt: number
-}
 
 export class Execution {
   readonly live: ChatRuntime
   readonly states: ExecutionStates
+  readonly held = new HeldChats(this)
   /** The latest choice of each chat: it overtakes one that is still being checked. */
   readonly #selections = new Map<string, object>()
-  readonly #lostDeliveries = new Map<string, LostDelivery>()
-  readonly #deliveryChecks = new Map<string, Timer>()
   readonly #logObservation
 
   constructor(live: ChatRuntime) {
@@ -47,6 +38,14 @@ export class Execution {
 
   /** Reads afresh where the chat runs; on Ruror Oviva the window is told as well. */
   async getConversationExecution(chatId: string): Promise<ExecutionView> {
+    try {
+      return await this.#readExecution(chatId)
+    } finally {
+      this.held.follow(chatId)
+    }
+  }
+
+  async #readExecution(chatId: string): Promise<ExecutionView> {
     const { live, states } = this
     const link = live.connection.cloudLink
     const sameAccount = this.#accountCheck()
@@ -83,8 +82,6 @@ export class Execution {
       const view = withOwnerRouting(this, states.markExecutionUnknown(chatId, UNAVAILABLE))
       this.#logObservation(undefined, logged, view, false)
       return this.publish(chatId, view)
-    } finally {
-      this.followLostDelivery(chatId)
     }
   }
 
@@ -172,56 +169,15 @@ export class Execution {
   }
 
   #takeIn(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
-    this.#releaseLostDelivery(chatId, reply, scope)
+    this.held.observe(chatId, reply, scope)
     reconcileDesktopAcceptance(this, chatId, reply, scope)
     this.states.observeExecution(chatId, reply, scope.conversation_id)
   }
 
-  /** Frees a chat whose last message may never have arrived, once it has surely come to nothing. */
-  #releaseLostDelivery(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
-    const { live, states } = this
-    const pending = states.getExecutionState(chatId).pendingDelivery
-    const now = live.clock.now()
-    const [entry, ...others] = statusesOf(reply, scope.conversation_id)
-    const isFree = entry && others.length === 0 && isUnowned(entry) && isFreshSnapshot(reply, now, FRESH_CHOICE_MS)
-    if (this.#isSending(chatId)) return
-    if (!pending || pending.superRunId || !isFree) {
-      this.#lostDeliveries.delete(chatId)
-      return
-    }
-    const { clientMessageId } = pending
-    const seen = this.#lostDeliveries.get(chatId)
-    if (seen?.clientMessageId !== clientMessageId) {
-      this.#lostDeliveries.set(chatId, { clientMessageId, idleAt: now })
-    } else if (now - seen.idleAt >= LOST_DELIVERY_MS) {
-      states.completeExecutionDelivery(chatId)
-      this.#lostDeliveries.delete(chatId)
-      const turn = live.turns.get(chatId)
-      if (turn) this.letGo(turn)
-      console.log(`[turn] ${chatId}: released; the message whose delivery was uncertain never ran`)
-    }
-  }
-
-  /** The window may not ask by itself for a chat that waits. */
-  followLostDelivery(chatId: string): void {
-    const pending = this.states.getExecutionState(chatId).pendingDelivery
-    if (!pending || pending.superRunId || this.#deliveryChecks.has(chatId)) return
-    const check = () => {
-      this.#deliveryChecks.delete(chatId)
-      if (this.live.connection.cloudLink) this.getConversationExecution(chatId).catch(() => {})
-    }
-    this.#deliveryChecks.set(chatId, this.live.clock.after(LOST_DELIVERY_MS, check))
-  }
-
   /** Lets go of a reply that may go on at another runtime. */
   letGo(turn: Turn): void {
-    const { live } = this
-    turn.finished = true
-    turn.executionObserver?.()
-    turn.approvals.clear()
-    turn.closeSession()
-    live.turns.delete(turn.conversationId)
-    live.emit({ type: 'turn.detached', conversationId: turn.conversationId })
+    turn.detach()
+    this.live.emit({ type: 'turn.detached', conversationId: turn.conversationId })
   }
 
   /** Who holds an idle conversation, if anybody; fails for one that isn't idle. */
@@ -254,10 +210,11 @@ export class Execution {
   }
 
   #isBusyHere(chatId: string): boolean {
-    return this.states.getExecutionState(chatId).pendingDelivery !== undefined || this.#isSending(chatId)
+    return this.states.getExecutionState(chatId).pendingDelivery !== undefined || this.isSending(chatId)
   }
 
-  #isSending(chatId: string): boolean {
+  /** Whether a message is on its way from here, or its reply runs here. */
+  isSending(chatId: string): boolean {
     const { turns, destinationTurns, preparingTurns } = this.live
     const turn = turns.get(chatId)
     return destinationTurns.has(chatId) || preparingTurns.has(chatId) || (turn !== undefined && !turn.handoffBlocked)

@@ -20,6 +20,7 @@ export function blockHandoffControls(execution: Execution, turn: Turn, detail: s
     console.warn(`[turn] ${conversationId}: the hold could not be saved: ${describeError(error)}`)
   }
   turn.setActivity(detail, 'held')
+  execution.held.follow(conversationId)
 }
 
 /** Whether the failure says that the conversation moved on. */

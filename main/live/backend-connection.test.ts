@@ -191,12 +191,15 @@ function startedTurn(live: Fixture['live'], conversationId: string, state: Parti
     stopped: false,
     finished: false,
     handoffBlocked: false,
-    executionObserver: null,
     finish(error?: string) {
       if (turn.finished || turn.handoffBlocked) return
       turn.finished = true
       live.turns.delete(conversationId)
       ends.push(turn.stopped ? 'stopped' : error)
+    },
+    detach() {
+      live.turns.delete(conversationId)
+      ends.push('let go')
     },
     closeSession: () => void ends.push('closed'),
     ...state,
@@ -288,11 +291,10 @@ test.each([
 
 test('a disconnect ends each reply as it must, and forgets what belonged to the connection', async () => {
   const { live, eventsOf } = await liveFixture({ stored: { backend: 'remote' } })
-  const stopObserving = vi.fn()
   const turns = {
     running: startedTurn(live, 'running'),
     stopping: startedTurn(live, 'stopping', { stopped: true }),
-    handedOff: startedTurn(live, 'handedOff', { handoffBlocked: true, executionObserver: stopObserving }),
+    handedOff: startedTurn(live, 'handedOff', { handoffBlocked: true }),
     elsewhere: startedTurn(live, 'elsewhere', elsewhere),
   }
   const controller = new AbortController()
@@ -305,12 +307,11 @@ test('a disconnect ends each reply as it must, and forgets what belonged to the 
   expect(Object.fromEntries(Object.entries(turns).map(([name, { ends }]) => [name, ends]))).toEqual({
     running: ['Cut off.', 'closed'],
     stopping: ['stopped', 'closed'],
-    handedOff: ['closed'],
+    handedOff: ['let go'],
     elsewhere: ['stopped', 'closed'],
   })
-  expect([controller.signal.aborted, observer, stopObserving]).toEqual([true, expect.anything(), expect.anything()])
+  expect(controller.signal.aborted).toBe(true)
   expect(observer).toHaveBeenCalledOnce()
-  expect(stopObserving).toHaveBeenCalledOnce()
   expect([live.turns.size, live.destinationTurns.size, live.lastReplies.size, live.agentNames.size]).toEqual([
     0, 0, 0, 1,
   ])

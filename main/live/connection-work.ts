@@ -24,7 +24,7 @@ export function endWorkOfConnection(live: ChatRuntime, reason?: string): void {
   }
   for (const turn of [...live.remoteHelperSessions]) turn.closeSession()
   live.cancelPreparingTurns()
-  for (const turn of [...live.turns.values()]) endTurn(live, turn, reason)
+  for (const turn of [...live.turns.values()]) endTurn(turn, reason)
   for (const stopWatching of live.helperWatches.values()) stopWatching()
   live.endConnectionLifetimes()
   for (const known of [
@@ -41,15 +41,14 @@ export function endWorkOfConnection(live: ChatRuntime, reason?: string): void {
   }
 }
 
-function endTurn(live: ChatRuntime, turn: Turn, reason: string | undefined): void {
-  const cutOff = reason !== undefined && !turn.stopped && !turn.handoffBlocked && !turn.executionClient
-  if (!cutOff) turn.stopped = true
+function endTurn(turn: Turn, reason: string | undefined): void {
   if (turn.handoffBlocked) {
-    turn.executionObserver?.()
-    live.turns.delete(turn.conversationId)
-  } else {
-    turn.finish(cutOff ? reason : undefined)
+    turn.detach()
+    return
   }
+  const cutOff = reason !== undefined && !turn.stopped && !turn.executionClient
+  if (!cutOff) turn.stopped = true
+  turn.finish(cutOff ? reason : undefined)
   turn.stopped = true
   turn.closeSession()
 }

@@ -62,6 +62,10 @@ export interface Turn extends LiveTranscript {
   setActivity(activity: string | null, phase?: ActivityPhase): void
   /** Ends the turn once, and tells the window; the error is a sentence for the person. */
   finish(error?: string): void
+  /** Lets go of a held turn without a word: it may go on at another runtime. */
+  detach(): void
+  /** Ends a held turn when nothing runs in its chat any more, and tells the person what became of the message. */
+  release(): Promise<void>
   /** Closes the session, once. */
   closeSession(): void
 }

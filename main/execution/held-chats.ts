@@ -1,0 +1,61 @@
+// On Ruror Oviva a chat is held while its last message may have arrived or its reply may go on elsewhere. Nothing is sent
+// again meanwhile. The chat is free once it was seen idle, and nobody's, twice and long enough apart.
+import type { RuntimeScope } from '#letta-client'
+import type { Timer } from '../live/turn.ts'
+import type { Execution } from './execution.ts'
+import { isFreshSnapshot, isUnowned, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
+
+const APART_MS = 120_000
+const FRESH_MS = 30_000
+
+export class HeldChats {
+  readonly #execution: Execution
+  /** When each chat was first seen idle, and with which hold. */
+  readonly #idle = new Map<string, { hold: unknown; since: number }>()
+  readonly #checks = new Map<string, Timer>()
+
+  constructor(execution: Execution) {
+    this.#execution = execution
+  }
+
+  /** Takes in what the service says of a chat, and frees it when that settles its hold. */
+  observe(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
+    const { live, states } = this.#execution
+    // A send that is alive finds out by itself.
+    if (this.#execution.isSending(chatId)) return
+    const hold = this.#holdOf(chatId)
+    const now = live.clock.now()
+    const [entry, ...others] = statusesOf(reply, scope.conversation_id)
+    const isFree = entry && others.length === 0 && isUnowned(entry) && isFreshSnapshot(reply, now, FRESH_MS)
+    const seen = this.#idle.get(chatId)
+    if (!hold || !isFree) {
+      this.#idle.delete(chatId)
+    } else if (seen?.hold !== hold) {
+      this.#idle.set(chatId, { hold, since: now })
+    } else if (now - seen.since >= APART_MS) {
+      this.#idle.delete(chatId)
+      if (states.getExecutionState(chatId).pendingDelivery) states.completeExecutionDelivery(chatId)
+      console.log(`[turn] ${chatId}: no longer held; nothing runs there any more`)
+      void live.turns.get(chatId)?.release()
+    }
+  }
+
+  /** Has a held chat looked at again and again: the window may not ask by itself. */
+  follow(chatId: string): void {
+    if (!this.#holdOf(chatId) || this.#checks.has(chatId)) return
+    const look = () => {
+      this.#checks.delete(chatId)
+      this.#execution.getConversationExecution(chatId).catch(() => {})
+    }
+    this.#checks.set(chatId, this.#execution.live.clock.after(APART_MS, look))
+  }
+
+  /** What holds the chat; a message that the service has accepted is followed by its own ids. */
+  #holdOf(chatId: string): unknown {
+    const { live, states } = this.#execution
+    const { pendingDelivery: pending } = states.getExecutionState(chatId)
+    if (pending) return pending.superRunId ? undefined : pending.clientMessageId
+    const turn = live.turns.get(chatId)
+    return turn?.handoffBlocked ? turn : undefined
+  }
+}
