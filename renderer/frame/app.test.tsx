@@ -135,7 +135,7 @@ test('a chat shows what goes on in it, and can be organised', async () => {
 })
 
 test('the Tab key comes to one chat of the list, the arrow keys to the others', async () => {
-  await openApp({ listConversations: chatsOf })
+  const { get } = await openApp({ listConversations: chatsOf, archiveConversation: () => {} })
   const inTabOrder = () => {
     const list = screen.getByRole('region', { name: 'Chats' })
     return [...list.querySelectorAll('button')].filter(({ tabIndex }) => tabIndex === 0)
@@ -146,6 +146,9 @@ test('the Tab key comes to one chat of the list, the arrow keys to the others', 
   fireEvent.keyDown(document.activeElement!, { key: 'ArrowDown' })
   expect(document.activeElement).toBe(garden)
   expect(inTabOrder()).toEqual([...garden.closest('li')!.querySelectorAll('button')])
+  // The next one comes to the place of one that goes away.
+  await act(() => get().archiveConversation('anna-1'))
+  expect(document.activeElement).toBe(button(/^Boiler/))
 })
 
 test('companions are found by every word, and favourites stand first', async () => {

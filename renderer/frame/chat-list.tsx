@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useState } from 'react'
+import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useRef, useState } from 'react'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { ArchiveSelection } from './archive-selection.tsx'
@@ -7,7 +7,7 @@ import { ConversationItem } from './conversation-item.tsx'
 import { organiseChats } from './organise-chats.ts'
 import { RenameDialog } from './rename-dialog.tsx'
 import { ResumeDialog } from './resume-dialog.tsx'
-import { moveByArrows } from './row-keys.ts'
+import { moveByArrows, useKeptPlace } from './row-keys.ts'
 
 const MINUTE = 60_000
 
@@ -32,6 +32,12 @@ export function ChatList({ agentId }: { agentId: string }) {
   const shown = [...pinned, ...rest]
   /** The Tab key comes to one row alone, and the arrow keys to the others: there may be hundreds. */
   const tabRow = [lastRow, activeId].find(id => shown.some(chat => chat.id === id)) ?? shown[0]?.id
+  const list = useRef<HTMLDivElement>(null)
+  useKeptPlace(
+    list,
+    shown.map(({ id }) => id),
+    lastRow,
+  )
   const filtered = starredOnly || query !== ''
   const toggle = useCallback(
     (id: string) =>
@@ -94,7 +100,7 @@ export function ChatList({ agentId }: { agentId: string }) {
         <ArchiveSelection chats={shown} selected={selected} onSelect={setSelected} onDone={() => setSelected(null)} />
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the rows inside have the keyboard */}
-      <div onKeyDown={moveByArrows} className="flex flex-col gap-2">
+      <div ref={list} onKeyDown={moveByArrows} className="flex flex-col gap-2">
         <Section title="Pinned">{pinned.map(row)}</Section>
         <Section title={starredOnly ? 'Starred chats' : 'Chats'}>{rest.map(row)}</Section>
       </div>

@@ -101,6 +101,7 @@ test('all shown chats but the main one can be chosen and archived', async () => 
       </StoreProvider>,
     )
   choose(new Set())
+  expect(document.activeElement).toBe(screen.getByRole('checkbox', { name: 'Select all' }))
   fireEvent.click(screen.getByRole('checkbox', { name: 'Select all' }))
   expect(onSelect).toHaveBeenCalledWith(new Set(['c1', 'c2']))
   choose(new Set(['c1', 'hidden']))

@@ -1,4 +1,5 @@
 import { Checkbox as Base } from '@base-ui/react/checkbox'
+import type { Ref } from 'react'
 import { CheckIcon } from './icons.tsx'
 
 interface CheckboxProps {
@@ -9,13 +10,15 @@ interface CheckboxProps {
   onChange: (checked: boolean) => void
   disabled?: boolean
   tabIndex?: number
+  ref?: Ref<HTMLElement>
 }
 
 /** Ticks one thing among several; for a setting that applies at once there is the switch. */
-export const Checkbox = ({ label, quietLabel, checked, onChange, disabled, tabIndex }: CheckboxProps) => (
+export const Checkbox = ({ label, quietLabel, checked, onChange, disabled, tabIndex = 0, ref }: CheckboxProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
   <label className="flex select-none items-center gap-2">
     <Base.Root
+      ref={ref}
       checked={checked}
       disabled={disabled}
       tabIndex={tabIndex}

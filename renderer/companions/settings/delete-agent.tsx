@@ -4,8 +4,8 @@ import { Button } from '../../ui/button.tsx'
 import { Failure } from '../../ui/failure.tsx'
 import { Field } from '../../ui/field.tsx'
 import { Section } from '../../ui/section.tsx'
+import { takeFocus } from '../../ui/take-focus.ts'
 import { useWork } from '../../use-work.ts'
-import { takeFocus } from './take-focus.ts'
 
 export function DeleteAgent({ name }: { name: string }) {
   /** Undefined until it is first asked for. */

@@ -6,10 +6,10 @@ import {
 } from '../../../bridge/companion-prompt.ts'
 import { TextArea } from '../../ui/field.tsx'
 import { InlineNotice } from '../../ui/notice.tsx'
+import { takeFocus } from '../../ui/take-focus.ts'
 import { TextLink } from '../../ui/text-link.tsx'
 import { LettaDefaultReference } from '../letta-default-reference.tsx'
 import { PromptText } from '../prompt-text.tsx'
-import { takeFocus } from './take-focus.ts'
 
 interface SystemPromptFieldProps {
   /** As it is edited, always the whole text. */
