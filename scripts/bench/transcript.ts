@@ -62,12 +62,13 @@ const chat = (page: Page, name: string) => page.getByRole('button', { name: new 
 
 async function openWhole(page: Page, name: string): Promise<void> {
   await chat(page, name).first().click()
-  await page.locator('[data-row]').first().waitFor()
+  await page.locator('[data-transcript] [data-row]').first().waitFor()
   const earlier = page.getByRole('button', { name: 'Load earlier messages' })
   while (await earlier.isVisible()) {
     await earlier.click()
     await page.waitForFunction(() => !document.querySelector('[aria-busy]'))
   }
+  await page.getByText('Question 0?').waitFor({ state: 'attached' })
   // What is out of sight is drawn while nothing else happens.
   await sleep(3000)
 }
