@@ -214,6 +214,7 @@ class CloudStore implements Store {
         for (const watch of this.#watches) watch.note(agentId, paths)
       },
     })
+    local.mend().catch(this.#warn)
     return new CloudMemory(local, {
       agentId,
       access: this.#options,

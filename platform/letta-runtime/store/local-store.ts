@@ -66,6 +66,8 @@ class LocalStore implements Store {
   readonly #leaving = new Set<string>()
   readonly #memories = new Map<string, GitMemory>()
   readonly #watches = new Set<MemoryWatch>()
+  readonly #warn: (message: string) => void
+  readonly #opened: Promise<void>
 
   constructor(options: LocalStoreOptions) {
     const { folder, home, managedPrompts, owner, largestTranscript, now = Date.now, warn = console.warn } = options
@@ -84,6 +86,8 @@ class LocalStore implements Store {
       newMessageId: this.newMessageId,
       largestTranscript,
     })
+    this.#warn = warn
+    this.#opened = owner ? this.#openMemories() : Promise.resolve()
   }
 
   async listAgents({ limit = 100, after }: { limit?: number; after?: string } = {}): Promise<Agent[]> {
@@ -236,6 +240,7 @@ class LocalStore implements Store {
     if (!memory) {
       memory = this.#memoryOf(agentId, async () => (await this.#agentFile(agentId)).name)
       this.#memories.set(agentId, memory)
+      memory.mend().catch(error => this.#warn(`The memory of ${agentId} can't be put right: ${error.message}`))
     }
     return memory
   }
@@ -273,6 +278,7 @@ class LocalStore implements Store {
     this.#watches.clear()
     await this.#agentWrites.idle()
     await this.#chats.idle()
+    await this.#opened
     await Promise.all([...this.#memories.values()].map(memory => memory.idle()))
   }
 
@@ -286,6 +292,11 @@ class LocalStore implements Store {
     if (conversation_id !== 'default' || !agent_id) throw new NotFound(`Conversation ${conversation_id} not found`)
     await this.#agentFile(agent_id)
     return { id: 'default', agent_id, in_context_message_ids: [], created_at: await this.#createdAt(agent_id) }
+  }
+
+  /** Each is put right when it is opened. */
+  async #openMemories(): Promise<void> {
+    for (const id of await this.#agentIds().catch(() => [])) this.memory(id)
   }
 
   async #agentIds(): Promise<string[]> {

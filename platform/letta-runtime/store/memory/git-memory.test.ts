@@ -53,6 +53,27 @@ test('each write and delete is one commit with its message, whatever else is cha
   await expect(memory.delete('tea.md', 'Again')).rejects.toThrow('did not match any files')
 })
 
+test('a commit in which the process was killed is finished at the next start', async () => {
+  const { home, store, agent, memory, git, put } = await newMemory()
+  await memory.write('old.md', note('old'), 'Add old')
+  await store.close()
+  for (const [path, change] of [
+    ['tea.md', () => put('tea.md', note('tea'))],
+    ['old.md', () => rmSync(join(memory.folder, 'old.md'))],
+    ['never.md', () => {}],
+  ] as const) {
+    change()
+    put('.git/unfinished-commit', JSON.stringify({ path, message: `Change ${path}` }))
+    put('.git/index.lock', '')
+    const next = openStore(home)
+    await next.memory(agent.id).status()
+    await next.close()
+    expect(git('status', '--porcelain')).toBe('')
+    expect(existsSync(join(memory.folder, '.git/unfinished-commit'))).toBe(false)
+  }
+  expect(git('log', '-2', '--format=%s')).toBe('Change old.md\nChange tea.md')
+})
+
 test.each([
   ['a note without a name', 'tea.md', '---\ndescription: Tea\n---\n', 'tea.md needs a name'],
   ['a note without front matter', 'tea.md', 'Green', 'tea.md needs a description'],

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { glob, mkdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { Serial } from '../serial.ts'
 import type {
@@ -64,12 +64,13 @@ export class GitMemory implements Memory {
       if (!(await isRepository(this.folder))) await this.create([])
       const target = await this.#inside(path)
       const before = await readFile(target).catch(nullWhenMissing)
-      await this.#put(target, content)
       try {
-        if (commitMessage === undefined) return
+        if (commitMessage === undefined) return await this.#put(target, content)
         const config = await readFile(join(this.folder, '.memfs.config.json'), 'utf8').catch(() => null)
-        refuse(problemsOfWrite(path, content, await this.#keptPaths(), memoryLimits(config)))
-        await this.#commit(path, ['add', '-f', '--', path], commitMessage, () => this.#put(target, before))
+        const problems = problemsOfWrite(path, content, await this.#keptPaths(), memoryLimits(config))
+        if (problems.length > 0) await this.#put(target, content)
+        refuse(problems)
+        await this.#commit(path, commitMessage, { before, after: content })
       } finally {
         await this.#options.changed?.([path])
       }
@@ -83,11 +84,9 @@ export class GitMemory implements Memory {
       const kept = await this.#keptPaths()
       if (!kept.has(path) && before === null) throw new Error(`pathspec '${path}' did not match any files`)
       if (commitMessage !== undefined) refuse(problemsOfDelete(path, kept))
-      await this.#put(target, null)
       try {
-        if (commitMessage === undefined || !kept.has(path)) return
-        const stage = ['rm', '-q', '--cached', '--', path]
-        await this.#commit(path, stage, commitMessage, () => this.#put(target, before))
+        if (commitMessage === undefined || !kept.has(path)) await this.#put(target, null)
+        else await this.#commit(path, commitMessage, { before, after: null })
       } finally {
         await this.#options.changed?.([path])
       }
@@ -175,6 +174,21 @@ export class GitMemory implements Memory {
     await git(this.folder, ['commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
   }
 
+  /** Finishes the commit in which a former process was killed. */
+  mend(): Promise<void> {
+    return this.#work.run(async () => {
+      const note = await readFile(this.#unfinished, 'utf8').catch(nullWhenMissing)
+      if (note === null) return
+      const repository = join(this.folder, '.git')
+      // The git command that ended with it may have left its locks.
+      for await (const lock of glob('{*.lock,refs/**/*.lock}', { cwd: repository })) await rm(join(repository, lock))
+      const { path, message } = commitIn(note)
+      const isThere = path !== undefined && ((await this.#keptPaths()).has(path) || existsSync(join(this.folder, path)))
+      if (isThere) await this.#commitFile(path, message)
+      await rm(this.#unfinished)
+    })
+  }
+
   /** Lets the agent's own git commands, and everyone else's in this folder, carry its name. */
   async nameAuthor(): Promise<void> {
     const { GIT_AUTHOR_NAME, GIT_AUTHOR_EMAIL } = await this.#identity()
@@ -191,6 +205,11 @@ export class GitMemory implements Memory {
     return join(this.folder, '.git', 'sync-paused')
   }
 
+  /** Names the commit that is being made, for the next process should this one be killed. */
+  get #unfinished(): string {
+    return join(this.folder, '.git', 'unfinished-commit')
+  }
+
   /** Replaces a file as a whole, or removes it. */
   async #put(target: string, content: string | Uint8Array | null): Promise<void> {
     if (content === null) return rm(target, { force: true })
@@ -204,29 +223,33 @@ export class GitMemory implements Memory {
     }
   }
 
-  /** Commits this one file, whatever else is staged or changed. When git fails, the file is put back. */
-  async #commit(path: string, stage: string[], message: string, putBack: () => Promise<void>): Promise<void> {
+  /** Changes a file and commits the change. When git fails, the file is put back. */
+  async #commit(
+    path: string,
+    message: string,
+    file: { before: Uint8Array | null; after: string | null },
+  ): Promise<void> {
+    const target = join(this.folder, path)
+    await writeFile(this.#unfinished, JSON.stringify({ path, message }))
     try {
-      await git(this.folder, stage)
-      if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
-      const commit = [
-        'commit',
-        '-q',
-        '--allow-empty-message',
-        '--cleanup=verbatim',
-        '-m',
-        message,
-        '--only',
-        '--',
-        path,
-      ]
-      await git(this.folder, commit, { env: await this.#identity() })
+      await this.#put(target, file.after)
+      await this.#commitFile(path, message)
     } catch (error) {
-      await putBack()
+      await this.#put(target, file.before)
       // Where even this fails, git itself is in trouble, and its first failure tells of it.
       await git(this.folder, ['reset', '-q', '--', path]).catch(() => {})
       throw error
+    } finally {
+      await rm(this.#unfinished, { force: true })
     }
+  }
+
+  /** Commits this one file as it lies there, or is gone, whatever else is staged or changed. */
+  async #commitFile(path: string, message: string): Promise<void> {
+    await git(this.folder, ['add', '-f', '-A', '--', path])
+    if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
+    const plain = ['-q', '--allow-empty-message', '--cleanup=verbatim']
+    await git(this.folder, ['commit', ...plain, '-m', message, '--only', '--', path], { env: await this.#identity() })
   }
 
   async #keptPaths(): Promise<Set<string>> {
@@ -257,6 +280,15 @@ export class GitMemory implements Memory {
       if (relative(folder, real) !== '') throw new Error(`Not a path in memory: ${path}`)
     }
     return join(root, path)
+  }
+}
+
+/** Empty when the process was killed while it wrote this: then it had changed nothing yet. */
+function commitIn(note: string): { path?: string; message: string } {
+  try {
+    return JSON.parse(note)
+  } catch {
+    return { message: '' }
   }
 }
 
