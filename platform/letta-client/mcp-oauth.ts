@@ -9,9 +9,9 @@ import {
 } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
+import { untilAborted } from '../letta-runtime/until-aborted.ts'
 import type { ToolServerSignIn, ToolServerTokens } from './contract.ts'
 import { LettaError } from './errors.ts'
-import { untilAborted } from './until-aborted.ts'
 
 /** Signs in to a tool server: registers with its sign-in server, and waits until the browser comes back here. */
 export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): Promise<ToolServerTokens> {

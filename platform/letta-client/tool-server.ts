@@ -10,9 +10,9 @@ import {
   McpError,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js'
+import { untilAborted } from '../letta-runtime/until-aborted.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
 import { LettaError } from './errors.ts'
-import { untilAborted } from './until-aborted.ts'
 
 /** How long a server may take is for the caller's signal to say; this is as long as a timer can run. */
 const NO_LIMIT = { timeout: 2 ** 31 - 1 }

@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isAlive } from '../server/live-process.ts'
 import { StateFile } from '../server/state-file.ts'
 
 export interface Task {
@@ -84,7 +85,10 @@ export class ScheduleFile {
       try {
         mkdirSync(join(this.lock, '..'), { recursive: true })
         mkdirSync(this.lock)
-        writeFileSync(join(this.lock, 'owner.json'), JSON.stringify({ pid: process.pid, runtime: true }))
+        writeFileSync(
+          join(this.lock, 'owner.json'),
+          JSON.stringify({ pid: process.pid, since: Date.now(), runtime: true }),
+        )
         return
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
@@ -98,7 +102,7 @@ export class ScheduleFile {
   private isLeftOver(): boolean {
     try {
       const owner = JSON.parse(readFileSync(join(this.lock, 'owner.json'), 'utf8'))
-      return owner.runtime === true && !isAlive(owner.pid)
+      return owner.runtime === true && !isAlive(owner.pid, owner.since)
     } catch {
       return false
     }
@@ -108,10 +112,10 @@ export class ScheduleFile {
   async own(scope: string): Promise<boolean> {
     const owner = this.read().scheduler_owners?.[scope]
     if (owner?.pid === process.pid) return true
-    if (owner && isAlive(owner.pid)) return false
+    if (owner && isAlive(owner.pid, owner.since)) return false
     return await this.change(schedules => {
       const now = schedules.scheduler_owners?.[scope]
-      if (now && now.pid !== process.pid && isAlive(now.pid)) return false
+      if (now && now.pid !== process.pid && isAlive(now.pid, now.since)) return false
       schedules.scheduler_owners = { ...schedules.scheduler_owners, [scope]: { pid: process.pid, since: Date.now() } }
       return true
     })
@@ -122,15 +126,5 @@ export class ScheduleFile {
     await this.change(schedules => {
       delete schedules.scheduler_owners[scope]
     })
-  }
-}
-
-function isAlive(pid: unknown): boolean {
-  if (!Number.isInteger(pid)) return false
-  try {
-    process.kill(pid as number, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

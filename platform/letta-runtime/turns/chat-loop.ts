@@ -74,6 +74,8 @@ export class ChatLoop {
   private readonly newMessageId: () => string
   private readonly report: (status: LoopStatusFrame['loop_status']) => void
   private readonly queue: Waiting[] = []
+  /** Its turn has begun, and it is still to be stored. */
+  private beginning: Waiting | null = null
   /** Waited when the turn was stopped, and is still to be stored. */
   private readonly unanswered: Waiting[] = []
   private readonly executing = new Map<string, string>()
@@ -128,14 +130,9 @@ export class ChatLoop {
   private next(): void {
     const waiting = this.queue.shift()
     if (!waiting) return
-    const { input, promised } = waiting
-    const turn = {
-      runId: `run-${randomUUID()}`,
-      input,
-      stop: new AbortController(),
-      note: this.openTurns.open(this.scope),
-    }
-    turn.note.queue([...(promised ? [input.message] : []), ...this.queue.map(({ input }) => input.message)])
+    this.beginning = waiting
+    const note = this.openTurns.open(this.scope, this.unstored())
+    const turn = { runId: `run-${randomUUID()}`, input: waiting.input, stop: new AbortController(), note }
     this.turn = turn
     this.phase = 'SENDING_API_REQUEST'
     this.statusChanged()
@@ -147,16 +144,20 @@ export class ChatLoop {
     let isTaken = false
     const outcome = await this.runTurn(this, turn, () => {
       isTaken = true
+      this.beginning = null
       taken.resolve()
-      if (promised) this.saveQueue()
+      this.saveQueue()
     })
+    // Stopped before it was stored, though its sender was told that it is safe.
+    if (!isTaken && promised) isTaken = await this.keep(turn.input.message)
     if (!isTaken) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
     this.executing.clear()
     while (this.notices.length > 0) await this.storeNotice(this, this.notices.shift()!).catch(() => {})
-    const unanswered = this.unanswered.splice(0)
     // A stop ends here for its own turn first.
-    if (unanswered.length > 0) this.finished(turn, outcome)
-    await this.leaveUnanswered(unanswered)
+    const isFirst = this.unanswered.length > 0
+    if (isFirst) this.finished(turn, outcome)
+    const isAllKept = await this.leaveUnanswered()
+    this.beginning = null
     this.turn = null
     if (this.queue.length > 0) this.next()
     else {
@@ -164,9 +165,9 @@ export class ChatLoop {
       this.statusChanged()
     }
     // The note of the next turn holds the queue already: no message is without a place on disk.
-    // One that was taken and could not be stored keeps its own for the next start.
-    if (isTaken || !promised) turn.note.close()
-    if (unanswered.length === 0) this.finished(turn, outcome)
+    // What could not be stored keeps its own for the next start.
+    if ((isTaken || !promised) && isAllKept) turn.note.close()
+    if (!isFirst) this.finished(turn, outcome)
   }
 
   private finished({ runId, input }: { runId?: string; input: Input }, outcome: Outcome): void {
@@ -191,18 +192,33 @@ export class ChatLoop {
     this.closing.abort()
     this.closing = new AbortController()
     for (const subagent of this.subagents.values()) subagent.stop.abort()
+    this.unanswered.push(...waiting)
     if (this.turn) {
-      this.unanswered.push(...waiting)
       this.turn.stop.abort()
       await this.ended
-    } else await this.leaveUnanswered(waiting)
+    } else await this.leaveUnanswered()
   }
 
-  private async leaveUnanswered(waiting: Waiting[]): Promise<void> {
-    for (const { input, taken } of waiting) {
-      await this.storeNotice(this, input.message).then(taken.resolve, taken.reject)
+  /** Stores what waited when the turn was stopped; gives whether all of it could be. */
+  private async leaveUnanswered(): Promise<boolean> {
+    let isAllKept = true
+    while (this.unanswered.length > 0) {
+      const { input, taken } = this.unanswered[0]!
+      const isKept = await this.keep(input.message)
+      if (isKept) taken.resolve()
+      else taken.reject(new Error('The message could not be stored.'))
+      isAllKept &&= isKept
+      this.unanswered.shift()
       this.finished({ input }, { stopReason: 'cancelled' })
     }
+    return isAllKept
+  }
+
+  private keep(message: UserMessage): Promise<boolean> {
+    return this.storeNotice(this, message).then(
+      () => true,
+      () => false,
+    )
   }
 
   /** Work on the transcript during which no turn may begin; nobody sees it as busy. */
@@ -269,7 +285,13 @@ export class ChatLoop {
   }
 
   private saveQueue(): void {
-    this.turn?.note.queue(this.queue.map(({ input }) => input.message))
+    this.turn?.note.queue(this.unstored())
+  }
+
+  /** What no transcript has yet, though its senders may have been told that it is safe. */
+  private unstored(): UserMessage[] {
+    const waiting = [...(this.beginning ? [this.beginning] : []), ...this.unanswered, ...this.queue]
+    return waiting.map(({ input }) => input.message)
   }
 
   private lastQueue = '[]'

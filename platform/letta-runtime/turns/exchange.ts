@@ -6,6 +6,7 @@ import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
+import { untilAborted } from '../until-aborted.ts'
 
 const MAX_TRIES = 4
 const MAX_STEPS = 300
@@ -233,9 +234,11 @@ async function runCall(
       if (decision.interrupt) exchange.interrupt()
       return
     }
+    exchange.signal.throwIfAborted()
     exchange.executing(call.id, call.name, true)
     try {
       const work = tool.run(decision?.updated_input ?? call.arguments, exchange.contextFor(call))
+      // One that doesn't listen to the signal must not hold up the end of its turn.
       const output = await untilAborted(work, exchange.signal)
       result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
     } catch (error) {
@@ -247,20 +250,6 @@ async function runCall(
   }
   exchange.signal.throwIfAborted()
   await append(exchange, [toolResult(exchange.store, call, result)])
-}
-
-/** A tool that doesn't listen to the signal must not hold up the end of its turn. */
-async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  signal.throwIfAborted()
-  const { promise, reject } = Promise.withResolvers<never>()
-  const stop = () => reject(signal.reason)
-  signal.addEventListener('abort', stop)
-  try {
-    return await Promise.race([work, promise])
-  } finally {
-    signal.removeEventListener('abort', stop)
-    work.catch(() => {})
-  }
 }
 
 const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })

@@ -1,9 +1,10 @@
 // A note on disk of every turn that runs, so that the next start can close off what a killed process left open:
 // calls without a result, a reply that was half streamed, messages that still waited in the queue.
 import { randomUUID } from 'node:crypto'
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Scope } from '../protocol.ts'
+import { isAlive } from '../server/live-process.ts'
 import { writeWhole } from '../server/state-file.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { closeOpenCalls } from './exchange.ts'
@@ -28,14 +29,10 @@ export class OpenTurns {
     this.place = place
   }
 
-  open(scope: Scope): OpenTurn {
-    return new OpenTurn(join(this.folder, `${randomUUID()}.json`), {
-      pid: process.pid,
-      place: this.place,
-      scope,
-      queued: [],
-      draft: null,
-    })
+  /** `queued`: messages whose senders were told that they are safe, though no transcript has them yet. */
+  open(scope: Scope, queued: UserMessage[] = []): OpenTurn {
+    const note = { pid: process.pid, place: this.place, scope, queued, draft: null }
+    return new OpenTurn(join(this.folder, `${randomUUID()}.json`), note)
   }
 
   /** Stores what the runtime that died had taken, and removes its notes. */
@@ -73,21 +70,12 @@ export class OpenTurns {
       const path = join(this.folder, name)
       try {
         const note = JSON.parse(readFileSync(path, 'utf8')) as Note
-        return note.place === this.place && !isAlive(note.pid) ? [{ path, note }] : []
+        const isRunning = note.pid !== process.pid && isAlive(note.pid, statSync(path).mtimeMs)
+        return note.place === this.place && !isRunning ? [{ path, note }] : []
       } catch {
         return []
       }
     })
-  }
-}
-
-function isAlive(pid: number): boolean {
-  if (pid === process.pid) return false
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 
@@ -100,9 +88,9 @@ export class OpenTurn {
   constructor(path: string, note: Note) {
     this.path = path
     this.note = note
+    this.save()
   }
 
-  /** Messages whose senders were told that they are safe, though no transcript has them yet. */
   queue(messages: UserMessage[]): void {
     this.note.queued = messages
     this.save()

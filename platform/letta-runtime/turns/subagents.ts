@@ -8,6 +8,7 @@ import { optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
 import { append, converse } from './exchange.ts'
+import type { OpenTurn } from './open-turns.ts'
 import { newExchange, type Place } from './turn.ts'
 
 /** Ended helpers that the chat's state still lists. */
@@ -102,6 +103,7 @@ async function work(
   signal: AbortSignal,
 ): Promise<string> {
   const { store } = runtime
+  let note: OpenTurn | undefined
   const change = (fields: Partial<Subagent>) => {
     Object.assign(subagent, fields, { duration_ms: Date.now() - subagent.start_time })
     loop.subagentsChanged()
@@ -116,6 +118,7 @@ async function work(
     })
     const chat = { agent_id: agent.id, conversation_id: conversation.id }
     change({ conversation_id: conversation.id })
+    note = runtime.openTurns.open(chat)
     const exchange = await newExchange(runtime, loop, {
       agent,
       from: place.from,
@@ -125,6 +128,7 @@ async function work(
       signal,
       stop: subagent.stop,
       subagentId: subagent.subagent_id,
+      note,
       ...(place.commitPrefix && { commitPrefix: place.commitPrefix }),
     })
     const say = exchange.say
@@ -147,5 +151,7 @@ async function work(
     const message = error instanceof Error ? error.message : String(error)
     change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : message })
     throw stopped ? new Error('The helper was stopped.') : error
+  } finally {
+    note?.close()
   }
 }
