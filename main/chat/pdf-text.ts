@@ -1,4 +1,5 @@
 import type { Attachment } from '../../bridge/records/chat.ts'
+import { cutText } from './cut-text.ts'
 
 const MAX_PAGES = 300
 const MAX_CHARS = 200_000
@@ -49,7 +50,7 @@ async function pdfText(bytes: Uint8Array): Promise<PdfText> {
     }
     const text = pieces.join('\n\n')
     return {
-      text: text.slice(0, MAX_CHARS),
+      text: cutText(text, MAX_CHARS),
       pages: pdf.numPages,
       cut: pdf.numPages > MAX_PAGES || text.length > MAX_CHARS,
     }

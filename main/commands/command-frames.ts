@@ -1,6 +1,7 @@
 // The frames that the runtime sends while a command runs, in the words of this room.
 import type { Frame, RuntimeScope } from '#letta-client'
 import type { ApprovalRequest } from '../../bridge/records/chat.ts'
+import { isRecord } from '../system/is-record.ts'
 import { type Command, commandInputLine, isRecompile } from './command-line.ts'
 
 /** How the runtime said that a command ended. */
@@ -13,9 +14,6 @@ export interface CommandEnd {
 
 const RECOMPILED =
   "Recompiled the current conversation's system prompt. This evicts the prompt cache and may increase costs."
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const isEmptyList = (value: unknown) => !Array.isArray(value) || value.length === 0

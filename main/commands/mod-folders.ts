@@ -5,6 +5,7 @@ import { dirname } from 'node:path'
 import type { DeviceStatus } from '#letta-client'
 import type { ModFolderView } from '../../bridge/requests/mods.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { MemoryFiles } from '../memory/memory-files.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { agentModsDirectory, machineModsDirectory } from '../runtime/mods-folders.ts'
 import { listModFiles } from './mod-files.ts'
@@ -13,6 +14,11 @@ import { listModPackages } from './mod-reports.ts'
 export interface ModsPlace {
   live: ChatRuntime
   program: LettaProgram
+}
+
+/** Also reads the mods that lie in a companion's memory. */
+export interface ModsReader extends ModsPlace {
+  memory: MemoryFiles
 }
 
 export const isOnOwnServer = ({ live }: ModsPlace) => live.settings.getConnectionConfig().backend === 'remote'
@@ -48,11 +54,15 @@ export async function machineFolderView(place: ModsPlace): Promise<ModFolderView
 
 /** Null for a companion without a mods folder. */
 export async function agentFolderView(
-  place: ModsPlace,
+  place: ModsReader,
   agentId: string,
   { memory_directory: memory }: DeviceStatus,
 ): Promise<ModFolderView | null> {
-  const directory = agentModsDirectory(typeof memory === 'string' ? memory : null, await keepsFiles(place, agentId))
+  const keepsFiles = await place.memory.listMemory(agentId).then(
+    ({ enabled }) => enabled,
+    () => false,
+  )
+  const directory = agentModsDirectory(typeof memory === 'string' ? memory : null, keepsFiles)
   if (directory === null) return null
   const folder = { scope: 'agent', directory, rule: 'agent-memory', ...UNSEEN } as const
   if (isOnOwnServer(place)) {
@@ -64,17 +74,6 @@ export async function agentFolderView(
   const note =
     "Tallowmere only reads this companion's mods. Adding, changing or removing them happens in its memory, not here."
   return { ...folder, exists, inspectable: true, files, note }
-}
-
-/** Whether the companion's memory is kept in files. */
-async function keepsFiles({ live }: ModsPlace, agentId: string): Promise<boolean> {
-  try {
-    const body = { agent_id: agentId, include_references: true }
-    const [first] = await live.control.requestChunks('list_memory', body)
-    return first?.memfs_enabled !== false
-  } catch {
-    return false
-  }
 }
 
 /** Whether files can be put there. A missing folder is made in the nearest one that exists. */

@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import type { ModDiagnostics, ModPackage } from '../../bridge/requests/mods.ts'
 import { diagnosticsFile, PACKAGES_REGISTRY_FILENAME } from '../runtime/mods-folders.ts'
+import { isRecord } from '../system/is-record.ts'
 import { readModFile } from './mod-files.ts'
 
 const MAX_JSON_BYTES = 2 * 1024 * 1024
@@ -11,7 +12,6 @@ const MAX_ENTRIES = 50
 
 type Fields = Record<string, unknown>
 
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 const textOf = (value: unknown, limit = Number.POSITIVE_INFINITY) =>
   typeof value === 'string' ? value.slice(0, limit) : ''

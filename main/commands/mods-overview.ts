@@ -8,7 +8,7 @@ import { mainChatId, runtimeScope } from '../live/chat-ids.ts'
 import { deviceStatus } from '../runtime/control-probes.ts'
 import { readAdvertisedCommands } from './advertised-commands.ts'
 import { MAX_SOURCE_BYTES, readModFile } from './mod-files.ts'
-import { agentFolderView, isOnOwnServer, type ModsPlace, machineFolderView, ownModsFolder } from './mod-folders.ts'
+import { agentFolderView, isOnOwnServer, type ModsReader, machineFolderView, ownModsFolder } from './mod-folders.ts'
 import { readModDiagnostics } from './mod-reports.ts'
 
 /** `machine`: for a mod of this computer; `agent`: for one in a companion's memory. */
@@ -26,7 +26,7 @@ const CAPABILITIES: ModsOverview['capabilities'] = [
 ]
 
 export async function getModsOverview(
-  place: ModsPlace & { execution: Execution },
+  place: ModsReader & { execution: Execution },
   off: ModsOffState,
   agentId: string | null,
 ): Promise<ModsOverview> {
@@ -60,7 +60,7 @@ export async function getModsOverview(
 
 type ModFileName = (typeof modRequests.readModSource.arguments)[0]
 
-export async function readModSource(place: ModsPlace, { scope, agentId, name }: ModFileName): Promise<ModSourceView> {
+export async function readModSource(place: ModsReader, { scope, agentId, name }: ModFileName): Promise<ModSourceView> {
   if (scope === 'machine') {
     if (isOnOwnServer(place)) {
       throw new Error("That folder is on the self-hosted server's machine; Tallowmere can't read it from here.")
@@ -70,8 +70,7 @@ export async function readModSource(place: ModsPlace, { scope, agentId, name }: 
   }
   if (agentId === null) throw new Error('Open a companion first.')
   const path = `mods/${name}`
-  const { content } = await place.live.control.request('read_memory_file', { agent_id: agentId, path })
-  const source = typeof content === 'string' ? content : ''
+  const source = await place.memory.readMemoryFile(agentId, path)
   return {
     scope,
     name,

@@ -1,5 +1,6 @@
 // What Ruror Oviva says about who runs a conversation, and how much of it can be believed.
 import type { ExecutionObservation } from '../../bridge/records/execution.ts'
+import { isRecord } from '../system/is-record.ts'
 
 /** The runtime status of one agent. It comes from outside, so no field can be counted on. */
 export interface RuntimeStatusReply {
@@ -34,9 +35,6 @@ interface Harness {
 const AHEAD_MS = 5000
 export const OLDEST_EVIDENCE_MS = 120_000
 export const IDLE = 'Conversation is idle; no active harness.'
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 

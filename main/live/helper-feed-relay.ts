@@ -2,8 +2,8 @@
 import WebSocket from 'ws'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
+import { isRecord } from '../system/is-record.ts'
 import { type HelperFeed, namesHelper } from './helper-feed.ts'
-import { isRecord } from './helper-feed-steps.ts'
 
 const PING_MS = 10_000
 const LONGEST_OBSERVATION_MS = 60 * 60_000

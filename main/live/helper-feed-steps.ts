@@ -1,5 +1,6 @@
 // How the runtime's news of a helper become its record.
 import type { ChatHelper, HelperStep } from '../../bridge/records/chat.ts'
+import { isRecord } from '../system/is-record.ts'
 
 const MAX_STEPS = 150
 const MAX_CALL = 600
@@ -9,9 +10,6 @@ const MAX_TEXT = 1200
 const SILENT = ['ping', 'usage_statistics', 'stop_reason']
 
 type Told = Record<string, unknown>
-
-export const isRecord = (value: unknown): value is Told =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const isRunning = ({ status }: ChatHelper) => ['running', 'pending', 'queued', 'started'].includes(status)
 

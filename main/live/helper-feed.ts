@@ -7,7 +7,8 @@ import type { ChatHelper } from '../../bridge/records/chat.ts'
 import type { HelperRecords } from '../runtime/helper-aware-socket.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { foldEntry, foldStep, isRecord, isRunning, newHelper, speaksOfWork } from './helper-feed-steps.ts'
+import { isRecord } from '../system/is-record.ts'
+import { foldEntry, foldStep, isRunning, newHelper, speaksOfWork } from './helper-feed-steps.ts'
 
 const MAX_HELPERS_PER_CHAT = 40
 const SAVE_DELAY_MS = 1000

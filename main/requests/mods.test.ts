@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { commandsFixture } from '../commands/commands-fixture.ts'
 import { listModFiles, readBoundedFile } from '../commands/mod-files.ts'
 import { ModImports } from '../commands/mod-import.ts'
+import { MemoryFiles } from '../memory/memory-files.ts'
 import { ManualClock } from '../system/manual-clock.ts'
 import type { Services } from './handlers.ts'
 import { modHandlers } from './mods.ts'
@@ -14,7 +15,8 @@ async function modsFixture(...options: Parameters<typeof commandsFixture>) {
   const fixture = await commandsFixture(...options)
   const { live, program, settings, road, folder } = fixture
   const modImports = new ModImports({ live, program })
-  const mods = modHandlers({ live, program, settings, road, modImports } as Services)
+  const memory = new MemoryFiles(live.control)
+  const mods = modHandlers({ live, program, settings, road, modImports, memory } as Services)
   const chooseFile = vi.spyOn(dialog, 'showOpenDialog')
   onTestFinished(() => chooseFile.mockRestore())
   return {

@@ -6,10 +6,10 @@ import { modsOffState, setModsOffSetting } from '../commands/mods-switch.ts'
 import { chooseFiles } from './choose-files.ts'
 import type { Services } from './handlers.ts'
 
-export const modHandlers = ({ live, program, settings, road: { execution }, modImports }: Services) =>
+export const modHandlers = ({ live, program, settings, memory, road: { execution }, modImports }: Services) =>
   ({
-    getModsOverview: agentId => getModsOverview({ live, program, execution }, modsOffState(program), agentId),
-    readModSource: file => readModSource({ live, program }, file),
+    getModsOverview: agentId => getModsOverview({ live, program, memory, execution }, modsOffState(program), agentId),
+    readModSource: file => readModSource({ live, program, memory }, file),
 
     async chooseModFile() {
       // A server elsewhere is refused before the person chooses a file.

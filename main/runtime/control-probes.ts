@@ -1,6 +1,7 @@
 // What the runtime says about one chat when its state is asked for: whether it's idle, its helpers, its device status.
 import type { AppServerClient, DeviceStatus, Frame, RuntimeScope } from '#letta-client'
 import { type Clock, systemClock } from '../system/clock.ts'
+import { isRecord } from '../system/is-record.ts'
 import type { ControlConnection } from './control-connection.ts'
 
 const SYNC_LIMIT_MS = 5000
@@ -87,5 +88,3 @@ const isIdleLoop = (loop: unknown) =>
   isEmptyList(loop.executing_tool_call_ids)
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null

@@ -3,6 +3,7 @@
 
 import WebSocket from 'ws'
 import type { SocketClass } from '#letta-client'
+import { isRecord } from '../system/is-record.ts'
 
 export interface HelperRecords {
   /** Takes what the runtime says of a chat's helpers. */
@@ -93,6 +94,3 @@ function chatIdOf(runtime: unknown): string | null {
   if (runtime.conversation_id !== 'default') return runtime.conversation_id
   return typeof runtime.agent_id === 'string' && runtime.agent_id ? `main:${runtime.agent_id}` : null
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,0 +1,3 @@
+/** For what comes from outside, where no field can be counted on. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
