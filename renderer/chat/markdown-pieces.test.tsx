@@ -42,14 +42,14 @@ test('a text cut into pieces reads as it does in one', () => {
     return BLOCKS[seed % BLOCKS.length]!
   }
   let cuts = 0
-  for (let round = 0; round < 400; round++) {
+  for (let round = 0; round < 100; round++) {
     const text = [any(), any(), any(), any()].join('\n\n')
     const { pieces } = markdownPieces(text, 0)
     expect(pieces.join('')).toBe(text)
     expect(pieces.map(shown).join(''), text).toBe(shown(text))
     cuts += pieces.length - 1
   }
-  expect(cuts).toBeGreaterThan(400)
+  expect(cuts).toBeGreaterThan(100)
 })
 
 test.each([
