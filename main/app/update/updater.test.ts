@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -9,7 +9,7 @@ import { Updater } from './updater.ts'
 async function looking() {
   const releases = await playReleases()
   const folder = mkdtempSync(join(tmpdir(), 'updates-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const updater = new Updater({
     version: '1.9.0',
     folder,
@@ -52,6 +52,10 @@ test('a newer release is downloaded once, and the one before it is removed', asy
   expect(await updater.isSound()).toBe(true)
   writeFileSync(updater.installer!, 'another')
   expect(await updater.isSound()).toBe(false)
+
+  releases.publish('1.9.0', 'this one')
+  await updater.check()
+  expect(existsSync(folder)).toBe(false)
 })
 
 test('only what the maker released becomes an installer', async () => {

@@ -61,6 +61,8 @@ export class Updater extends EventEmitter<Events> {
     const response = await this.#fetch(folder, RECORD_NAME, AbortSignal.timeout(RECORD_TIMEOUT_MS))
     const release = readReleaseRecord((await readCapped(response, RECORD_LIMIT)).toString(), key)
     const newer = isNewer(release.version, version)
+    // Left by the update that brought this version, or of a release that was taken back. It may still be in use.
+    if (!newer) await rm(this.#options.folder, { recursive: true, force: true }).catch(() => {})
     if (newer && !this.#downloading) {
       const installer = release.installers[this.#system]
       if (!installer) throw new Error(`Tallowmere ${release.version} has no installer for this system.`)
