@@ -57,7 +57,8 @@ export class Application {
     await this.#browser?.close().catch(() => {})
     // Playwright's own defaults would hide the theme that the application asked for.
     this.#browser = await chromium.connectOverCDP(this.#address, { noDefaults: true })
-    this.page = this.#browser.contexts()[0]!.pages()[0]!
+    const [window] = this.#browser.contexts()
+    this.page = window!.pages()[0] ?? (await window!.waitForEvent('page'))
     await this.page.waitForFunction(() => 'bridge' in globalThis && document.readyState === 'complete')
   }
 
