@@ -56,6 +56,22 @@ test('a reply that is cut off is never taken for a finished one', async () => {
   const wren = await remote.newCompanion()
   expect((await remote.say(wren, '!say Half\n!pause 100\n!drop\n!say more')).end.error).toBe(LOST)
 
+  // The line breaks before the message has left.
+  const client = await remote.live.connection.ensureClient()
+  const { resumeSession } = client
+  vi.spyOn(client, 'resumeSession').mockImplementationOnce((...args) => {
+    const session = resumeSession.apply(client, args)
+    const { send } = session
+    session.send = async (...message) => {
+      await client.close()
+      return send.apply(session, message)
+    }
+    return session
+  })
+  expect((await remote.say(wren, '!say Hello.')).end.error).toBe(
+    'The connection was lost before your message left. Nothing was sent.',
+  )
+
   // This computer's runtime is alive, only the socket is gone.
   const local = withRoad(await liveFixture({ clock: hurried }))
   const ana = await local.newCompanion()
@@ -128,7 +144,7 @@ test('Stop ends a reply, its approvals and its tools; a runtime that never confi
   await signal(fixture, 'SIGCONT')
 })
 
-test('a runtime that says nothing is given up after ten minutes, but not while it waits for the person', async () => {
+test('a runtime that says nothing is given up after ten minutes, in which nobody waits or sleeps', async () => {
   const clock = new ManualClock(Date.now())
   const { newCompanion, send, road, eventsOf } = withRoad(await liveFixture({ clock }))
   const agentId = await newCompanion()
@@ -141,6 +157,7 @@ test('a runtime that says nothing is given up after ten minutes, but not while i
   turn.approvals.clear()
   approval!.answer({ behavior: 'allow' })
   await eventually(() => expect(turn.activity).toBe('Thinking'))
+  clock.sleep(8 * 3_600_000)
   clock.advance(9 * 60_000)
   expect(eventsOf('turn.finished')).toEqual([])
   clock.advance(90_000)

@@ -12,6 +12,7 @@ import { watchSilence } from './silence-watch.ts'
 /** How long the news of a dead runtime may take after its sockets have closed. */
 const LOSS_NEWS_MS = 3000
 const CONNECTION_LOST = 'The connection was lost before this reply ended. Check the chat before you send again.'
+const NOT_SENT = 'The connection was lost before your message left. Nothing was sent.'
 const UNCERTAIN =
   'Delivery acceptance is uncertain. Keep the original input ID held; inspect it in Letta before resending.'
 const UNCERTAIN_HOLD = 'SDK delivery acceptance is uncertain; do not replay this input.'
@@ -38,12 +39,7 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Mes
       await readWatched(road, turn, reply)
     }
   } catch (error) {
-    reply.failure = describeError(error)
-    if (turn.delivery === 'uncertain') {
-      if (live.connection.cloudLink) holdUncertain(road, turn)
-      else if (isWithoutAnswer(error)) reply.failure = CONNECTION_LOST
-    }
-    if (turn.delivery !== 'sent' && (isWithoutAnswer(error) || neverLeft(error))) await runtimeLoss(road, turn)
+    reply.failure = turn.delivery === 'sent' ? describeError(error) : await sendFailure(road, turn, error)
   }
   if (turn.delivery === 'sent' && !reply.hasResult && !turn.isOver) {
     await runtimeLoss(road, turn)
@@ -67,8 +63,19 @@ async function send(turn: RunningTurn, message: MessageContent): Promise<void> {
   }
 }
 
-/** The runtime may have taken the message all the same. */
-const isWithoutAnswer = (error: unknown) => error instanceof LettaConnectionError || error instanceof LettaTimeoutError
+/** Why the message hasn't left, or that nobody knows whether it has. */
+async function sendFailure(road: MessageRoad, turn: RunningTurn, error: unknown): Promise<string> {
+  if (turn.delivery === 'uncertain' && road.live.connection.cloudLink) holdUncertain(road, turn)
+  if (!isLostLine(error)) return describeError(error)
+  await runtimeLoss(road, turn)
+  return turn.delivery === 'uncertain' ? CONNECTION_LOST : NOT_SENT
+}
+
+/** Whether the connection is to blame, and not what was asked. */
+function isLostLine(error: unknown): boolean {
+  if (neverLeft(error)) return !(error as Error).cause || isLostLine((error as Error).cause)
+  return error instanceof LettaConnectionError || error instanceof LettaTimeoutError
+}
 
 /** Everything that comes before the message; false when the turn ended meanwhile. */
 async function readyToSend({ live, fences }: MessageRoad, turn: RunningTurn, agentId: string): Promise<boolean> {

@@ -12,13 +12,18 @@ const HELD =
 export function watchSilence({ live, execution }: MessageRoad, turn: RunningTurn) {
   const { clock, connection, helpers } = live
   let lastHeard = clock.now()
+  let lastTick = lastHeard
   const heard = () => {
     lastHeard = clock.now()
   }
   const end = every(clock, TICK_MS, () => {
+    const now = clock.now()
+    // A late tick means that the computer slept, and the runtime with it.
+    lastHeard = Math.min(now, lastHeard + now - lastTick - TICK_MS)
+    lastTick = now
     if (turn.approvals.size > 0) heard()
     lastHeard = Math.max(lastHeard, helpers.lastHelperActivity(turn.conversationId) ?? 0)
-    if (turn.finished || turn.pendingTools > 0 || clock.now() - lastHeard < STALL_MS) return
+    if (turn.finished || turn.pendingTools > 0 || now - lastHeard < STALL_MS) return
     end()
     if (connection.cloudLink) blockHandoffControls(execution, turn, HELD)
     else {
