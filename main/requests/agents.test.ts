@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { LooksFolder } from '../tools/looks.ts'
 import { agentHandlers } from './agents.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 test('a deleted companion takes its look along, and is deleted also when that fails', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'looks-'))

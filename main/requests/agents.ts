@@ -3,8 +3,8 @@ import type { agentRequests } from '../../bridge/requests/agents.ts'
 import { conversationAgent } from '../companions/conversation-agent.ts'
 import { listAgents } from '../companions/list-agents.ts'
 import { restoreCompanionPrompt } from '../companions/prompt-repair.ts'
-import type { Services } from './handlers.ts'
 import { looksChanged } from './serve.ts'
+import type { Services } from './services.ts'
 
 export const agentHandlers = ({ live, companions, looks, memory, road }: Services) =>
   ({

@@ -4,7 +4,7 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { applicationRequests } from '../../bridge/requests/application.ts'
 import { getDiagnostics } from '../runtime/diagnostics.ts'
 import { chooseFiles } from './choose-files.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const applicationHandlers = ({ logPath, program }: Services) =>
   ({

@@ -1,6 +1,6 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { chatPreferenceRequests } from '../../bridge/requests/chat-preferences.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const chatPreferenceHandlers = ({ chatPreferences }: Services) =>
   ({

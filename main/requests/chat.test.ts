@@ -4,7 +4,7 @@ import { dialog } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { backendFixture } from '../companions/backend-fixture.ts'
 import { chatHandlers } from './chat.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 test('a chat is exported to the file that the person chooses, under a name that any system takes', async () => {
   const { live, folder, newCompanion, newChat } = await backendFixture()

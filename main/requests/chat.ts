@@ -10,7 +10,7 @@ import { stopTurn } from '../chat/stop-turn.ts'
 import { respondApproval } from '../chat/turn-approvals.ts'
 import { settleHelpers } from '../execution/chat-helpers.ts'
 import { chooseNewFile } from './choose-files.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const chatHandlers = (services: Services) =>
   ({

@@ -1,6 +1,6 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { commandRequests } from '../../bridge/requests/commands.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const commandHandlers = ({ commands }: Services) =>
   ({

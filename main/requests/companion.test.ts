@@ -5,7 +5,7 @@ import { Conversations } from '../chat/conversations.ts'
 import { backendFixture } from '../companions/backend-fixture.ts'
 import { getDiagnostics } from '../runtime/diagnostics.ts'
 import { companionHandlers } from './companion.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 import { workingFolderHandlers } from './working-folder.ts'
 
 test('the runtime keeps secrets, tools and dreams for each companion', async () => {

@@ -4,7 +4,7 @@ import type { companionRequests } from '../../bridge/requests/companion.ts'
 import { listSecretNames, removeSecret, setSecret } from '../companions/agent-secrets.ts'
 import { getDreamSettings, setDreamSettings } from '../companions/dreaming.ts'
 import { getToolset, setToolset } from '../companions/toolset.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 /** What the runtime keeps for each companion. */
 export const companionHandlers = ({ live: { control }, conversations }: Services) =>

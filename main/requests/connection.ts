@@ -1,6 +1,6 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { connectionRequests } from '../../bridge/requests/connection.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const connectionHandlers = ({ live, recovery }: Services) =>
   ({

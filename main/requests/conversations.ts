@@ -4,7 +4,7 @@ import { channelActivity } from '../chat/channel-activity.ts'
 import { listConversationPreviews } from '../chat/chat-previews.ts'
 import { loadHistory } from '../chat/history.ts'
 import { latestMessageMark } from '../chat/message-pages.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const conversationHandlers = ({ live, conversations }: Services) =>
   ({

@@ -1,6 +1,6 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { executionRequests } from '../../bridge/requests/execution.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 type Missing = 'listExecutionComputers' | 'getComputerStatus' | 'listExecutionPlaces' | 'moveConversation'
 

@@ -1,7 +1,7 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { lookRequests } from '../../bridge/requests/looks.ts'
-import type { Services } from './handlers.ts'
 import { looksChanged } from './serve.ts'
+import type { Services } from './services.ts'
 
 /** Every window hears of a change, the one that asked for it as well. */
 export const lookHandlers = ({ looks }: Services) =>

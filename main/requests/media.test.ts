@@ -5,8 +5,8 @@ import { shell } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Execution } from '../execution/execution.ts'
 import { liveFixture } from '../live/chat-runtime-fixture.ts'
-import type { Services } from './handlers.ts'
 import { mediaHandlers } from './media.ts'
+import type { Services } from './services.ts'
 
 test('only files of this computer are shown, and a link into a sandbox says what to do', async () => {
   const attic = { deviceId: 'd', name: 'Attic' }

@@ -8,8 +8,8 @@ import { checkLocalPath, resolveWithoutNetwork } from '../system/local-path.ts'
 import { openFileLink } from '../tools/file-links.ts'
 import { fetchGif, listGifs } from '../tools/gif-service.ts'
 import { readAudioFile, readImageFile } from '../tools/local-media.ts'
-import type { Services } from './handlers.ts'
 import { requireDesktopFileAccess } from './serve.ts'
+import type { Services } from './services.ts'
 
 export const mediaHandlers = ({ settings, road: { execution } }: Services) => {
   const requireFilesHere = () => requireDesktopFileAccess(execution.states.executionTarget())

@@ -1,6 +1,6 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { memoryRequests } from '../../bridge/requests/memory.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 type Missing =
   | 'checkMemoryStatus'

@@ -7,8 +7,8 @@ import { listModFiles, readBoundedFile } from '../commands/mod-files.ts'
 import { ModImports } from '../commands/mod-import.ts'
 import { MemoryFiles } from '../memory/memory-files.ts'
 import { ManualClock } from '../system/manual-clock.ts'
-import type { Services } from './handlers.ts'
 import { modHandlers } from './mods.ts'
+import type { Services } from './services.ts'
 
 async function modsFixture(...options: Parameters<typeof commandsFixture>) {
   vi.spyOn(console, 'log').mockImplementation(() => {})

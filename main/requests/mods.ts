@@ -4,7 +4,7 @@ import { assertNoReplyRunning } from '../chat/busy-checks.ts'
 import { getModsOverview, readModSource } from '../commands/mods-overview.ts'
 import { modsOffState, setModsOffSetting } from '../commands/mods-switch.ts'
 import { chooseFiles } from './choose-files.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const modHandlers = ({ live, program, settings, memory, road: { execution }, modImports }: Services) =>
   ({

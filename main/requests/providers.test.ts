@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { providersFixture } from '../providers/providers-fixture.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
-import type { Services } from './handlers.ts'
 import { providerHandlers } from './providers.ts'
+import type { Services } from './services.ts'
 
 test('a companion that waits for a model gets one with the next listing, but not while a recovery copy is made', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})

@@ -2,7 +2,7 @@ import { describeError } from '../../bridge/describe-error.ts'
 import type { Handlers } from '../../bridge/request.ts'
 import type { providerRequests } from '../../bridge/requests/providers.ts'
 import { adoptConnectedModels } from '../companions/local-models.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const providerHandlers = ({ live, recovery, providers, models, providerSignIns }: Services) =>
   ({

@@ -4,7 +4,7 @@ import { nativeTheme } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { settingsFixture } from '../settings/settings-fixture.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 import { settingsHandlers } from './settings.ts'
 
 test('a stored setting takes effect at once, and only the one that was given', () => {

@@ -6,7 +6,7 @@ import { assertExecutionTargetIdle, assertNoReplyRunning } from '../chat/busy-ch
 import { applyPermissionMode } from '../chat/permission-mode.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { backupLettaHome } from '../runtime/letta-home-copy.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const settingsHandlers = ({
   settings,

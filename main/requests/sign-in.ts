@@ -1,6 +1,6 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { signInRequests } from '../../bridge/requests/sign-in.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const signInHandlers = ({ settings, lettaSignIn, live }: Services) =>
   ({

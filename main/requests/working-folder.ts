@@ -1,7 +1,7 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { workingFolderRequests } from '../../bridge/requests/working-folder.ts'
 import { listDirectory, readWorkingFile } from '../runtime/working-folder.ts'
-import type { Services } from './handlers.ts'
+import type { Services } from './services.ts'
 
 export const workingFolderHandlers = ({ live: { control } }: Services) =>
   ({
