@@ -21,7 +21,8 @@ export async function restoreCompanionPrompt(
 ): Promise<UpgradedPrompt> {
   const { connection, control, settings } = live
   const client = await connection.ensureClient()
-  if ((await control.serverBackend()) === null) throw new Error('Cannot verify the backend for prompt repair.')
+  const backend = await control.serverBackend()
+  if (backend !== 'local' && backend !== 'api') throw new Error('Cannot verify the backend for prompt repair.')
 
   const isSameConnection = async () =>
     connection.getConnection().status === 'ready' && (await connection.ensureClient()) === client

@@ -74,8 +74,8 @@ function detailOf(text: string): string {
 }
 
 /** An id that came from outside, as one part of a path. These are the ones that encoding would let lead elsewhere. */
-export function pathSegment(id: unknown): string {
-  if (typeof id !== 'string' || ['', '.', '..'].includes(id)) {
+export function pathSegment(id: string): string {
+  if (['', '.', '..'].includes(id)) {
     throw new Error("Ruror Oviva gave this provider a name that can't be used, so nothing was changed.")
   }
   return encodeURIComponent(id)

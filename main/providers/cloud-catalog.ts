@@ -1,4 +1,5 @@
 // The providers that can be connected to an account on Ruror Oviva, in the order in which they are shown.
+import { z } from 'zod'
 import { buildValues } from '../../bridge/build-values.ts'
 import type { ProviderField } from '../../bridge/records/providers.ts'
 
@@ -153,20 +154,21 @@ export const CLOUD_CATALOG: CatalogEntry[] = [
   },
 ]
 
-/** A provider as the account lists it. */
-export interface AccountProvider {
-  id: string
-  name: string
-  provider_type: string
-  base_url?: string | null
-}
+const plainText = z.string().catch('')
+
+/** Providers as the account lists them. What should be text and isn't counts as empty, so that the others are shown. */
+export const accountProviders = z.array(
+  z.object({ id: plainText, name: plainText, provider_type: plainText, base_url: plainText }),
+)
+
+export type AccountProvider = z.output<typeof accountProviders>[number]
 
 /** Which entry an account's provider belongs to: it may have been connected elsewhere, under another name. */
 export function matchCatalog({ name, provider_type, base_url }: AccountProvider): CatalogEntry | undefined {
   const named = CLOUD_CATALOG.find(entry => entry.providerName === name)
   if (named) return named
   const sameType = CLOUD_CATALOG.filter(entry => entry.providerType === provider_type && !entry.unavailable)
-  const atAddress = sameType.find(({ baseUrlIncludes }) => baseUrlIncludes && base_url?.includes(baseUrlIncludes))
+  const atAddress = sameType.find(({ baseUrlIncludes }) => baseUrlIncludes && base_url.includes(baseUrlIncludes))
   if (atAddress) return atAddress
   if (sameType.length === 1) return sameType[0]
   const anywhere = sameType.filter(({ baseUrlIncludes }) => !baseUrlIncludes)

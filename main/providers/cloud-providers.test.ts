@@ -62,13 +62,14 @@ test('a provider of the account is connected, gets another key, and goes', async
 })
 
 test('what was connected elsewhere is found under its entry, or stands for itself', async () => {
-  const account: [string, string, string?][] = [
+  const account: [string, string?, string?][] = [
     ['claude-subscription', 'anthropic_oauth'],
     ['My Claude', 'anthropic_oauth'],
     ['work', 'openai', 'https://api.openai.com/v1'],
     ['home', 'openai'],
     ['cloudy', 'ollama_cloud', 'https://elsewhere.example'],
     ['router', 'openrouter'],
+    ['of no kind'],
   ]
   answerWith(account.map(([name, provider_type, base_url], id) => ({ id: `p${id}`, name, provider_type, base_url })))
   expect(await connected()).toEqual([
@@ -78,6 +79,7 @@ test('what was connected elsewhere is found under its entry, or stands for itsel
     ['ollama-cloud', 'cloudy'],
     ['account:p1', 'My Claude'],
     ['account:p5', 'router'],
+    ['account:p6', 'of no kind'],
   ])
 
   const body = { name: 'plan', provider_type: 'anthropic_oauth', api_key: 'x', signed_in: true }

@@ -2,7 +2,7 @@
 import type { ProviderConnection, ProviderSummary } from '../../bridge/records/providers.ts'
 import type { ConnectionName, NewConnection } from '../../bridge/requests/providers.ts'
 import { type CloudApi, pathSegment } from './cloud-api.ts'
-import { type AccountProvider, CLOUD_CATALOG, matchCatalog } from './cloud-catalog.ts'
+import { type AccountProvider, accountProviders, CLOUD_CATALOG, matchCatalog } from './cloud-catalog.ts'
 
 /** Begins the id of a provider that no entry of the catalog stands for. */
 const ACCOUNT_PREFIX = 'account:'
@@ -48,9 +48,9 @@ export class CloudProviders {
   }
 
   async #listAccountProviders(): Promise<AccountProvider[]> {
-    const providers = await this.#api('GET', '/v1/providers')
+    const { data: providers } = accountProviders.safeParse(await this.#api('GET', '/v1/providers'))
     // Taken for an account without providers, a connect would add a second one of the same name.
-    if (!Array.isArray(providers)) throw new Error("Ruror Oviva's list of providers couldn't be read. Try again.")
+    if (!providers) throw new Error("Ruror Oviva's list of providers couldn't be read. Try again.")
     return providers
   }
 }
@@ -89,5 +89,5 @@ function summarize(account: AccountProvider[]): ProviderSummary[] {
 const toConnection = ({ name, provider_type, base_url }: AccountProvider): ProviderConnection => ({
   name,
   authType: provider_type.endsWith('oauth') ? 'oauth' : 'api',
-  baseUrl: base_url ?? null,
+  baseUrl: base_url || null,
 })

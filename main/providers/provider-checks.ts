@@ -2,10 +2,13 @@
 import type { ProviderCheckResult, SavedProviderCheck } from '../../bridge/records/providers.ts'
 import { buildValue } from '../settings/build-values.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
+import { readCapped } from '../system/guarded-download.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
 const TIMEOUT_MS = 8000
 const RECHECK_TIMEOUT_MS = 1500
+/** In bytes: a longer one is no refusal of a key. */
+const LONGEST_REFUSAL = 100_000
 
 interface KeyCheck {
   url(): string
@@ -107,7 +110,10 @@ export class ProviderChecks {
       // Many a web server answers every address with its page, and so does a network that wants a sign-in first.
       const isWebPage = response.headers.get('content-type')?.startsWith('text/html')
       const accepted = response.ok && !isWebPage
-      if (status === 401) return { accepted, status, body: await response.text().catch(() => '') }
+      if (status === 401) {
+        const body = await readCapped(response, LONGEST_REFUSAL).catch(() => '')
+        return { accepted, status, body: body.toString() }
+      }
       response.body?.cancel().catch(() => {})
       return { accepted, status, body: '' }
     }).catch(() => null)

@@ -32,6 +32,7 @@ test('GIFs are listed as the service ranks them, without what is none', async ()
     { type: 'sticker', id: 8, file: { md: { gif: file('m.gif') } } },
     { type: 'gif', file: { md: { webp: file('m.webp') }, hd: { gif: file('h.gif') } } },
     { id: 9 },
+    null,
   ]
   const { asked } = await gifService({ body: JSON.stringify({ data: { data: items } }) })
   const found = await listGifs(' warm hug ', 'low', 'me')
@@ -65,6 +66,10 @@ test('a failure never shows the key', async () => {
   await expect(listGifs('', 'low', 'me')).rejects.toThrow('KLIPY answered 503.')
   await gifService({ body: '<html>' })
   await expect(listGifs('', 'low', 'me')).rejects.toThrow("KLIPY's answer can't be read.")
+  for (const unreachable of ['http://127.0.0.1:1', 'nowhere']) {
+    vi.stubEnv('TALLOWMERE_GIF_API_URL', unreachable)
+    await expect(listGifs('', 'low', 'me')).rejects.toThrow("Tallowmere couldn't reach KLIPY.")
+  }
   vi.stubEnv('TALLOWMERE_GIF_API_URL', '')
   await expect(listGifs('', 'low', 'me')).rejects.toThrow(/^(?!.*k\/y).*the GIF service's address/)
   vi.stubEnv('TALLOWMERE_GIF_API_KEY', '')

@@ -1,5 +1,6 @@
 // The outside service in which people and companions look for GIFs. Its key is part of each address, so no address of it
 // may be shown or logged.
+import { z } from 'zod'
 import { isGifAddress } from '../../bridge/gif-address.ts'
 import type { GifFilter } from '../../bridge/records/settings.ts'
 import type { GifItem } from '../../bridge/requests/media.ts'
@@ -12,20 +13,23 @@ const LARGEST_GIF = 15 * 1024 * 1024
 const LONGEST_QUERY = 100
 const LISTED = 24
 
-interface ServiceFile {
-  url?: string
-  width?: number
-  height?: number
-}
+const text = z.string().catch('')
+const length = z.number().catch(0)
 
-interface ServiceItem {
-  /** Absent on a GIF, or "gif". */
-  type?: string
-  id?: string | number
-  slug?: string
-  title?: string
-  file?: Record<'hd' | 'md' | 'sm', { gif?: ServiceFile; webp?: ServiceFile } | undefined>
-}
+const serviceFile = z
+  .object({ url: z.string().min(1), width: length, height: length })
+  .optional()
+  .catch(undefined)
+const variant = z.object({ gif: serviceFile, webp: serviceFile }).catch({})
+
+/** What the service lists besides GIFs, such as stickers, has another type. */
+const serviceItem = z.object({
+  type: z.literal('gif').optional(),
+  id: z.union([z.string(), z.number()]).optional().catch(undefined),
+  slug: text,
+  title: text,
+  file: z.object({ hd: variant, md: variant, sm: variant }),
+})
 
 /** GIFs for these words, or what is popular now when there are none. */
 export async function listGifs(query: string, filter: GifFilter, customerId: string): Promise<GifItem[]> {
@@ -44,25 +48,41 @@ export async function listGifs(query: string, filter: GifFilter, customerId: str
 /** The file's bytes as base64. */
 export async function fetchGif(url: string): Promise<string> {
   if (!isGifAddress(url, buildValue('gifMediaHost'))) throw new Error('Only KLIPY GIFs.')
-  const response = await safeFetch(url, { timeoutMs: DOWNLOAD_LIMIT_MS })
-  if (!response.ok) throw new Error(`KLIPY answered ${response.status}.`)
-  const bytes = await readCapped(response, LARGEST_GIF).catch(error => {
-    throw error instanceof DownloadTooBig ? new Error('That GIF is too big.') : error
-  })
-  return bytes.toString('base64')
+  try {
+    const response = checked(await safeFetch(url, { timeoutMs: DOWNLOAD_LIMIT_MS }))
+    return (await readCapped(response, LARGEST_GIF)).toString('base64')
+  } catch (error) {
+    throw error instanceof DownloadTooBig ? new Error('That GIF is too big.') : inWords(error)
+  }
 }
 
-async function askService(list: 'search' | 'trending', query: Record<string, string>): Promise<ServiceItem[]> {
+async function askService(list: 'search' | 'trending', query: Record<string, string>): Promise<unknown[]> {
   const key = buildValue('gifApiKey')
   if (!key) throw new Error("GIFs aren't set up in this build.")
   const service = requiredBuildValue('gifApiUrl', "the GIF service's address")
   const address = `${service}/api/v1/${encodeURIComponent(key)}/gifs/${list}?${new URLSearchParams(query)}`
-  const response = await fetch(address, { signal: AbortSignal.timeout(SEARCH_LIMIT_MS) })
-  if (!response.ok) throw new Error(`KLIPY answered ${response.status}.`)
-  return itemsOf(await response.text())
+  try {
+    const response = checked(await fetch(address, { signal: AbortSignal.timeout(SEARCH_LIMIT_MS) }))
+    return itemsOf(await response.text())
+  } catch (error) {
+    throw inWords(error)
+  }
 }
 
-function itemsOf(reply: string): ServiceItem[] {
+function checked(response: Response): Response {
+  if (!response.ok) throw new Error(`KLIPY answered ${response.status}.`)
+  return response
+}
+
+/** What the network says of a failure is no sentence for the person, and may name the address. */
+function inWords(failure: unknown): unknown {
+  if ((failure as Error).name === 'TimeoutError')
+    return new Error("KLIPY didn't answer in time. Try again in a moment.")
+  if (!(failure instanceof TypeError)) return failure
+  return new Error("Tallowmere couldn't reach KLIPY. Check your internet connection and try again.")
+}
+
+function itemsOf(reply: string): unknown[] {
   try {
     const items = JSON.parse(reply).data.data
     if (Array.isArray(items)) return items
@@ -70,20 +90,20 @@ function itemsOf(reply: string): ServiceItem[] {
   throw new Error("KLIPY's answer can't be read.")
 }
 
-/** Nothing for a sticker, a clip or an item without a file. */
-function toGifItem({ type = 'gif', id, slug, title, file }: ServiceItem, fallback: string): GifItem[] {
-  const gif = [file?.md?.gif, file?.sm?.gif, file?.hd?.gif].find(variant => variant?.url)
-  if (type !== 'gif' || !gif?.url) return []
+/** Nothing for an item that is no GIF or has no file. */
+function toGifItem(item: unknown, fallback: string): GifItem[] {
+  const { data } = serviceItem.safeParse(item)
+  const gif = data && (data.file.md.gif ?? data.file.sm.gif ?? data.file.hd.gif)
+  if (!gif) return []
+  const { id, slug, title, file } = data
   const site = buildValue('gifSiteUrl')
   return [
     {
-      id: `${id ?? slug ?? ''}`,
+      id: `${id ?? slug}`,
       title: title || fallback,
-      url: gif.url,
-      preview: file?.sm?.webp?.url || file?.sm?.gif?.url || gif.url,
-      width: gif.width ?? 0,
-      height: gif.height ?? 0,
-      page: slug ? `${site}/gifs/${slug}` : site,
+      preview: file.sm.webp?.url ?? file.sm.gif?.url ?? gif.url,
+      ...gif,
+      page: slug ? `${site}/gifs/${encodeURIComponent(slug)}` : site,
     },
   ]
 }
