@@ -41,6 +41,7 @@ export function shownMessage({ id, text, attachments }: QueuedMessage, now: numb
   const images = attachments.filter(attachment => attachment.kind === 'image')
   return {
     ...optimisticUserRow(messageText(text, attachments), id, now),
+    message: { text, attachments },
     ...(images.length > 0 && { images: images.map(({ name, mediaType, data }) => ({ name, mediaType, data })) }),
   }
 }

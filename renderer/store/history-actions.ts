@@ -4,6 +4,7 @@ import { withHistoryPage } from './history-page.ts'
 import { historyConnects } from './row-merging.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from './state.ts'
 import { errorMessage, type StoreTools } from './store-tools.ts'
+import { takeBackUnreceived } from './unreceived-message.ts'
 
 const QUOTED_LINES = 12
 
@@ -54,7 +55,9 @@ export function historyActions(tools: StoreTools): HistoryActions {
         if (!overtaken && page.running && !chat(id).running) turns.learnedFromHistory(id)
         const focused = get().focus?.conversationId === id
         changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken, focused }))
-        if (!overtaken && !page.running && turns.endedInHistory(id)) {
+        if (overtaken || page.running) return true
+        if (!cursor) set(state => takeBackUnreceived(state, id))
+        if (turns.endedInHistory(id)) {
           get().flushQueue(id)
           get().recheckExecutionGate(id)
         }

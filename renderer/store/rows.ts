@@ -1,4 +1,4 @@
-import type { ChatRow, UserRow } from '../../bridge/records/chat.ts'
+import type { Attachment, ChatRow, UserRow } from '../../bridge/records/chat.ts'
 
 export interface RowImage {
   name: string
@@ -13,6 +13,8 @@ export interface ShownUserRow extends UserRow {
   optimistic?: true
   /** Of an optimistic row, the pictures that go with the message. */
   images?: RowImage[]
+  /** Of an optimistic row, what the person wrote. */
+  message?: { text: string; attachments: Attachment[] }
 }
 
 export type ToolRow = Extract<ChatRow, { kind: 'tool_call' }>

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Attachment, ConversationSummary } from '../../bridge/records/chat.ts'
 import { chatting, refusal } from './chatting.ts'
-import { sampleChat } from './scripted-bridge.ts'
+import type { ShownUserRow } from './rows.ts'
+import { sampleChat, samplePage } from './scripted-bridge.ts'
 import { settled } from './scripted-store.ts'
 
 const file = (name: string, text = 'x'): Attachment => ({ kind: 'text', name, text })
@@ -174,4 +175,32 @@ test('without a connection a new chat keeps its draft, and a known one queues th
   expect(get()).toMatchObject({ drafts: { 'new:anna': 'draft' }, notice: null })
   await connection('back')
   expect(sent()).toEqual([])
+})
+
+test('a message that its chat never got is back in the composer, once that is known', async () => {
+  const { write, finish, connection, chat, get, replies } = await chatting()
+  const texts = () => chat().rows.map(row => row.kind === 'user' && row.text)
+  const received = (...ids: (string | undefined)[]) => {
+    const rows = ids.map(otid => ({ kind: 'user' as const, key: `user:${otid}`, text: 'got', otid }))
+    replies.loadHistory = () => samplePage({ rows })
+  }
+  await write('one')
+  const first = chat().rows.at(-1) as ShownUserRow
+  replies.loadHistory = () => Promise.reject(new Error('The runtime is restarting.'))
+  await connection('lost')
+  await finish('The runtime restarted.')
+  expect(texts()).toEqual(['one'])
+  received(first.otid)
+  await connection('back')
+  expect([texts(), get().drafts]).toEqual([['got'], {}])
+
+  await write('two')
+  await finish('The runtime restarted.')
+  expect([texts(), get().drafts]).toEqual([['got'], { c1: 'two' }])
+
+  // It stays in sight while something else stands in the composer.
+  await write('three')
+  get().setDraft('four')
+  await finish('The runtime restarted.')
+  expect([texts(), get().drafts]).toEqual([['got', 'three'], { c1: 'four' }])
 })

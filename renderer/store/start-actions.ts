@@ -40,7 +40,7 @@ export function startActions(tools: StoreTools): StartActions {
     if (!activeId) return
     void get().refreshExecution(activeId)
     void get().loadChatCommands(activeId)
-    if (wantsHistory(chat(activeId))) void get().loadHistory(activeId)
+    void get().loadHistory(activeId, { quiet: !wantsHistory(chat(activeId)) })
   }
 
   async function settleSelection(agents: AgentSummary[]) {

@@ -1,0 +1,20 @@
+import { parseAskUserQuestionNotif } from './question-answers.ts'
+import { type AppState, EMPTY_CHAT } from './state.ts'
+
+/**
+ * A message that was taken, but isn't among the chat's once its turn has failed, never got there. Its words go back to
+ * the composer; while something stands there, they stay where they can be read.
+ */
+export function takeBackUnreceived(state: AppState, id: string): Partial<AppState> {
+  const chat = state.chats[id] ?? EMPTY_CHAT
+  const row = chat.rows.findLast(row => row.kind === 'user' && row.optimistic)
+  const message = row?.kind === 'user' ? row.message : undefined
+  const writes = state.drafts[id] || state.attachments[id]?.length
+  if (chat.running || chat.error === null || !message || writes) return {}
+  if (parseAskUserQuestionNotif(message.text).length > 0) return {}
+  return {
+    chats: { ...state.chats, [id]: { ...chat, rows: chat.rows.filter(other => other !== row) } },
+    drafts: { ...state.drafts, [id]: message.text },
+    attachments: { ...state.attachments, [id]: message.attachments },
+  }
+}
