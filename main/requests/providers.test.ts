@@ -4,7 +4,7 @@ import { MutationGate } from '../recovery/mutation-gate.ts'
 import { providerHandlers } from './providers.ts'
 import type { Services } from './services.ts'
 
-test('a companion that waits for a model gets one with the next listing, but not while a recovery copy is made', async () => {
+test('a companion that waits for a model gets one with the next listing, but not while a recovery copy is made or with models of another runtime', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const fixture = await providersFixture()
@@ -18,6 +18,13 @@ test('a companion that waits for a model gets one with the next listing, but not
   expect(listed).toHaveLength(1)
   expect(settings.agentsAwaitingModel()).toEqual([agentId])
   expect(warned).toHaveBeenCalledWith(expect.stringMatching(/^\[agents\] A recovery copy is being created/))
+
+  vi.spyOn(fixture.models, 'listModels').mockImplementationOnce(async () => {
+    await fixture.live.connection.reconnect()
+    return listed
+  })
+  await listModels()
+  expect(settings.agentsAwaitingModel()).toEqual([agentId])
 
   expect(await listModels(true)).toEqual(listed)
   expect(settings.agentsAwaitingModel()).toEqual([])

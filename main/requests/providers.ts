@@ -7,7 +7,10 @@ import type { Services } from './services.ts'
 export const providerHandlers = ({ live, recovery, providers, models, providerSignIns }: Services) =>
   ({
     async listModels(refresh?: boolean) {
+      const generation = live.control.controlGeneration()
       const listed = await models.listModels(refresh === true)
+      // The companions of another runtime can't think with these models.
+      if (live.control.controlGeneration() !== generation) return listed
       // Reading needs no lock, but this gives companions a model, and is left out while a recovery copy is being made.
       await recovery
         .withRecoveryMutation(() => adoptConnectedModels(live, listed))
