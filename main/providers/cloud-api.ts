@@ -27,29 +27,42 @@ export function callCloud(
   })
 }
 
-export type CloudApi = ReturnType<typeof cloudApi>
+/** Gives the answer's JSON value, or fails with a sentence for the person. */
+export type CallAccount = (method: string, path: string, body?: Record<string, string>) => Promise<unknown>
 
-/** Calls that give the answer's JSON value, or fail with a sentence for the person. */
-export function cloudApi(access: CloudAccess, clock: Clock) {
-  return async function api(method: string, path: string, body?: Record<string, string>): Promise<unknown> {
+/** Opened once for each task, so that all of it happens in one account, whatever is chosen in the settings meanwhile. */
+export type OpenAccount = () => Promise<CallAccount>
+
+export const accountOpener =
+  (access: CloudAccess, clock: Clock): OpenAccount =>
+  async () => {
     const auth = await access()
-    const init = { method, ...(body && { body: JSON.stringify(body) }) }
-    const { ok, status, text } = await callCloud(clock, LIMIT_MS, auth, path, init).catch(error => {
-      throw new Error(
-        error.name === 'TimeoutError'
-          ? "Ruror Oviva didn't answer in time. Try again in a moment."
-          : "Tallowmere couldn't reach Ruror Oviva. Check your internet connection and try again.",
-        { cause: error },
-      )
-    })
-    // A refusal may repeat what was sent.
-    if (!ok) throw new Error(providerError(status, body?.api_key ? text.replaceAll(body.api_key, '…') : text))
-    if (text === '') return {}
-    try {
-      return JSON.parse(text)
-    } catch (error) {
-      throw new Error("Ruror Oviva's answer couldn't be read. Try again in a moment.", { cause: error })
-    }
+    return (method, path, body) => callInWords(clock, auth, method, path, body)
+  }
+
+async function callInWords(
+  clock: Clock,
+  auth: CloudAuth,
+  method: string,
+  path: string,
+  body?: Record<string, string>,
+): Promise<unknown> {
+  const init = { method, ...(body && { body: JSON.stringify(body) }) }
+  const { ok, status, text } = await callCloud(clock, LIMIT_MS, auth, path, init).catch(error => {
+    throw new Error(
+      error.name === 'TimeoutError'
+        ? "Ruror Oviva didn't answer in time. Try again in a moment."
+        : "Tallowmere couldn't reach Ruror Oviva. Check your internet connection and try again.",
+      { cause: error },
+    )
+  })
+  // A refusal may repeat what was sent.
+  if (!ok) throw new Error(providerError(status, body?.api_key ? text.replaceAll(body.api_key, '…') : text))
+  if (text === '') return {}
+  try {
+    return JSON.parse(text)
+  } catch (error) {
+    throw new Error("Ruror Oviva's answer couldn't be read. Try again in a moment.", { cause: error })
   }
 }
 

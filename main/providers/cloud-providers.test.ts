@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { type Cloud, startCloud } from '../../platform/cloud/index.ts'
 import { callerOf } from '../../platform/cloud/test-caller.ts'
 import { ManualClock } from '../system/manual-clock.ts'
-import { cloudApi, providerError } from './cloud-api.ts'
+import { accountOpener, providerError } from './cloud-api.ts'
 import { CLOUD_CATALOG } from './cloud-catalog.ts'
 import { CloudProviders } from './cloud-providers.ts'
 import { modelServer } from './providers-fixture.ts'
@@ -17,7 +17,7 @@ beforeEach(async () => {
   const token = cloud.createApiKey()
   call = callerOf(cloud, token)
   clock = new ManualClock()
-  providers = new CloudProviders(cloudApi(async () => ({ baseUrl: cloud.apiUrl, token }), clock))
+  providers = new CloudProviders(accountOpener(async () => ({ baseUrl: cloud.apiUrl, token }), clock))
   return cloud.close
 })
 
@@ -92,6 +92,18 @@ test('what was connected elsewhere is found under its entry, or stands for itsel
   })
   await providers.disconnectCloudProvider({ providerId: own.id, providerName: 'plan' })
   expect(await connected()).toEqual([])
+})
+
+test('a key goes to the account for which it was typed, though another is chosen meanwhile', async () => {
+  const server = await modelServer({ key: 'good' })
+  const tokens = [cloud.createApiKey('first'), cloud.createApiKey('second')]
+  const changing = new CloudProviders(
+    accountOpener(async () => ({ baseUrl: cloud.apiUrl, token: tokens.shift()! }), clock),
+  )
+  const fields = { baseUrl: server.baseUrl, apiKey: 'good' }
+  const listed = await changing.connectCloudProvider({ providerId: 'openai-compatible', fields })
+  expect(listed.flatMap(({ connections }) => connections)).toHaveLength(1)
+  expect((await changing.listCloudProviders()).flatMap(({ connections }) => connections)).toEqual([])
 })
 
 test('an id from the account never leads to another address', async () => {

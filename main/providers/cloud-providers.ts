@@ -1,21 +1,21 @@
 // The model providers in the person's account on Ruror Oviva, for every device that works with it.
 import type { ProviderConnection, ProviderSummary } from '../../bridge/records/providers.ts'
 import type { ConnectionName, NewConnection } from '../../bridge/requests/providers.ts'
-import { type CloudApi, pathSegment } from './cloud-api.ts'
+import { type CallAccount, type OpenAccount, pathSegment } from './cloud-api.ts'
 import { type AccountProvider, accountProviders, CLOUD_CATALOG, matchCatalog } from './cloud-catalog.ts'
 
 /** Begins the id of a provider that no entry of the catalog stands for. */
 const ACCOUNT_PREFIX = 'account:'
 
 export class CloudProviders {
-  readonly #api: CloudApi
+  readonly #open: OpenAccount
 
-  constructor(api: CloudApi) {
-    this.#api = api
+  constructor(open: OpenAccount) {
+    this.#open = open
   }
 
   async listCloudProviders(): Promise<ProviderSummary[]> {
-    return summarize(await this.#listAccountProviders())
+    return summarize(await listAccountProviders(await this.#open()))
   }
 
   async connectCloudProvider({ providerId, fields }: NewConnection): Promise<ProviderSummary[]> {
@@ -29,11 +29,12 @@ export class CloudProviders {
     const access = { api_key: given('apiKey'), ...(baseUrl && { base_url: baseUrl }) }
     const { providerType: provider_type, providerName: name } = entry
 
-    await this.#api('POST', '/v1/providers/check', { provider_type, ...access })
-    const existing = (await this.#listAccountProviders()).find(provider => provider.name === name)
-    if (existing) await this.#api('PATCH', `/v1/providers/${pathSegment(existing.id)}`, access)
-    else await this.#api('POST', '/v1/providers', { name, provider_type, ...access })
-    return this.listCloudProviders()
+    const call = await this.#open()
+    await call('POST', '/v1/providers/check', { provider_type, ...access })
+    const existing = (await listAccountProviders(call)).find(provider => provider.name === name)
+    if (existing) await call('PATCH', `/v1/providers/${pathSegment(existing.id)}`, access)
+    else await call('POST', '/v1/providers', { name, provider_type, ...access })
+    return summarize(await listAccountProviders(call))
   }
 
   async disconnectCloudProvider({ providerId, providerName }: ConnectionName): Promise<ProviderSummary[]> {
@@ -41,18 +42,19 @@ export class CloudProviders {
       providerId.startsWith(ACCOUNT_PREFIX)
         ? provider.id === providerId.slice(ACCOUNT_PREFIX.length)
         : provider.name === providerName && matchCatalog(provider)?.id === providerId
-    const target = (await this.#listAccountProviders()).find(isMeant)
+    const call = await this.#open()
+    const target = (await listAccountProviders(call)).find(isMeant)
     if (!target) throw new Error('That connection is already gone.')
-    await this.#api('DELETE', `/v1/providers/${pathSegment(target.id)}`)
-    return this.listCloudProviders()
+    await call('DELETE', `/v1/providers/${pathSegment(target.id)}`)
+    return summarize(await listAccountProviders(call))
   }
+}
 
-  async #listAccountProviders(): Promise<AccountProvider[]> {
-    const { data: providers } = accountProviders.safeParse(await this.#api('GET', '/v1/providers'))
-    // Taken for an account without providers, a connect would add a second one of the same name.
-    if (!providers) throw new Error("Ruror Oviva's list of providers couldn't be read. Try again.")
-    return providers
-  }
+async function listAccountProviders(call: CallAccount): Promise<AccountProvider[]> {
+  const { data: providers } = accountProviders.safeParse(await call('GET', '/v1/providers'))
+  // Taken for an account without providers, a connect would add a second one of the same name.
+  if (!providers) throw new Error("Ruror Oviva's list of providers couldn't be read. Try again.")
+  return providers
 }
 
 /** The whole catalog with what is connected of it, then the account's other providers. */
