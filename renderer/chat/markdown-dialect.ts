@@ -8,15 +8,18 @@ interface Node {
   children?: Node[]
 }
 
+/** Nobody writes so, and what is nested without end can be neither drawn nor read. */
+const DEEPEST = 100
+
 const HOLDS_BLOCKS = ['root', 'blockquote', 'list', 'listItem', 'footnoteDefinition']
 
 /** Markup in a text is never the page's own: it is shown as the code that it is. */
-function showHtml(node: Node): void {
-  if (!HOLDS_BLOCKS.includes(node.type)) return
+function showHtml(node: Node, depth = 0): void {
+  if (depth > DEEPEST) throw new Error('The text is nested too deeply.')
   for (const child of node.children ?? []) {
-    if (child.type === 'html') Object.assign(child, { type: 'code', lang: 'html' })
-    else showHtml(child)
+    if (child.type === 'html' && HOLDS_BLOCKS.includes(node.type)) Object.assign(child, { type: 'code', lang: 'html' })
+    else showHtml(child, depth + 1)
   }
 }
 
-export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, () => showHtml]
+export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, () => tree => showHtml(tree)]

@@ -1,7 +1,7 @@
 // Shows Markdown that a companion or a file holds. Whoever wrote it: none of its markup becomes part of the page, and
 // reading it fetches nothing but pictures from known places.
 import './markdown.css'
-import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo } from 'react'
+import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo, useRef } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import { requestFailure } from '../request-failure.ts'
 import { selectCwd } from '../store/composer.ts'
@@ -50,18 +50,31 @@ const elements: Components = {
 }
 const elementsWithoutImages: Components = { ...elements, img: ({ alt }) => <ChatImage src="" alt={alt} /> }
 
+/** A text that takes so long, as a table without end does, is shown as it is while it goes on growing. */
+const TOO_SLOW_MS = 300
+
 const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDContentProps> & { plainCode: boolean }) {
   const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
-  return (
-    <Markdown
-      remarkPlugins={remarkPlugins}
-      rehypePlugins={colours}
-      urlTransform={(url, key) => markdownUrl(url, key)}
-      components={allowImages ? elements : elementsWithoutImages}
-    >
-      {text}
-    </Markdown>
-  )
+  const tooSlow = useRef(false)
+  const formatted = useMemo(() => {
+    if (tooSlow.current) return null
+    const began = performance.now()
+    try {
+      return Markdown({
+        children: text,
+        remarkPlugins,
+        rehypePlugins: colours,
+        urlTransform: (url, key) => markdownUrl(url, key),
+        components: allowImages ? elements : elementsWithoutImages,
+      })
+    } catch {
+      // One text that can't be formatted mustn't take the chat with it.
+      return null
+    } finally {
+      tooSlow.current = performance.now() - began > TOO_SLOW_MS
+    }
+  }, [text, allowImages, colours])
+  return formatted ?? <div className="whitespace-pre-wrap">{text}</div>
 })
 
 function ChatImage({ src, alt = '' }: { src: string; alt?: string }) {

@@ -154,6 +154,12 @@ test('a picture that is not on this computer leaves the call and says so', async
   expect(screen.getByRole('img', { name: 'A fox' }).getAttribute('src')).toBe('data:image/png;base64,10')
 })
 
+test('a text that cannot be formatted is shown as it is', async () => {
+  const nested = `${'>'.repeat(5000)} Deep`
+  const { text } = await show({ kind: 'assistant', key: 'a', text: nested })
+  expect(text()).toBe(nested)
+})
+
 test('links of a text do what they can, and say what they cannot', async () => {
   const links = [
     '[a](/x.md)',
