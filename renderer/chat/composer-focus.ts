@@ -12,9 +12,12 @@ export const thenWrite = (act: () => void) => () => {
   focusComposer()
 }
 
-/** For a menu beside the field: who chose with the mouse goes on writing. */
+/**
+ * For a menu beside the field: who chose with the mouse goes on writing. Another one that was opened meanwhile
+ * keeps the keyboard.
+ */
 export const backToWriting = (closedBy: string) =>
-  closedBy === 'keyboard' || (!document.querySelector(OPEN_POPUP) && composerField())
+  !document.querySelector(OPEN_POPUP) && (closedBy === 'keyboard' || composerField())
 
 /** Whether something new may take the keyboard without taking it from somebody who writes. */
 export function isKeyboardFree(): boolean {
