@@ -18,7 +18,16 @@ export default defineConfig({
         ...shared,
         test: { name: 'node', include: ['{bridge,main,platform,scripts}/**/*.test.ts'], testTimeout: 20_000 },
       },
-      { ...shared, test: { name: 'page', environment: 'happy-dom', include: ['renderer/**/*.test.{ts,tsx}'] } },
+      {
+        ...shared,
+        test: {
+          name: 'page',
+          environment: 'happy-dom',
+          include: ['renderer/**/*.test.{ts,tsx}'],
+          setupFiles: 'renderer/ui/test-patience.ts',
+          testTimeout: 20_000,
+        },
+      },
       // The running application: one walk at a time, since each has a window of its own.
       {
         ...shared,

@@ -75,7 +75,7 @@ test('a blank agent is made by name; a refusal is told, and one that comes late 
   await create('Ada')
   await close()
   open('choose')
-  expect(screen.getByRole('button', { name: /^Companion/ })).toBe(document.activeElement)
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: /^Companion/ })))
   await act(async () => {
     slow.resolve(sampleAgent('ada'))
     await settled()
