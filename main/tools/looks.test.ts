@@ -67,7 +67,9 @@ test('what is no picture changes nothing', () => {
 
 test('looks of an older version are understood, and names that lead out of the folder are not', () => {
   const { looks, folder } = looksFixture({
+    me: 'ann.png',
     agents: {
+      al: null,
       ann: { background: { kind: 'color', color: '#123456' }, soften: 3 },
       bo: { background: { kind: 'image', file: 'bo.png' }, accent: 'red', blur: 2 },
       cy: { avatar: '../precious.png', accent: '#abcdef' },

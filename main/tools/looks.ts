@@ -37,8 +37,8 @@ const storedLook = z.preprocess(
 )
 
 const storedLooks = z.looseObject({
-  me: z.looseObject({ avatar: pictureFile }).optional(),
-  agents: z.record(z.string(), storedLook).default({}),
+  me: z.looseObject({ avatar: pictureFile }).optional().catch(undefined),
+  agents: z.record(z.string(), storedLook.catch({})).default({}),
 })
 
 type StoredLook = z.output<typeof storedLook>
