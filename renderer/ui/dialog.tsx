@@ -45,9 +45,9 @@ export function DialogSheet({ open, onClose, size, children }: SheetProps) {
             initialFocus={() =>
               // A page inside may have taken the keyboard itself.
               !popup.current?.contains(document.activeElement) &&
-              (popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? true)
+              (popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? popup.current)
             }
-            className={`floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted ${size}`}
+            className={`floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted outline-none ${size}`}
           >
             {children}
           </Base.Popup>

@@ -10,7 +10,8 @@ interface TooltipProps {
 
 export function Tooltip({ text, side = 'top', children }: TooltipProps) {
   return (
-    <Base.Root>
+    // The Escape key means the dialog below as well.
+    <Base.Root onOpenChange={(_, change) => change.reason === 'escape-key' && change.allowPropagation()}>
       <Base.Trigger render={children} delay={500} />
       <Base.Portal>
         <Base.Positioner side={side} sideOffset={6} className="z-50">
