@@ -1,30 +1,40 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { Spinner } from './spinner.tsx'
 
 const LOOKS = {
   /** The one step that a screen proposes. */
-  first: 'border-transparent bg-accent text-on-accent enabled:hover:bg-accent-hover',
-  normal: 'border-line-strong bg-card text-ink enabled:hover:border-line-hover enabled:hover:bg-hover',
-  plain: 'border-transparent text-quiet enabled:hover:bg-hover enabled:hover:text-ink',
-  danger: 'border-transparent bg-bad text-page enabled:hover:opacity-90',
+  first: 'border-transparent bg-accent text-on-accent not-aria-disabled:hover:bg-accent-hover',
+  normal:
+    'border-line-strong bg-card text-ink not-aria-disabled:hover:border-line-hover not-aria-disabled:hover:bg-hover',
+  plain: 'border-transparent text-quiet not-aria-disabled:hover:bg-hover not-aria-disabled:hover:text-ink',
+  danger: 'border-transparent bg-bad text-page not-aria-disabled:hover:opacity-90',
 }
 
-interface ButtonProps extends ComponentProps<'button'> {
+interface ButtonProps extends Omit<ComponentProps<'button'>, 'onFocus' | 'onBlur'> {
   look?: keyof typeof LOOKS
   small?: boolean
   /** Work that this button began: it shows a spinner and takes no second click. */
   busy?: boolean
 }
 
-export function Button({ look = 'normal', small, busy, disabled, className = '', children, ...props }: ButtonProps) {
+export function Button(props: ButtonProps) {
+  const { look = 'normal', small, busy, disabled, className = '', children, onClick, ...rest } = props
+  /** A disabled button would lose the keyboard, and the person with it their place. */
+  const [hasKeyboard, setHasKeyboard] = useState(false)
+  const isOff = disabled || busy
   const size = small ? 'h-7 px-2.5 text-sm' : 'h-[34px] px-3.5'
   return (
     <button
       type="button"
-      disabled={disabled || busy}
+      {...rest}
+      disabled={isOff && !hasKeyboard}
+      aria-disabled={isOff || undefined}
       aria-busy={busy || undefined}
-      className={`inline-flex shrink-0 items-center justify-center gap-2 whitespace-nowrap rounded-control border font-medium transition-colors disabled:opacity-50 ${size} ${LOOKS[look]} ${className}`}
-      {...props}
+      onClick={event => (isOff ? event.preventDefault() : onClick?.(event))}
+      onFocus={() => setHasKeyboard(true)}
+      // Another window may only have it for a while.
+      onBlur={event => setHasKeyboard(document.activeElement === event.currentTarget)}
+      className={`inline-flex shrink-0 items-center justify-center gap-2 whitespace-nowrap rounded-control border font-medium transition-colors aria-disabled:cursor-default aria-disabled:opacity-50 ${size} ${LOOKS[look]} ${className}`}
     >
       {busy && <Spinner size={14} />}
       {children}
