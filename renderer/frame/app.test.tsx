@@ -72,15 +72,20 @@ test('the page takes the colour of the companion that is selected, and its text 
   expect([page.dataset.textSize, page.style.getPropertyValue('--companion')]).toEqual(['large', '#2f6fd0'])
 })
 
-test('coming back to the window reads the open chat, unless a dialog covers it', async () => {
+test('coming back to the window or from a dialog reads the open chat', async () => {
   const { get, store } = await openApp()
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   const comeBack = () => act(() => void fireEvent.focus(window))
-  act(() => store.setState({ unread: { 'main:anna': 'replied' }, newAgentOpen: true }))
+  const reply = () => store.setState({ unread: { 'main:anna': 'replied' } })
+  act(reply)
+  comeBack()
+  expect(get().unread).toEqual({})
+
+  act(() => get().setNewAgentOpen(true))
+  act(reply)
   comeBack()
   expect(get().unread).toEqual({ 'main:anna': 'replied' })
   act(() => get().setNewAgentOpen(false))
-  comeBack()
   expect(get().unread).toEqual({})
 })
 

@@ -47,17 +47,20 @@ function MainScreen() {
   )
 }
 
-/** Who comes back to the window has seen the chat that is open in it. */
+/** Who comes back to the window, or from a dialog, has seen the chat that is open in it. */
 function useReadMark() {
   const store = useStoreApi()
+  const covered = useAppStore(state => state.settingsOpen || state.agentSettingsOpen || state.newAgentOpen)
   useEffect(() => {
-    const onFocus = () => {
+    if (covered) return
+    const look = () => {
       const state = store.getState()
       if (state.activeId && watchingChat(state, state.activeId)) state.markChatRead(state.activeId)
     }
-    window.addEventListener('focus', onFocus)
-    return () => window.removeEventListener('focus', onFocus)
-  }, [store])
+    look()
+    window.addEventListener('focus', look)
+    return () => window.removeEventListener('focus', look)
+  }, [store, covered])
 }
 
 /** Events are heard before the first reads begin, so that none is lost between them. */
