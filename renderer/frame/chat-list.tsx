@@ -62,8 +62,8 @@ export function ChatList({ agentId }: { agentId: string }) {
   )
 
   return (
-    // The scroll bar has its place at the right.
-    <div className="flex flex-col gap-2 pt-3 pb-2 pl-2.5">
+    // The scroll bar has its place at the right. What there is to show turns out with the chats, so all of it comes at once.
+    <div className={`flex flex-col gap-2 pt-3 pb-2 pl-2.5 ${loaded ? '' : 'invisible'}`}>
       <OrganisationProblem />
       {searchable && <ChatSearch query={query} onQuery={setQuery} agentId={agentId} />}
       <div className="flex flex-wrap items-center justify-between text-sm">
