@@ -11,6 +11,7 @@ import type {
   MessageQuery,
   NewAgent,
 } from '../store/store.ts'
+import { closeOpenCalls, LATEST } from '../turns/exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 import { type Handlers, record, text } from './requests.ts'
 
@@ -65,9 +66,18 @@ export const storeRequests: Handlers = {
     const update = await withKnownModel(runtime, fields as ConversationFields)
     return { conversation: await runtime.store.updateConversation(chatOf(frame, agent_id), update) }
   },
-  conversation_fork: async ({ runtime, frame }) => ({
-    conversation: await runtime.store.forkConversation(chatOf(frame, record(frame.body).agent_id)),
-  }),
+  async conversation_fork({ runtime: { store }, frame }) {
+    const conversation = await store.forkConversation(chatOf(frame, record(frame.body).agent_id))
+    const copy = { agent_id: conversation.agent_id, conversation_id: conversation.id }
+    const open = closeOpenCalls(
+      await store.activeMessages(copy, LATEST),
+      store,
+      'The chat was copied before this tool had finished.',
+    )
+    if (open.length === 0) return { conversation }
+    await store.appendMessages(copy, open)
+    return { conversation: await store.retrieveConversation(copy) }
+  },
   async conversation_messages_list({ runtime, frame }) {
     const { agent_id, ...query } = record(frame.query)
     const page = await runtime.store.listMessages(chatOf(frame, agent_id), query as unknown as MessageQuery)

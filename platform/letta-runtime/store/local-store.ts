@@ -103,9 +103,12 @@ class LocalStore implements Store {
     return this.#agentWrites.run(async () => {
       const id = `agent-local-${randomUUID()}`
       const file = newAgentFile(id, agent, this.#managedPrompts)
-      const memory = this.#memoryOf(id, async () => file.name)
+      const folder = this.#memoryFolder(id)
       try {
-        await memory.create(agent.memory ?? [])
+        // Git takes its time: a memory that was cut off lies among the unfinished files, which the next start removes.
+        await this.#files.put(folder, temporary =>
+          this.#memoryOf(id, async () => file.name, temporary).create(agent.memory ?? []),
+        )
         await this.#chats.add({ id: 'default', agent_id: id, in_context_message_ids: [] })
         // The record comes last: with it the agent exists.
         await this.#files.replace(this.#agentPath(id), JSON.stringify(file))
@@ -113,7 +116,7 @@ class LocalStore implements Store {
         await this.#removeBelongings(id).catch(() => {})
         throw error
       }
-      for (const watch of this.#watches) await watch.add(id, memory.folder)
+      for (const watch of this.#watches) await watch.add(id, folder)
       return this.retrieveAgent(id)
     })
   }
@@ -339,10 +342,10 @@ class LocalStore implements Store {
     await rmdir(join(this.#folder, 'memfs', agentId)).catch(() => {})
   }
 
-  #memoryOf(agentId: string, authorName: () => Promise<string>): GitMemory {
+  #memoryOf(agentId: string, authorName: () => Promise<string>, folder = this.#memoryFolder(agentId)): GitMemory {
     return new GitMemory({
       agentId,
-      folder: this.#memoryFolder(agentId),
+      folder,
       reviews: this.#reviews(agentId),
       authorName,
       remote: false,

@@ -65,6 +65,9 @@ export async function converse(exchange: Exchange): Promise<void> {
   }
 }
 
+/** So much of a chat, in tokens, has every call in it that can still be open. */
+export const LATEST = 100_000
+
 /** Results for calls that never got one: without them no model takes the conversation any more. */
 export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: string): StoredMessage[] {
   const answered = new Set(messages.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))

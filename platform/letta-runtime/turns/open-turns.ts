@@ -7,7 +7,7 @@ import type { Scope } from '../protocol.ts'
 import { isAlive } from '../server/live-process.ts'
 import { writeWhole } from '../server/state-file.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
-import { closeOpenCalls } from './exchange.ts'
+import { closeOpenCalls, LATEST } from './exchange.ts'
 
 interface Note {
   pid: number
@@ -18,7 +18,7 @@ interface Note {
   draft: AssistantMessage | null
 }
 
-const SAVE_EVERY_MS = 1_000
+const SAVE_EVERY_MS = 250
 
 export class OpenTurns {
   private readonly folder: string
@@ -40,7 +40,7 @@ export class OpenTurns {
     for (const { path, note } of this.left()) {
       try {
         const chat = note.scope
-        const messages = await store.activeMessages(chat)
+        const messages = await store.activeMessages(chat, LATEST)
         const stored = new Set(messages.map(({ id }) => id))
         const otids = new Set(
           messages.flatMap(message => (message.role === 'user' && message.otid ? [message.otid] : [])),

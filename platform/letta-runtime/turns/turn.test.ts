@@ -177,6 +177,10 @@ test('a killed runtime loses no word, and the next turn is whole', async () => {
   const chat = await client.newChat()
   await begin(client, chat, '!call Bash {"command":"echo hi"}', 'open call')
   await asked(client)
+  const { agent_id } = chat
+  const fork = await client.request('conversation_fork', { conversation_id: 'default', body: { agent_id } })
+  const copied = await client.history({ agent_id, conversation_id: fork.conversation.id })
+  expect(copied.at(-1)).toMatchObject({ message_type: 'tool_return_message', status: 'error' })
   await begin(client, chat, 'This waited.', 'waited')
   await server.end('SIGKILL')
 
@@ -194,8 +198,8 @@ test('a killed runtime loses no word, and the next turn is whole', async () => {
   expect(await isIdle(next, chat)).toBe(true)
   await next.open(chat)
 
-  // What had been streamed for more than a second is there as well.
-  await begin(next, chat, '!say Once upon a time\n!pause 1300\n!say there was\n!pause 1300\n!exit 9', 'crash')
+  // What had been streamed before the last moment is there as well.
+  await begin(next, chat, '!say Once upon a time\n!pause 400\n!say there was\n!pause 400\n!exit 9', 'crash')
   await new Promise(exited => after.child.once('exit', exited))
   const third = await (await TestServer.start({ home: server.home })).connect()
   expect((await third.history(chat)).at(-1)).toMatchObject({

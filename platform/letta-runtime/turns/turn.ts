@@ -17,13 +17,10 @@ import type { ToolContext } from '../tools/tool.ts'
 import { toolsFor } from '../tools/toolset.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { compact, roomFor } from './compaction.ts'
-import { append, closeOpenCalls, converse, type Exchange } from './exchange.ts'
+import { append, closeOpenCalls, converse, type Exchange, LATEST } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { systemPrompt } from './prompt.ts'
 import { subagentTool } from './subagents.ts'
-
-/** So much of a chat is read, in tokens, before its model is known: more than an interrupted turn can have left open. */
-const FIRST_LOOK = 100_000
 
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
   const { store } = runtime
@@ -32,7 +29,8 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const chat = loop.scope
     const agent = await store.retrieveAgent(chat.agent_id)
     const conversation = await store.retrieveConversation(chat)
-    const messages = await store.activeMessages(chat, FIRST_LOOK)
+    // Its model says how much of a longer chat is needed, but the message is stored first.
+    const messages = await store.activeMessages(chat, LATEST)
     const exchange = await newExchange(runtime, loop, {
       chat,
       agent,
@@ -48,7 +46,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     await append(exchange, [turn.input.message])
     taken()
     await runtime.models.refresh()
-    if (estimateMessages(messages) >= FIRST_LOOK)
+    if (estimateMessages(messages) >= LATEST)
       await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
     const about = { conversationId: chat.conversation_id }
     await runtime.mods.tell(agent.id, 'turn.start', about)
