@@ -8,7 +8,6 @@ import { Avatar } from '../ui/avatar.tsx'
 import { CheckIcon, SwitchIcon } from '../ui/icons.tsx'
 import { Popover } from '../ui/popover.tsx'
 import { moveByArrows } from './row-keys.ts'
-import { dialogs } from './screens.ts'
 import { StarButton } from './star-button.tsx'
 
 /** From so many companions on, they can be searched. */
@@ -106,7 +105,7 @@ function Companions({ onClose }: { onClose: () => void }) {
           )}
         </div>
         {agents.length > 0 && <hr className="my-1 border-line" />}
-        {dialogs.agentSettings && agents.some(({ id }) => id === agentId) && (
+        {agents.some(({ id }) => id === agentId) && (
           <Entry onClick={then(() => setAgentSettingsOpen(true))}>Agent settings...</Entry>
         )}
         <Entry onClick={then(() => setNewAgentOpen(true))}>New companion...</Entry>

@@ -7,7 +7,6 @@ import { ChatList } from './chat-list.tsx'
 import { ConnectionBadge } from './connection-badge.tsx'
 import { MoreEntries } from './more-entries.tsx'
 import { ScreenEntry } from './screen-entry.tsx'
-import { dialogs } from './screens.ts'
 import { SidebarEntry } from './sidebar-entry.tsx'
 import { UpdateBanner } from './update-banner.tsx'
 
@@ -53,11 +52,9 @@ export function Sidebar() {
       <UpdateBanner />
       <footer className="flex min-h-12 shrink-0 items-center gap-2 border-line border-t py-1.5 pr-2 pl-4">
         <ConnectionBadge />
-        {dialogs.settings && (
-          <IconButton label="Settings" data-tour="settings" onClick={() => openSettings('general')}>
-            <SettingsIcon />
-          </IconButton>
-        )}
+        <IconButton label="Settings" data-tour="settings" onClick={() => openSettings('general')}>
+          <SettingsIcon />
+        </IconButton>
       </footer>
     </aside>
   )
