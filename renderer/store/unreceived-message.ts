@@ -1,4 +1,5 @@
 import { parseAskUserQuestionNotif } from './question-answers.ts'
+import { isGated } from './queue-holds.ts'
 import { type AppState, EMPTY_CHAT } from './state.ts'
 
 /**
@@ -10,7 +11,8 @@ export function takeBackUnreceived(state: AppState, id: string): Partial<AppStat
   const row = chat.rows.findLast(row => row.kind === 'user' && row.optimistic)
   const message = row?.kind === 'user' ? row.message : undefined
   const writes = state.drafts[id] || state.attachments[id]?.length
-  if (chat.running || chat.error === null || !message || writes) return {}
+  // While its delivery isn't settled, it may still arrive.
+  if (chat.running || chat.error === null || isGated(chat) || !message || writes) return {}
   if (parseAskUserQuestionNotif(message.text).length > 0) return {}
   return {
     chats: { ...state.chats, [id]: { ...chat, rows: chat.rows.filter(other => other !== row) } },
