@@ -71,7 +71,10 @@ export class RuntimeStatus {
     const statuses = conversations.map(conversation_id => {
       const key = `${agentId} ${conversation_id}`
       const { revision, at } = this.#marks[key] ?? { revision: 0, at: 0 }
-      return { conversation_id, revision, ...(this.#active.get(key)?.activity ?? { ...FREE, last_activity_at: at }) }
+      const { activity, timer } = this.#active.get(key) ?? { activity: { ...FREE, last_activity_at: at } }
+      // Whoever holds a conversation is there all the time, though it has nothing to report.
+      const isHeld = activity.active_harness !== null && timer === undefined
+      return { conversation_id, revision, ...activity, ...(isHeld && { last_activity_at: this.#now() }) }
     })
     const revision = Math.max(0, ...statuses.map(status => status.revision))
     return { agent_id: agentId, snapshot_at: this.#now(), revision, statuses }

@@ -1,0 +1,16 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { RuntimeStatus } from './runtime-status.ts'
+
+test('who holds an idle conversation is never out of date', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'status-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  let time = 1_000_000
+  const status = new RuntimeStatus(folder, () => time)
+  status.hold('a', 'default', { connection_id: 'conn-1', device_id: 'd', connection_name: 'D', managed_sandbox: false })
+  time += 600_000
+  const { snapshot_at, statuses } = status.read('a', ['default'])
+  expect(statuses).toMatchObject([{ state: 'IDLE', last_activity_at: snapshot_at, revision: 1 }])
+})
