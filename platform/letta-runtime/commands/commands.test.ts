@@ -89,7 +89,7 @@ test('mods bring commands and tools after a reload, and a broken one is reported
   const chat = await client.newChat()
   mkdirSync(folder, { recursive: true })
   writeFileSync(
-    join(folder, 'dice.ts'),
+    join(folder, 'dice.tsx'),
     `export default (mod: any) => {
       mod.command({ id: 'roll', description: 'Rolls dice', args: '[sides]', run: ({ args }: { args: string }) => 'Rolled ' + args })
       mod.command({ id: 'tell', run: () => ({ prompt: '!say A story.' }) })

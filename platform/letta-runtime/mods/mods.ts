@@ -10,8 +10,9 @@
 //
 // A command gives its output, or {prompt} to have the companion answer it.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { registerHooks } from 'node:module'
 import { isAbsolute, join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { writeWhole } from '../server/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
 
@@ -54,6 +55,15 @@ export function modsFolder(stateFolder: string, env: NodeJS.ProcessEnv): string 
   const older = join(stateFolder, 'extensions')
   return !existsSync(join(stateFolder, 'mods')) && existsSync(older) ? older : join(stateFolder, 'mods')
 }
+
+// Node takes the types out of every file but this kind.
+registerHooks({
+  load(url, context, next) {
+    const address = new URL(url)
+    if (address.protocol !== 'file:' || !address.pathname.endsWith('.tsx')) return next(url, context)
+    return { format: 'module-typescript', source: readFileSync(fileURLToPath(address)), shortCircuit: true }
+  },
+})
 
 const empty = (): Loaded => ({ commands: [], tools: [], permissions: [], listeners: [] })
 const COMMAND_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
@@ -179,7 +189,7 @@ export class Mods {
   async permission(agentId: string, tool: string, input: Input): Promise<Verdict> {
     const verdicts: Verdict[] = []
     for (const rule of (await this.all(agentId)).permissions) {
-      verdicts.push(await Promise.resolve(rule({ tool, input })).catch((): Verdict => 'ask'))
+      verdicts.push(await Promise.try(rule, { tool, input }).catch((): Verdict => 'ask'))
     }
     return (['deny', 'ask', 'allow'] as const).find(verdict => verdicts.includes(verdict))
   }

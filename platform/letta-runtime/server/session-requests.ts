@@ -19,13 +19,7 @@ export const sessionRequests: Handlers = {
     const { runtime, connection, frame, faults } = call
     const scope = scopeOf(call)
     const loop = runtime.loop(scope)
-    if (frame.force_device_status === true) {
-      connection.send({
-        type: 'update_device_status',
-        runtime: scope,
-        device_status: await deviceStatus(runtime, scope),
-      })
-    }
+    if (frame.force_device_status === true) await tellDevice(call, scope)
     loop.tellState(connection, faults.take('sync', 'no-queue') === undefined)
     if (frame.recover_approvals === true) loop.approvals.repeat(connection)
     return {}
@@ -45,13 +39,7 @@ export const sessionRequests: Handlers = {
       loop.allowedTools = Array.isArray(allowed_tools) ? new Set(allowed_tools as string[]) : null
       await choose(runtime, scope, model, reasoning_effort)
     }
-    if (frame.force_device_status === true) {
-      connection.send({
-        type: 'update_device_status',
-        runtime: scope,
-        device_status: await deviceStatus(runtime, scope),
-      })
-    }
+    if (frame.force_device_status === true) await tellDevice(call, scope)
     loop.tellState(connection)
     if (frame.recover_approvals === true) loop.approvals.repeat(connection)
     return { runtime: scope }
@@ -148,6 +136,11 @@ const stored = (content: InputContent): UserMessage['content'] =>
           ? { type: 'text', text: part.text }
           : { type: 'image', data: part.source.data, mimeType: part.source.media_type },
       )
+
+async function tellDevice({ runtime, connection }: Call, scope: Scope): Promise<void> {
+  const device_status = await deviceStatus(runtime, scope)
+  connection.send({ type: 'update_device_status', runtime: scope, device_status })
+}
 
 async function deviceStatus(runtime: Runtime, scope: Scope) {
   const memory = runtime.store.memory(scope.agent_id).folder
