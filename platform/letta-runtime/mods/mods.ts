@@ -189,7 +189,11 @@ export class Mods {
   async permission(agentId: string, tool: string, input: Input): Promise<Verdict> {
     const verdicts: Verdict[] = []
     for (const rule of (await this.all(agentId)).permissions) {
-      verdicts.push(await Promise.try(rule, { tool, input }).catch((): Verdict => 'ask'))
+      try {
+        verdicts.push(await rule({ tool, input }))
+      } catch {
+        verdicts.push('ask')
+      }
     }
     return (['deny', 'ask', 'allow'] as const).find(verdict => verdicts.includes(verdict))
   }
