@@ -234,10 +234,12 @@ test('a message of uncertain fate is held on Ruror Oviva, never sent again, and 
   await eventually(() => expect(states().join()).toBe('connecting,ready,connecting,ready'))
   // The dead runtime's claim lapses.
   cloud.setRuntimeStatus(agentId, 'default', null)
-  clock.advance(120_000)
-  await eventually(() => expect(clock.waits).toContain(120_000))
+  for (const ms of [30_000, 100_000]) {
+    clock.advance(ms)
+    await eventually(() => expect(clock.waits).toContain(30_000))
+  }
   expect(eventsOf('turn.finished')).toHaveLength(1)
-  clock.advance(120_000)
+  clock.advance(30_000)
   await eventually(() => expect(eventsOf('turn.finished').slice(1)).toMatchObject([{ error: NEVER_ARRIVED }]))
   expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
   expect(shown(chatId).filter(row => row.kind === 'user')).toHaveLength(2)

@@ -6,6 +6,7 @@ import type { Execution } from './execution.ts'
 import { isFreshSnapshot, isUnowned, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
 
 const APART_MS = 120_000
+const LOOK_MS = 30_000
 const FRESH_MS = 30_000
 
 export class HeldChats {
@@ -47,7 +48,7 @@ export class HeldChats {
       this.#checks.delete(chatId)
       this.#execution.getConversationExecution(chatId).catch(() => {})
     }
-    this.#checks.set(chatId, this.#execution.live.clock.after(APART_MS, look))
+    this.#checks.set(chatId, this.#execution.live.clock.after(LOOK_MS, look))
   }
 
   /** What holds the chat; a message that the service has accepted is followed by its own ids. */
