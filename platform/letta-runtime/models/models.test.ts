@@ -114,6 +114,28 @@ test('a conversation with instructions of its own has those alone, and every cal
   expect(new Set(calls.map(({ tool_call_id }: Json) => tool_call_id)).size).toBe(2)
 })
 
+test('a companion knows at once what was changed in its memory elsewhere, and keeps its prompt for what it wrote itself', async () => {
+  const text = '- Ana sails'
+  const input = JSON.stringify({ path: 'ana.md', text, description: 'Ana' })
+  const write = piece({ tool_calls: [{ index: 0, id: 'call', function: { name: 'memory_insert', arguments: input } }] })
+  const { asked, baseUrl } = await modelServer([
+    stream(write, piece({}, 'tool_calls')),
+    stream(piece({ content: 'Ah.' })),
+  ])
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })
+  await client.say(chat, 'Ana sails.')
+  await client.say(chat, 'Does she?')
+  const content = '---\nname: boat\ndescription: The boat\n---\n\nIt is red.\n'
+  const file = { agent_id: chat.agent_id, path: 'boat.md', content, commit_message: 'Add the boat' }
+  await client.request('write_memory_file', file)
+  await client.say(chat, 'What colour is it?')
+  const prompts = asked.map(({ body }) => String((body.messages as Json[])[0]!.content))
+  expect(new Set(prompts.slice(0, 3)).size).toBe(1)
+  expect(prompts[3]).toMatch(/Ana sails[\s\S]*It is red/)
+})
+
 test('a refused key ends the turn in the provider’s words', async () => {
   const { baseUrl, asked } = await modelServer([
     (_body, response) => response.writeHead(401).end('{"error":{"message":"No such key"}}'),

@@ -63,6 +63,8 @@ export class ChatLoop {
   notices: UserMessage[] = []
   /** Ends work beside the turns, such as a compaction. */
   closing = new AbortController()
+  /** Marks the companion's memory as it was after the last reply. */
+  seenMemory: string | null = null
   /** Since the last reflection. */
   replies = 0
   wasSummarised = false

@@ -6,18 +6,22 @@ import type { Agent, Chat, CompiledPrompt, Conversation, MemoryEntry, Store } fr
 /** Providers keep a prompt ready for at most this long; after it a new one costs no more than the old. */
 const KEPT_READY_MS = 60 * 60 * 1_000
 
-/** The compiled prompt, made anew when the agent's text was changed, or its memory a while ago. */
+/**
+ * The compiled prompt, made anew when something in it has changed. What the companion itself changed in its memory stands
+ * in the chat already, so that can wait: `seen` marks the memory as it was after the last reply here.
+ */
 export async function systemPrompt(
   store: Store,
   chat: Chat,
   agent: Agent,
   conversation: Conversation,
+  seen: string | null,
 ): Promise<string> {
   const compiled = await store.readSystemPrompt(chat)
-  const raw = rawPrompt(agent, conversation)
-  if (compiled?.rawSystemHash === hash(raw)) {
-    if (Date.now() - Date.parse(compiled.compiledAt) < KEPT_READY_MS) return compiled.content
-    if (compiled.coreMemory === (await coreMemory(store, agent.id))) return compiled.content
+  if (compiled?.rawSystemHash === hash(ownPart(agent, conversation))) {
+    const core = await coreMemory(store, agent, conversation)
+    const isReady = Date.now() - Date.parse(compiled.compiledAt) < KEPT_READY_MS
+    if (core === compiled.coreMemory || (isReady && hash(core) === seen)) return compiled.content
   }
   return (await compilePrompt(store, chat, agent, conversation)).content
 }
@@ -28,24 +32,31 @@ export async function compilePrompt(
   agent: Agent,
   conversation: Conversation,
 ): Promise<CompiledPrompt> {
-  const raw = rawPrompt(agent, conversation)
-  const core = await coreMemory(store, agent.id)
-  const about = `Your name is ${agent.name}. Your agent_id is ${agent.id}, this conversation_id is ${conversation.id}.`
+  const own = ownPart(agent, conversation)
+  const core = await coreMemory(store, agent, conversation)
   const compiled: CompiledPrompt = {
-    // A conversation with a prompt of its own has nothing else.
-    content:
-      typeof conversation.system === 'string'
-        ? raw
-        : [raw, about, core].filter(part => part.trim() !== '').join('\n\n'),
+    content: core ? `${own}\n\n${core}` : own,
     coreMemory: core,
-    rawSystemHash: hash(raw),
+    rawSystemHash: hash(own),
     compiledAt: new Date().toISOString(),
   }
   await store.saveSystemPrompt(chat, compiled)
   return compiled
 }
 
-const rawPrompt = (agent: Agent, conversation: Conversation) => conversation.system ?? agent.system ?? DEFAULT_PROMPT
+export const memoryMark = async (store: Store, agent: Agent, conversation: Conversation) =>
+  hash(await coreMemory(store, agent, conversation))
+
+/** The instructions, and who the companion is. */
+function ownPart(agent: Agent, conversation: Conversation): string {
+  if (hasOwnInstructions(conversation)) return conversation.system
+  const about = `Your name is ${agent.name}. Your agent_id is ${agent.id}, this conversation_id is ${conversation.id}.`
+  return [agent.system ?? DEFAULT_PROMPT, about].filter(part => part.trim() !== '').join('\n\n')
+}
+
+/** Such a conversation has nothing else in its prompt. */
+const hasOwnInstructions = (conversation: Conversation): conversation is Conversation & { system: string } =>
+  typeof conversation.system === 'string'
 
 const hash = (text: string) => createHash('sha256').update(text).digest('hex')
 
@@ -53,8 +64,9 @@ const hash = (text: string) => createHash('sha256').update(text).digest('hex')
 const MAX_FILE = 20_000
 const MAX_LISTED = 200
 
-async function coreMemory(store: Store, agentId: string): Promise<string> {
-  const { entries } = await store.memory(agentId).list()
+async function coreMemory(store: Store, agent: Agent, conversation: Conversation): Promise<string> {
+  if (hasOwnInstructions(conversation)) return ''
+  const { entries } = await store.memory(agent.id).list()
   const texts = entries.filter(entry => entry.kind === 'markdown' && !entry.relative_path.startsWith('skills/'))
   const rootLayout = texts.some(entry => entry.relative_path === 'MEMORY.md')
   const isCore = ({ relative_path }: MemoryEntry) =>

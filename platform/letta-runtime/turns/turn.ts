@@ -19,7 +19,7 @@ import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { compact, roomFor } from './compaction.ts'
 import { append, closeOpenCalls, converse, type Exchange, LATEST } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
-import { systemPrompt } from './prompt.ts'
+import { memoryMark, systemPrompt } from './prompt.ts'
 import { subagentTool } from './subagents.ts'
 
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
@@ -50,7 +50,10 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
     const about = { conversationId: chat.conversation_id }
     await runtime.mods.tell(agent.id, 'turn.start', about)
-    await converse(exchange).finally(() => runtime.mods.tell(agent.id, 'turn.end', about))
+    await converse(exchange).finally(async () => {
+      loop.seenMemory = await memoryMark(store, agent, conversation).catch(() => null)
+      await runtime.mods.tell(agent.id, 'turn.end', about)
+    })
     return { stopReason: 'end_turn' }
   } catch (error) {
     if (signal.aborted) return { stopReason: 'cancelled' }
@@ -112,6 +115,7 @@ export async function newExchange(runtime: Runtime, loop: ChatLoop, place: Place
     signal,
     commitPrefix: place.commitPrefix ?? '',
   })
+  let system: Promise<string> | undefined
   const tools = await toolsFor(runtime, loop, own ? [questionTool, subagentTool(runtime, loop, place)] : [])
   const exchange: Exchange = {
     chat,
@@ -121,7 +125,7 @@ export async function newExchange(runtime: Runtime, loop: ChatLoop, place: Place
       return chosenModel(runtime, agent, conversation)
     },
     effort: effortOf(agent, conversation),
-    system: () => systemPrompt(store, chat, agent, conversation),
+    system: () => (system ??= systemPrompt(store, chat, agent, conversation, own ? loop.seenMemory : null)),
     tools,
     messages: place.messages,
     start: place.messages.length,
