@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useRef, useState } from 'react'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
+import { isReady } from '../store/queue-holds.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { ArchiveSelection } from './archive-selection.tsx'
 import { ChatSearch } from './chat-search.tsx'
@@ -23,6 +24,7 @@ export function ChatList({ agentId }: { agentId: string }) {
   const [selected, setSelected] = useState<ReadonlySet<string> | null>(null)
   const [renaming, setRenaming] = useState<ConversationSummary | null>(null)
   const [resuming, setResuming] = useState<ConversationSummary | null>(null)
+  const ready = useAppStore(isReady)
   const activeId = useAppStore(state => state.activeId)
   const [lastRow, setLastRow] = useState<string | null>(null)
   const now = useNow()
@@ -79,7 +81,8 @@ export function ChatList({ agentId }: { agentId: string }) {
           <TextButton onClick={() => setSelected(new Set())}>Archive several…</TextButton>
         )}
       </div>
-      {loaded && shown.length === 0 && (
+      {/* Without a connection nobody knows whether there are none. */}
+      {loaded && shown.length === 0 && (chats.length > 0 || ready) && (
         <div className="flex flex-col items-start gap-1 py-1 text-quiet text-sm">
           <p role="status" className="px-2">
             {starredOnly ? 'No starred chats match.' : query.trim() ? 'No chats match.' : 'No chats yet.'}
