@@ -69,6 +69,15 @@ test('a chat whose runtime was killed is free as soon as that is back, with what
   expect((await next.history(chat)).at(-1)).toMatchObject({ message_type: 'user_message', otid: 'cut off' })
 })
 
+test('a reply is kept although the account was out of reach when it ended', async () => {
+  const chat = await client.newChat()
+  const reply = client.say(chat, '!say Hello.\n!pause 200')
+  await client.frame(({ delta }) => (delta as { content?: string })?.content === 'Hello.')
+  cloud.fail('POST /v1/conversations/*/messages', { status: 503 }, 4)
+  expect((await reply).at(-1)).toMatchObject({ success: true })
+  expect((await client.history(chat)).at(-1)).toMatchObject({ content: 'Hello.' })
+})
+
 test('what a companion learns on one computer it knows on another', async () => {
   const chat = await client.newChat({ mode: 'unrestricted' })
   await client.say(chat, 'Remember that my sister is called Ana')

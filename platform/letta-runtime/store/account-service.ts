@@ -13,10 +13,13 @@ export interface CallOptions {
   body?: unknown
   /** Whether doing it twice is as good as once, so that it may be tried again. So it is but for a POST. */
   repeatable?: boolean
+  /** Tried again for longer, since what it brings would be lost: a network is often gone for a minute. */
+  patient?: boolean
 }
 
 const LIMIT_MS = 60_000
 const WAITS_MS = [300, 1_000, 3_000]
+const PATIENT_WAITS_MS = [...WAITS_MS, 6_000, 10_000, 10_000, 10_000, 10_000, 10_000]
 const LONGEST_WAIT_MS = 10_000
 
 /** A refusal by the service in its own words. */
@@ -31,9 +34,10 @@ export class ServiceError extends Error {
 /** Calls the account's service; what may pass is tried again a few times. `route` is a method and a path. */
 export async function callService<T>(access: AccountAccess, route: string, options: CallOptions = {}): Promise<T> {
   const [method = '', path = ''] = route.split(' ')
-  const { repeatable = method !== 'POST' } = options
+  const { repeatable = method !== 'POST', patient = false } = options
+  const waits = patient ? PATIENT_WAITS_MS : WAITS_MS
   for (let attempt = 0; ; attempt++) {
-    const wait = repeatable ? WAITS_MS[attempt] : undefined
+    const wait = repeatable ? waits[attempt] : undefined
     const token = await access.token()
     const answer = await send(access.baseUrl, method, path, token, options).catch(error => {
       if (wait === undefined) throw new Error('Ruror Oviva can’t be reached.', { cause: error })

@@ -105,7 +105,9 @@ class CloudStore implements Store {
   async appendMessages(chat: Chat, messages: StoredMessage[]): Promise<void> {
     // Nothing is written into a chat that somebody else turned out to run.
     await this.#reports.settled(chat)
-    await this.#chat(chat, 'POST', '/messages', { body: { messages }, repeatable: true })
+    // A person's message is still with its sender, who has to know soon.
+    const patient = messages.some(message => message.role !== 'user')
+    await this.#chat(chat, 'POST', '/messages', { body: { messages }, repeatable: true, patient })
   }
 
   async activeMessages(chat: Chat, room?: number): Promise<StoredMessage[]> {
