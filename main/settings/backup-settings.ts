@@ -1,20 +1,5 @@
 import type { SettingsFile } from './settings-file.ts'
-
-/** The maps have an entry for each companion that was backed up; times are ISO 8601. */
-export interface BackupConfig {
-  folder: string | null
-  includePictures: boolean
-  daily: boolean
-  /** Local time, "HH:MM". */
-  dailyAt: string
-  keepDays: number
-  lastRun: Record<string, string>
-  /** The last snapshot that was verified. */
-  verified: Record<string, string>
-  lastError: Record<string, { at: string; message: string }>
-  lastAutoAttempt: Record<string, string>
-  lastFull: Record<string, string>
-}
+import type { BackupConfig } from './stored-settings.ts'
 
 export const DEFAULT_BACKUP_SETTINGS: Readonly<BackupConfig> = {
   folder: null,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { withEntry } from './keyed-map.ts'
 import type { Secrets } from './secrets.ts'
 import type { SettingsFile } from './settings-file.ts'
-import type { SealedText } from './stored-settings.ts'
+import type { ConnectorFields, ConnectorSecrets, SealedConnector } from './stored-settings.ts'
 
 /** The sign-in of a web connector. */
 export interface ConnectorSignIn {
@@ -16,23 +16,6 @@ export interface ConnectorSignIn {
   resource?: string
 }
 
-interface ConnectorFields {
-  id: string
-  name: string
-  kind: 'command' | 'url'
-  command?: string
-  args?: string[]
-  url?: string
-  transport?: 'http' | 'sse'
-  /** The companions that it is switched on for. */
-  agentIds: string[]
-  preset?: string
-  enabledTools?: string[]
-  defaultsVersion?: number
-  defaultVoice?: { id: string; name: string }
-  voiceModel?: string
-}
-
 /** A tool server that the person added, with its secrets opened. */
 export interface StoredConnector extends ConnectorFields {
   env?: Record<string, string>
@@ -40,11 +23,7 @@ export interface StoredConnector extends ConnectorFields {
   oauth?: ConnectorSignIn
 }
 
-const SECRET_FIELDS = ['oauth', 'env', 'headers'] as const
-type SecretField = (typeof SECRET_FIELDS)[number]
-
-/** The same as it stands in the file. */
-export type SealedConnector = ConnectorFields & Partial<Record<SecretField, SealedText>>
+const SECRET_FIELDS = ['oauth', 'env', 'headers'] as const satisfies (keyof ConnectorSecrets)[]
 
 /** For each connector, the secret fields that the caller stated anew: an empty one is then meant. */
 type ClearedFields = ReadonlyMap<string, readonly ('env' | 'headers')[]>

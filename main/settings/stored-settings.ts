@@ -8,11 +8,47 @@ import type {
   TextSize,
   Theme,
 } from '../../bridge/records/settings.ts'
-import type { BackupConfig } from './backup-settings.ts'
-import type { SealedConnector } from './connector-settings.ts'
 
 /** A text that protected storage sealed: "enc:" and base64. */
 export type SealedText = string
+
+/** The maps have an entry for each companion that was backed up; times are ISO 8601. */
+export interface BackupConfig {
+  folder: string | null
+  includePictures: boolean
+  daily: boolean
+  /** Local time, "HH:MM". */
+  dailyAt: string
+  keepDays: number
+  lastRun: Record<string, string>
+  /** The last snapshot that was verified. */
+  verified: Record<string, string>
+  lastError: Record<string, { at: string; message: string }>
+  lastAutoAttempt: Record<string, string>
+  lastFull: Record<string, string>
+}
+
+/** What a tool server's entry holds in the clear. */
+export interface ConnectorFields {
+  id: string
+  name: string
+  kind: 'command' | 'url'
+  command?: string
+  args?: string[]
+  url?: string
+  transport?: 'http' | 'sse'
+  /** The companions that it is switched on for. */
+  agentIds: string[]
+  preset?: string
+  enabledTools?: string[]
+  defaultsVersion?: number
+  defaultVoice?: { id: string; name: string }
+  voiceModel?: string
+}
+
+export type ConnectorSecrets = Record<'oauth' | 'env' | 'headers', SealedText>
+
+export type SealedConnector = ConnectorFields & Partial<ConnectorSecrets>
 
 /** A record that another room owns: kept as it was given. */
 export type ForeignRecord = object
