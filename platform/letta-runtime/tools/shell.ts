@@ -5,12 +5,16 @@ import { record, string, type Tool, text } from './tool.ts'
 
 const MAX_OUTPUT = 30_000
 
+/** Output may still be on its way when the shell has ended. What it left in the background keeps the output open. */
+const LAST_OUTPUT_MS = 200
+
+/** Ends what commands have started and is still there. */
 export const running = new Set<() => void>()
 
 export const shellTool: Tool = {
   name: 'Bash',
   description:
-    'Runs a shell command in the working folder and gives its output. $MEMORY_DIR is your memory folder. It ends after 2 minutes unless timeout says otherwise.',
+    'Runs a shell command in the working folder and gives its output. What it starts in the background with & goes on. $MEMORY_DIR is your memory folder. It ends after 2 minutes unless timeout says otherwise.',
   parameters: record(
     {
       command: string('The command'),
@@ -64,6 +68,7 @@ export const shellTool: Tool = {
       const code = await new Promise<number | null>((resolve, reject) => {
         child.on('error', reject)
         child.on('close', resolve)
+        child.on('exit', code => setTimeout(resolve, LAST_OUTPUT_MS, code))
       })
       context.signal.throwIfAborted()
       const shown =
@@ -76,7 +81,7 @@ export const shellTool: Tool = {
     } finally {
       clearTimeout(timer)
       context.signal.removeEventListener('abort', end)
-      running.delete(end)
+      if (!isGroupAlive(child.pid)) running.delete(end)
     }
   },
 }
@@ -85,6 +90,14 @@ export const shellTool: Tool = {
 function withoutOwnSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...rest } = env
   return rest
+}
+
+function isGroupAlive(pid: number | undefined): boolean {
+  try {
+    return pid !== undefined && process.platform !== 'win32' && process.kill(-pid, 0)
+  } catch {
+    return false
+  }
 }
 
 function killTree(pid: number | undefined): void {
