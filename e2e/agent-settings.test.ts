@@ -69,6 +69,9 @@ test("a companion's settings change how it looks, what it thinks with, what it k
 
   await open()
   await settings.getByRole('button', { name: 'Delete...' }).press('Enter')
+  await settings.getByRole('button', { name: 'Cancel', exact: true }).press('Enter')
+  // The keyboard is at the button that came back.
+  await page.keyboard.press('Enter')
   await page.keyboard.type('Rowan')
   await page.keyboard.press('Enter')
   await settings.waitFor({ state: 'detached' })

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { requestFailure } from '../request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -11,11 +11,6 @@ import type { PageProps } from './way.ts'
 export function LettaFolderPage({ go }: PageProps) {
   const switched = useAppStore(({ settings }) => settings?.backend === 'local' && settings.useRealLettaHome)
   const { busy, notice, switchFolder } = useFolderSwitch()
-  const main = useRef<HTMLButtonElement>(null)
-  // At work, the button couldn't hold the keyboard.
-  useEffect(() => {
-    if (notice) main.current?.focus()
-  }, [notice])
   return (
     <GuidePage
       title="Use your Verur Uzaz folder"
@@ -23,12 +18,7 @@ export function LettaFolderPage({ go }: PageProps) {
       busy={busy}
       onBack={() => go({ page: 'existing' })}
       actions={
-        <Button
-          ref={main}
-          look="first"
-          busy={busy}
-          onClick={() => (switched ? go({ page: 'agent' }) : void switchFolder())}
-        >
+        <Button look="first" busy={busy} onClick={() => (switched ? go({ page: 'agent' }) : void switchFolder())}>
           {busy ? 'Backing up…' : switched ? 'Continue' : 'Use my Verur Uzaz folder'}
         </Button>
       }

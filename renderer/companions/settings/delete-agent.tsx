@@ -8,8 +8,7 @@ import { takeFocus } from '../../ui/take-focus.ts'
 import { useWork } from '../../use-work.ts'
 
 export function DeleteAgent({ name }: { name: string }) {
-  /** Undefined until it is first asked for. */
-  const [isAsking, setAsking] = useState<boolean>()
+  const [isAsking, setAsking] = useState(false)
   return isAsking ? (
     <Section title="Delete this agent">
       <ConfirmDeletion name={name} onCancel={() => setAsking(false)} />
@@ -19,7 +18,7 @@ export function DeleteAgent({ name }: { name: string }) {
       title="Delete this agent"
       lead="Removes the agent, its memory, and all of its chats. This cannot be undone."
     >
-      <Button ref={isAsking === false ? takeFocus : null} className="self-start" onClick={() => setAsking(true)}>
+      <Button className="self-start" onClick={() => setAsking(true)}>
         Delete...
       </Button>
     </Section>

@@ -1,0 +1,46 @@
+const TAKES_KEYBOARD = 'a[href], button, input, select, textarea, summary, [tabindex]'
+
+/**
+ * In a dialog whose content changes, what has the keyboard may vanish under it. Then the keyboard goes to what has come
+ * in its place, and not back to the dialog's beginning.
+ */
+export function keepPlaceInDialogs(): void {
+  /** From the inside out: what the element with the keyboard stands in, and as which child. */
+  let places: { parent: Element; index: number }[] = []
+
+  document.addEventListener('focusin', event => {
+    const target = event.target as Element
+    const dialog = target.closest('[role=dialog]')
+    places = []
+    for (let inner = target; dialog && inner !== dialog; inner = inner.parentElement!) {
+      const parent = inner.parentElement!
+      places.push({ parent, index: [...parent.children].indexOf(inner) })
+    }
+  })
+
+  function onFocusOut({ target }: FocusEvent) {
+    const before = places
+    queueMicrotask(() => {
+      if ((target as Element).isConnected || document.activeElement !== document.body) return
+      before.some(
+        ({ parent, index }) =>
+          parent.isConnected && (focusIn(parent.children[index] ?? parent.lastElementChild) || focusIn(parent)),
+      )
+    })
+  }
+  // Before the dialog itself takes the keyboard.
+  document.addEventListener('focusout', onFocusOut, true)
+
+  // A key that is still held down isn't meant for the next button.
+  document.addEventListener('keydown', event => {
+    if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement) event.preventDefault()
+  })
+}
+
+const focusIn = (place: Element | null): boolean =>
+  place !== null &&
+  [place, ...place.querySelectorAll(TAKES_KEYBOARD)].some(element => {
+    if (!(element instanceof HTMLElement) || element.tabIndex < 0) return false
+    element.focus()
+    return document.activeElement === element
+  })
