@@ -1,21 +1,11 @@
 // What the window is told of a transcript while it grows. Whoever follows a reply elsewhere uses the same operations.
+import { activityPhase } from '../../bridge/activity-phase.ts'
 import type { ActivityPhase } from '../../bridge/records/chat.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { LiveTranscript } from '../live/turn.ts'
 import { toChatRow } from './chat-rows.ts'
 
 const ROW_FLUSH_MS = 40
-
-const ACTIVITY_PHASE: Record<string, ActivityPhase> = {
-  Starting: 'starting',
-  Thinking: 'thinking',
-  Responding: 'writing',
-  'Running tool': 'tool',
-  'Running command': 'tool',
-  'Waiting for approval': 'approval',
-  'Waiting for your answer': 'question',
-  Stopping: 'stopping',
-}
 
 /** Sends the rows that changed. The accumulator gives a changed row as a new object, so no text is compared. */
 export function flushRows(live: ChatRuntime, transcript: LiveTranscript): void {
@@ -37,16 +27,13 @@ export function setActivity(
   live: ChatRuntime,
   transcript: LiveTranscript,
   activity: string | null,
-  phase = phaseOf(activity),
+  phase: ActivityPhase | undefined = activityPhase(activity ?? ''),
 ): void {
   if (transcript.activity === activity) return
   transcript.activity = activity
   const { conversationId } = transcript
   live.emit({ type: 'turn.activity', conversationId, activity, ...(phase && { phase }) })
 }
-
-const phaseOf = (activity: string | null): ActivityPhase | undefined =>
-  activity?.startsWith('Retrying') ? 'retry' : ACTIVITY_PHASE[activity ?? '']
 
 /** Denies everything that still waits for the person. */
 export function settleApprovals(live: ChatRuntime, transcript: LiveTranscript, message: string): void {

@@ -1,4 +1,5 @@
 // What the companion is doing, in friendly words that change while it takes long.
+import { activityPhase } from '../../bridge/activity-phase.ts'
 import type { ActivityPhase } from '../../bridge/records/chat.ts'
 import type { ShownRow } from '../store/rows.ts'
 import { asToolInput, type ToolInput } from './tool-input.ts'
@@ -40,18 +41,6 @@ const LONG_THINKING = [
   'Still at it, promise…',
 ]
 
-const PHASE_OF: Record<string, Phase> = {
-  Starting: 'starting',
-  Thinking: 'thinking',
-  Responding: 'writing',
-  'Running tool': 'tool',
-  'Running command': 'tool',
-  'Waiting for approval': 'approval',
-  'Waiting for your approval': 'approval',
-  'Waiting for your answer': 'question',
-  Stopping: 'stopping',
-}
-
 /** What the main process says of a turn. */
 export interface Activity {
   label: string
@@ -59,10 +48,7 @@ export interface Activity {
   detail?: string | null
 }
 
-export function phaseOf({ label, phase }: Activity): Phase {
-  if (phase) return phase
-  return label.startsWith('Retrying') ? 'retry' : (PHASE_OF[label] ?? 'other')
-}
+export const phaseOf = ({ label, phase }: Activity): Phase => phase || activityPhase(label) || 'other'
 
 /** The companion itself is at work, and waits for nobody. */
 export const isWorking = (phase: Phase) => ['starting', 'thinking', 'writing', 'tool', 'retry'].includes(phase)

@@ -2,7 +2,7 @@
 import { SendIcon } from '../ui/icons.tsx'
 import { channelName } from './channel-wording.ts'
 import { Picture, PicturePlaceholder, useImageFile } from './chat-picture.tsx'
-import { AttachmentChip, Bubble } from './person-side.tsx'
+import { AttachmentChip, Bubble, SaidText } from './person-side.tsx'
 import type { ChannelAttachment, ChannelMessage } from './runtime-markup.ts'
 
 export const ChannelMessageView = ({ message: { source, sender, attachments, text } }: { message: ChannelMessage }) => (
@@ -18,7 +18,7 @@ export const ChannelMessageView = ({ message: { source, sender, attachments, tex
     ))}
     {text && (
       <Bubble>
-        <div className="whitespace-pre-wrap">{text}</div>
+        <SaidText>{text}</SaidText>
       </Bubble>
     )}
   </>

@@ -31,7 +31,7 @@ export function Composer({ disabled }: { disabled: boolean }) {
 
   return (
     <>
-      <Holds />
+      <Holds writable={!disabled} />
       <QueueList />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: files are dropped here; the keyboard has the Add menu */}
       <div
@@ -50,7 +50,7 @@ export function Composer({ disabled }: { disabled: boolean }) {
 }
 
 /** Why messages wait, when it is for more than the reply that is being written. */
-function Holds() {
+function Holds({ writable }: { writable: boolean }) {
   const execution = useAppStore(({ chats, activeId }) => (activeId ? chats[activeId]?.execution : undefined))
   const replying = useAppStore(isReplying)
   const offline = useAppStore(state => !isReady(state))
@@ -64,7 +64,7 @@ function Holds() {
           {hold}
         </InlineNotice>
       )}
-      {offline && (
+      {offline && writable && (
         <StatusText>
           Offline — drafts stay here. New messages can be queued on hold; nothing sends until you reconnect and choose
           Send now.

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { HelperStep as Step } from '../../bridge/records/chat.ts'
+import { labelByNow } from './call-progress.ts'
 import { RawText } from './disclosure.tsx'
 import { describeTool } from './tool-wording.ts'
 
@@ -20,7 +21,9 @@ function ToolStep({ step: { name, detail, failed } }: { step: Step }) {
         onClick={() => setOpen(!open)}
         className="-mx-1.5 flex max-w-full items-baseline gap-2 rounded-control px-1.5 py-0.5 text-left transition-colors hover:bg-hover"
       >
-        <span className={`shrink-0 ${failed ? 'text-bad' : ''}`}>{tool.label}</span>
+        <span className={`shrink-0 ${failed ? 'text-bad' : ''}`}>
+          {labelByNow(tool.label, failed ? 'failed' : 'done')}
+        </span>
         <span className="min-w-0 truncate font-mono text-quiet text-xs">{tool.detail}</span>
       </button>
       {open && <RawText>{detail}</RawText>}

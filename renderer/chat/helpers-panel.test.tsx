@@ -75,6 +75,6 @@ test('a failed load can be tried again, and what is pushed is never undone by an
   await press(`${'x'.repeat(400)}…`)
   expect(screen.getByText('x'.repeat(401))).toBeTruthy()
   expect(screen.getByText('/a/b.md')).toBeTruthy()
-  await press('Ran a command')
+  await press('Tried to run a command')
   expect(screen.getByText('{"command":"ls')).toBeTruthy()
 })

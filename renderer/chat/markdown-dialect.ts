@@ -6,6 +6,7 @@ interface Node {
   value?: string
   lang?: string
   children?: Node[]
+  data?: { hProperties?: Record<string, string> }
 }
 
 /** Nobody writes so, and what is nested without end can be neither drawn nor read. */
@@ -22,4 +23,14 @@ function showHtml(node: Node, depth = 0): void {
   }
 }
 
-export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, () => tree => showHtml(tree)]
+/** Each block reads from the side where its own language begins; code always from the left. */
+function findDirections({ children = [] }: Node): void {
+  for (const child of children) if (child.type !== 'code') child.data = { hProperties: { dir: 'auto' } }
+}
+
+const adapt = (tree: Node) => {
+  showHtml(tree)
+  findDirections(tree)
+}
+
+export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, () => adapt]

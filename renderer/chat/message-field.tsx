@@ -80,6 +80,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
       {commands.length > 0 && <CommandList id={listId} commands={commands} current={current} onPick={pick} />}
       <textarea
         data-composer-field
+        dir="auto"
         aria-label={`Message ${name}`}
         aria-autocomplete="list"
         aria-controls={commands.length > 0 ? listId : undefined}

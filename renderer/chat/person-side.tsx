@@ -12,6 +12,12 @@ export const Bubble = ({ children }: { children: ReactNode }) => (
   </div>
 )
 
+export const SaidText = ({ children }: { children: string }) => (
+  <div dir="auto" className="whitespace-pre-wrap">
+    {children}
+  </div>
+)
+
 interface AttachmentChipProps {
   name: string
   kind: 'file' | 'image'

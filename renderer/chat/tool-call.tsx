@@ -2,21 +2,22 @@ import { useState } from 'react'
 import type { ToolRow } from '../store/rows.ts'
 import { CheckIcon, CloseIcon, SendIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
+import { type CallProgress, callState, labelByNow } from './call-progress.ts'
 import { DetailsButton } from './details-button.tsx'
 import { Chevron, RawText } from './disclosure.tsx'
 import { MDContent } from './md-content.tsx'
 import { asToolInput } from './tool-input.ts'
 import { describeTool, relativeToFolder } from './tool-wording.ts'
 
-interface ToolCallProps {
+export interface ToolCallProps {
   row: ToolRow
-  running: boolean
+  progress: CallProgress | undefined
   /** The working folder, which shortens the paths shown. */
   cwd: string
 }
 
 /** What a companion did with a tool: one quiet line that opens. */
-export function ToolCall({ row, running, cwd }: ToolCallProps) {
+export function ToolCall({ row, progress, cwd }: ToolCallProps) {
   const [open, setOpen] = useState(false)
   const [raw, setRaw] = useState(false)
   const { label, detail, channel, account, message } = describeTool(row.toolName, row.toolInput)
@@ -29,10 +30,10 @@ export function ToolCall({ row, running, cwd }: ToolCallProps) {
         onClick={() => setOpen(!open)}
         className="-mx-1.5 flex min-h-7 max-w-full items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
       >
-        <ToolStatus row={row} running={running} />
+        <ToolStatus row={row} progress={progress} />
         {channel !== undefined && <SendIcon size={13} className="shrink-0" />}
         <span className="shrink-0" title={row.toolName}>
-          {label}
+          {labelByNow(label, callState(row, progress))}
           {account && ` (${account})`}
         </span>
         {summary && (
@@ -65,11 +66,12 @@ export function RawCall({ row: { toolInput, result } }: { row: ToolRow }) {
   )
 }
 
-function ToolStatus({ row: { result }, running }: Omit<ToolCallProps, 'cwd'>) {
+function ToolStatus({ row: { result }, progress }: Omit<ToolCallProps, 'cwd'>) {
   if (result?.isError)
     return <CloseIcon size={14} aria-hidden={false} aria-label="Failed" className="shrink-0 text-bad" />
   if (result) return <CheckIcon size={14} aria-hidden={false} aria-label="Done" className="shrink-0 text-good" />
-  if (running) return <Spinner size={14} aria-hidden={false} aria-label="Running" />
+  if (progress)
+    return <Spinner size={14} aria-hidden={false} aria-label={progress === 'asked' ? 'Waiting for you' : 'Running'} />
   return (
     <span title="No result" className="grid size-3.5 shrink-0 place-items-center">
       <span className="size-1.5 rounded-full bg-line-strong" />

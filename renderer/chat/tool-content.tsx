@@ -1,24 +1,18 @@
 // What some tools give is worth seeing by itself: pictures, GIFs and sound stand in the transcript as content.
 import { type ReactNode, useState } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
-import type { ToolRow } from '../store/rows.ts'
 import { AudioPlayer } from './audio-player.tsx'
+import { callState, labelByNow } from './call-progress.ts'
 import { Picture, PicturePlaceholder, SavedImage, useImageFile } from './chat-picture.tsx'
 import { DetailsButton } from './details-button.tsx'
 import { type AudioSource, findAudio } from './found-audio.ts'
 import { savedImage } from './runtime-markup.ts'
-import { ToolCall } from './tool-call.tsx'
+import { ToolCall, type ToolCallProps } from './tool-call.tsx'
 import { asToolInput, textOf } from './tool-input.ts'
 import { describeTool } from './tool-wording.ts'
 
-interface ToolProps {
-  row: ToolRow
-  running: boolean
-  cwd: string
-}
-
 /** A call with what it gave, in the form that suits it. */
-export function ToolWithAudio(props: ToolProps) {
+export function ToolWithAudio(props: ToolCallProps) {
   const { row } = props
   const { toolName, toolInput } = row
   const given = row.result && !row.result.isError ? row.result.content : ''
@@ -61,7 +55,7 @@ interface AudioPlayersProps {
 export const AudioPlayers = ({ sources, ...words }: AudioPlayersProps) =>
   sources.map(source => <AudioPlayer key={source.value.slice(0, 200)} source={source} {...words} />)
 
-function WithDetails({ children, credit, ...tool }: ToolProps & { children: ReactNode; credit?: ReactNode }) {
+function WithDetails({ children, credit, ...tool }: ToolCallProps & { children: ReactNode; credit?: ReactNode }) {
   const [open, setOpen] = useState(false)
   return (
     <div className="flex flex-col items-start gap-2">
@@ -82,7 +76,7 @@ function sentGif(result: string, { gifMediaHost } = buildValues): string | undef
   return at === -1 ? undefined : /^\S+/.exec(result.slice(at + 'GIF link: '.length))?.[0]
 }
 
-function GifMessage({ url, ...tool }: ToolProps & { url: string }) {
+function GifMessage({ url, ...tool }: ToolCallProps & { url: string }) {
   const { gifSiteUrl } = buildValues
   const credit = (
     <a
@@ -101,7 +95,7 @@ function GifMessage({ url, ...tool }: ToolProps & { url: string }) {
   )
 }
 
-function ViewedImage({ path, ...tool }: ToolProps & { path: string }) {
+function ViewedImage({ path, ...tool }: ToolCallProps & { path: string }) {
   const [open, setOpen] = useState(false)
   const read = useImageFile(path)
   if (read?.failure || (!read && tool.row.result?.isError))
@@ -113,10 +107,11 @@ function ViewedImage({ path, ...tool }: ToolProps & { path: string }) {
         </p>
       </div>
     )
-  const looked = `Looked at ${path.split(/[/\\]/).pop()}`
+  const name = path.split(/[/\\]/).pop()!
+  const looked = labelByNow(`Looked at ${name}`, callState(tool.row, tool.progress))
   return (
     <div className="flex flex-col items-start gap-2">
-      {read?.src ? <Picture src={read.src} alt={path.split(/[/\\]/).pop()!} title={looked} /> : <PicturePlaceholder />}
+      {read?.src ? <Picture src={read.src} alt={name} title={looked} /> : <PicturePlaceholder />}
       <DetailsButton open={open} onToggle={setOpen} show={looked} />
       {open && <ToolCall {...tool} />}
     </div>

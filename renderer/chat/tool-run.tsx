@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useState } from 'react'
 import type { ShownRow, ToolRow } from '../store/rows.ts'
 import { Spinner } from '../ui/spinner.tsx'
+import { type CallProgress, callState, labelByNow } from './call-progress.ts'
 import { Chevron } from './disclosure.tsx'
 import { summarizeRun } from './tool-runs.ts'
 import { describeTool } from './tool-wording.ts'
@@ -11,13 +12,16 @@ interface ToolRunProps {
   tools: ToolRow[]
   /** The reply runs, and this is the last thing that it did. */
   live: boolean
+  /** Of the last call. */
+  progress: CallProgress | undefined
   renderRow: (row: ShownRow) => ReactNode
 }
 
 /** Many calls in one line that says what was done; opened, each stands by itself. */
-export function ToolRun({ rows, tools, live, renderRow }: ToolRunProps) {
+export function ToolRun({ rows, tools, live, progress, renderRow }: ToolRunProps) {
   const [open, setOpen] = useState(false)
-  const failed = tools.filter(({ result }) => result?.isError).length
+  const ended = tools.filter(({ result }) => result)
+  const failed = ended.filter(({ result }) => result?.isError).length
   return (
     <>
       <button
@@ -28,9 +32,9 @@ export function ToolRun({ rows, tools, live, renderRow }: ToolRunProps) {
       >
         <Chevron open={open} />
         <span className="min-w-0 truncate">
-          {summarizeRun(tools)}
+          {ended.length > 0 ? summarizeRun(ended) : `Called ${tools.length} tools`}
           {failed > 0 && <span className="text-bad"> · {failed} failed</span>}
-          {live && <Now tool={tools.at(-1)!} />}
+          {live && <Now tool={tools.at(-1)!} progress={progress} />}
         </span>
         {live && <Spinner size={14} />}
       </button>
@@ -41,12 +45,12 @@ export function ToolRun({ rows, tools, live, renderRow }: ToolRunProps) {
   )
 }
 
-function Now({ tool }: { tool: ToolRow }) {
+function Now({ tool, progress }: { tool: ToolRow; progress: CallProgress | undefined }) {
   const { label, detail } = describeTool(tool.toolName, tool.toolInput)
   return (
     <span className="text-hint">
       {' · now: '}
-      {label.toLowerCase()}
+      {labelByNow(label, callState(tool, progress)).toLowerCase()}
       {detail && ` ${detail}`}
     </span>
   )

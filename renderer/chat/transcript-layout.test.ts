@@ -36,8 +36,18 @@ test('days, sides and runs are told apart, and hidden rows take no place', () =>
     toolInput: {},
     status: 'complete',
   })
-  const chat = [row(98), thought('t'), ...['a', 'b', 'c', 'd'].map(call), row(99), row(100), row(101)]
+  const chat = [
+    row(98),
+    thought('t'),
+    ...['a', 'b'].map(call),
+    thought('u'),
+    ...['c', 'd'].map(call),
+    row(99),
+    row(100),
+    row(101),
+  ]
   const seen = layOut(chat, { ...options, showReasoning: false }).flatMap(({ items }) => items)
+  expect(seen[1]!.rows.map(({ key }) => key)).toEqual(['a', 'b', 'c', 'd'])
   expect(seen.map(({ rows, tools, apart, day }) => [rows[0]!.key, tools?.length ?? 0, apart, day])).toEqual([
     ['98', 0, true, '2026-01-01'],
     ['a', 4, true, undefined],

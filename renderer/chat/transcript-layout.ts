@@ -45,17 +45,18 @@ export function layOut(rows: ShownRow[], options: LayoutOptions, before: Stretch
     stretches.push(same ? held : { key: rowIdentity(items[0]!.rows[0]!), items })
     items = []
   }
+  const isShown = ({ kind }: ShownRow) =>
+    (kind !== 'reasoning' || options.showReasoning) && (kind !== 'compaction' || options.showCompactions)
   let last: ShownRow | undefined
   for (const segment of segmentRows(rows)) {
-    const segmentRows = segment.kind === 'run' ? segment.rows : [segment.row]
-    const [row] = segmentRows as [ShownRow]
-    if (row.kind === 'reasoning' && !options.showReasoning) continue
-    if (row.kind === 'compaction' && !options.showCompactions) continue
+    const shown = (segment.kind === 'run' ? segment.rows : [segment.row]).filter(isShown)
+    const [row] = shown
+    if (!row) continue
     if (items.length >= STRETCH || begun.has(row.key)) end()
     const day = days.get(row.key)
     const tools = segment.kind === 'run' ? segment.tools : undefined
     items.push({
-      rows: segmentRows,
+      rows: shown,
       apart: !last || isPerson(last) !== isPerson(row),
       ...(tools && { tools }),
       ...(day && { day }),

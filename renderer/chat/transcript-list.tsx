@@ -21,6 +21,7 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   const rows = useAppStore(openRows)
   const running = useAppStore(openRunning)
   const channelCalls = useAppStore(state => openChat(state).liveChannelCallIds ?? NO_CALLS)
+  const approvals = useAppStore(state => openChat(state).approvals)
   const cwd = useAppStore(state => selectCwd(state, composerKey(state)))
   const found = useAppStore(state => focusedRow(state)?.key ?? null)
   const { timeZone, showReasoning, showCompactions } = useTranscriptLook()
@@ -35,7 +36,7 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
   }, [rows, timeZone, showReasoning, showCompactions])
 
   const last = rows.at(-1)
-  const live = useMemo<LiveChat>(() => ({ running, last, channelCalls }), [running, last, channelCalls])
+  const live = useMemo<LiveChat>(() => ({ last, approvals, channelCalls }), [last, approvals, channelCalls])
   const stretchOf = (key: string | null) =>
     key === null ? -1 : stretches.findIndex(({ items }) => items.some(({ rows }) => rows.some(row => row.key === key)))
   const [placeAt, foundAt, tabAt] = [place, found, tabRow].map(stretchOf) as [number, number, number]

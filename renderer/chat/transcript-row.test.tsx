@@ -114,13 +114,24 @@ test.each<[string, ToolRow, Partial<TranscriptRowProps>, string]>([
 })
 
 test('a call without a result turns only while its chat runs', async () => {
-  await show(tool('Bash', {}), { running: true })
+  await show(tool('Bash', {}), { progress: 'running' })
   expect(screen.getByLabelText('Running')).toBeTruthy()
   cleanup()
   await show(tool('Bash', {}))
   expect(screen.getByTitle('No result')).toBeTruthy()
-  fireEvent.click(screen.getByRole('button', { name: /Ran a command/ }))
+  fireEvent.click(screen.getByRole('button', { name: /Tried to run a command/ }))
   expect(document.querySelector('pre')).toBeNull()
+})
+
+test.each<[ToolRow, TranscriptRowProps['progress'], string]>([
+  [tool('Bash', {}), 'running', 'Running a command'],
+  [tool('Write', {}), 'running', 'Writing a file'],
+  [tool('Bash', {}), 'asked', 'Wants to run a command'],
+  [tool('Bash', {}, 'Denied by the user.', true), undefined, 'Tried to run a command'],
+  [tool('ask_user_question', {}), 'asked', 'Asked you a question'],
+  [tool('mcp__git__create_issue', {}), 'asked', 'Create issue (git)'],
+])('%o that is %s claims nothing that has not happened', async (row, progress, words) => {
+  expect((await show(row, { progress })).text()).toBe(words)
 })
 
 test('questions wait for their answer', async () => {

@@ -4,6 +4,7 @@ import { isChannelTool } from '../store/channel-calls.ts'
 import type { QuestionResponse } from '../store/question-answers.ts'
 import type { ShownRow } from '../store/rows.ts'
 import { Avatar } from '../ui/avatar.tsx'
+import type { CallProgress } from './call-progress.ts'
 import { ChannelReply } from './channel-reply.tsx'
 import { Chevron, Disclosure } from './disclosure.tsx'
 import { MDContent } from './md-content.tsx'
@@ -18,8 +19,7 @@ export interface TranscriptRowProps {
   row: ShownRow
   /** The last row of a chat that is running. */
   active?: boolean
-  /** The chat is running, and the row still waits for its result. */
-  running?: boolean
+  progress?: CallProgress
   /** A channel's message that is on its way right now. */
   channelPending?: boolean
   cwd: string
@@ -28,7 +28,7 @@ export interface TranscriptRowProps {
 
 /** Drawn again only when one of these changes, so that a reply that streams draws its own row. */
 export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowProps) {
-  const { row, active = false, running = false, channelPending = false, cwd, answer } = props
+  const { row, active = false, progress, channelPending = false, cwd, answer } = props
   switch (row.kind) {
     case 'user':
       return (
@@ -67,7 +67,7 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
           {receipt ? (
             <QuestionCard receipt={receipt} answer={answer} />
           ) : (
-            <ToolWithAudio row={row} running={running} cwd={cwd} />
+            <ToolWithAudio row={row} progress={progress} cwd={cwd} />
           )}
         </CompanionSide>
       )
@@ -102,7 +102,10 @@ const Reasoning = ({ text, active }: { text: string; active: boolean }) => (
     summary={active ? <span className="animate-pulse motion-reduce:animate-none">Thinking</span> : <span>Thought</span>}
   >
     {() => (
-      <p className="mt-1 ml-1.5 whitespace-pre-wrap border-line border-l-2 pl-3.5 text-quiet leading-normal [overflow-wrap:anywhere]">
+      <p
+        dir="auto"
+        className="mt-1 ml-1.5 whitespace-pre-wrap border-line border-l-2 pl-3.5 text-quiet leading-normal [overflow-wrap:anywhere]"
+      >
         {text}
       </p>
     )}

@@ -1,20 +1,22 @@
 import { memo, useContext, useLayoutEffect, useRef, useState } from 'react'
+import type { ApprovalRequest } from '../../bridge/records/chat.ts'
 import { rowIdentity } from '../../bridge/row-identity.ts'
 import { isChannelTool } from '../store/channel-calls.ts'
 import type { QuestionResponse } from '../store/question-answers.ts'
-import type { ShownRow } from '../store/rows.ts'
+import type { ShownRow, ToolRow } from '../store/rows.ts'
 import { PatientStretchesContext } from './patient-stretches.ts'
 import { questionsOf } from './question-rows.ts'
 import { ToolRun } from './tool-run.tsx'
 import type { Item, Stretch } from './transcript-layout.ts'
 import { useTranscriptLook } from './transcript-look.ts'
-import { CompanionSide, TranscriptRow } from './transcript-row.tsx'
+import { CompanionSide, TranscriptRow, type TranscriptRowProps } from './transcript-row.tsx'
 import { DaySeparator } from './transcript-time.tsx'
 
 /** What goes on in the chat. Only those rows get it that look different for it. */
 export interface LiveChat {
-  running: boolean
   last: ShownRow | undefined
+  /** What waits for the person's word. */
+  approvals: readonly ApprovalRequest[]
   channelCalls: readonly string[]
 }
 
@@ -22,6 +24,7 @@ interface StretchProps {
   stretch: Stretch
   /** Drawn with the transcript itself, since it will be seen at once. */
   first: boolean
+  /** Null where nothing changes for it. */
   live: LiveChat | null
   cwd: string
   answers: ReadonlyMap<string, QuestionResponse> | null
@@ -32,7 +35,7 @@ interface StretchProps {
 }
 
 export const isMessage = ({ kind }: ShownRow) => kind === 'user' || kind === 'assistant'
-const isWaiting = (row: ShownRow) => row.kind === 'tool_call' && !row.result
+const isWaiting = (row: ShownRow): row is ToolRow => row.kind === 'tool_call' && !row.result
 
 const has = ({ items }: Stretch, test: (row: ShownRow) => boolean) => items.some(({ rows }) => rows.some(test))
 /** Whether anything of a stretch changes while its chat runs. */
@@ -102,7 +105,6 @@ const spaceOf = ({ apart }: Item) => `-mx-3 px-3 pb-1 ${apart ? 'pt-2' : 'pt-1'}
 function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
   const { companion } = useTranscriptLook()
   const [row] = item.rows as [ShownRow]
-  const running = live?.running ?? false
   const questions = questionsOf(row)
   const message = isMessage(row) && {
     role: 'article',
@@ -117,9 +119,7 @@ function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
     >
       <TranscriptRow
         row={row}
-        active={running && row === live?.last}
-        running={running && isWaiting(row)}
-        channelPending={running && isPending(row, live)}
+        {...(live && liveProps(row, live))}
         cwd={cwd}
         answer={questions && answers?.get(questions.toolCallId)}
       />
@@ -127,27 +127,27 @@ function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
   )
 }
 
-const isPending = (row: ShownRow, live: LiveChat | null) =>
-  row.kind === 'tool_call' && isChannelTool(row.toolName) && live!.channelCalls.includes(row.toolCallId)
+function liveProps(row: ShownRow, { last, approvals, channelCalls }: LiveChat): Partial<TranscriptRowProps> {
+  if (!isWaiting(row)) return { active: row === last }
+  const { toolCallId, toolName } = row
+  return {
+    progress: approvals.some(request => request.toolCallId === toolCallId) ? 'asked' : 'running',
+    channelPending: isChannelTool(toolName) && channelCalls.includes(toolCallId),
+  }
+}
 
 function RunItem({ item: { rows, tools }, item, live, cwd }: ItemProps) {
-  const running = live?.running ?? false
-  const last = running && rows.at(-1) === live?.last
   return (
     <div data-row={rows[0]!.key} className={spaceOf(item)}>
       <CompanionSide>
         <ToolRun
           rows={rows}
           tools={tools!}
-          live={last}
+          live={live !== null && rows.at(-1) === live.last}
+          progress={live ? liveProps(tools!.at(-1)!, live).progress : undefined}
           renderRow={row => (
             <div key={row.key} data-row={row.key}>
-              <TranscriptRow
-                row={row}
-                active={running && row === live?.last}
-                running={running && isWaiting(row)}
-                cwd={cwd}
-              />
+              <TranscriptRow row={row} {...(live && liveProps(row, live))} cwd={cwd} />
             </div>
           )}
         />

@@ -20,7 +20,8 @@ export const DaySeparator = ({ day, now, timeZone }: DaySeparatorProps) => (
 export function TranscriptTimestamp({ date }: { date?: string }) {
   const { timeZone } = useTranscriptLook()
   const labels = timestampLabels(date, timeZone)
-  if (!labels) return null
+  // A reply gets its time a little later, and nothing moves then.
+  if (!labels) return <div className="mt-0.5 h-4" />
   return (
     <time
       dateTime={labels.dateTime}

@@ -20,8 +20,6 @@ export function Transcript() {
   const loadingFirst = activeId !== null && !loaded
   const filled = !empty || loadingFirst || Boolean(failure)
   const { scroller, content, scope, following, onScroll, jumpToLatest, loadEarlier } = useTranscriptScroll(filled)
-  const look = useLook()
-
   const [patient] = useState(() => new PatientStretches())
   useEffect(() => patient.watch(scroller.current!), [patient, scroller])
   const place = useMemo(() => {
@@ -51,11 +49,9 @@ export function Transcript() {
                 </Button>
               </div>
             )}
-            <TranscriptLookProvider value={look}>
-              <PatientStretchesContext value={patient}>
-                <TranscriptList place={place} />
-              </PatientStretchesContext>
-            </TranscriptLookProvider>
+            <PatientStretchesContext value={patient}>
+              <Rows place={place} />
+            </PatientStretchesContext>
             {failure && <Failure text={failure} again={empty} />}
           </div>
         ) : (
@@ -89,6 +85,15 @@ function Failure({ text, again }: { text: string; again: boolean }) {
         </Button>
       )}
     </div>
+  )
+}
+
+function Rows({ place }: { place: string | null }) {
+  const look = useLook()
+  return (
+    <TranscriptLookProvider value={look}>
+      <TranscriptList place={place} />
+    </TranscriptLookProvider>
   )
 }
 

@@ -8,7 +8,7 @@ import { ChannelMessageView } from './channel-message.tsx'
 import { Picture } from './chat-picture.tsx'
 import { Disclosure, RawText } from './disclosure.tsx'
 import { GIF_FRAMES_NAME } from './gif-frames.ts'
-import { AttachmentChip, Bubble, PersonSide } from './person-side.tsx'
+import { AttachmentChip, Bubble, PersonSide, SaidText } from './person-side.tsx'
 import { isSystemAlert, parseChannelMessages, parseSkillContent, parseTaskNotifications } from './runtime-markup.ts'
 import { AnswerNote, BackgroundNote, SkillNote } from './runtime-notes.tsx'
 import { useTranscriptLook } from './transcript-look.ts'
@@ -91,7 +91,7 @@ function OwnMessage({ row }: { row: ShownUserRow }) {
         )}
         {(text || chips.length > 0) && (
           <Bubble>
-            {text && <div className="whitespace-pre-wrap">{text}</div>}
+            {text && <SaidText>{text}</SaidText>}
             {chips.length > 0 && (
               <div className={`flex flex-wrap gap-2 ${text ? 'mt-2' : ''}`}>
                 {chips.map((chip, place) => (
