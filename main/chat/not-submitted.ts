@@ -1,7 +1,8 @@
-import { describeError } from '../../bridge/describe-error.ts'
 import type { NotSubmittedReply } from '../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../bridge/requests/chat.ts'
 import { AdmissionUnsettled } from '../execution/ownership.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { describeConnectionError } from '../live/connection-error.ts'
 
 /** A reply, a send or a handed-over message has the chat. */
 export class StillWorking extends Error {
@@ -18,13 +19,17 @@ export class DestinationRequired extends Error {
 }
 
 /** Tells the window that a message never left, and whether it may go later. */
-export function notSubmitted({ otid, conversationId }: SendMessageInput, failure: unknown): NotSubmittedReply {
+export function notSubmitted(
+  { settings }: ChatRuntime,
+  { otid, conversationId }: SendMessageInput,
+  failure: unknown,
+): NotSubmittedReply {
   const reason = reasonOf(failure)
   return {
     kind: 'not-submitted',
     clientMessageId: otid,
     conversationId,
-    error: describeError(failure),
+    error: describeConnectionError(failure, settings.getConnectionConfig()),
     ...(reason && { reason }),
   }
 }

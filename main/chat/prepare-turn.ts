@@ -72,13 +72,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
     await checkOwner(reported)
     checkSource()
   })
-  const client = await live.connection.ensureClient()
-  checkSource()
-  // From here to the turn's start nothing comes in between.
-  turn.session = client.resumeSession(
-    mainChatAgent(known.id) ?? known.id,
-    sessionOptions(road, turn, conversation, input),
-  )
+  await openSession(road, turn, conversation, send, checkSource)
   startTurn(road, turn, conversation)
   send.submissionPossible()
   void runTurn(road, turn, messageContent(text, attachments))
@@ -133,10 +127,36 @@ function asSent(live: ChatRuntime, known: ConversationSummary, input: SendMessag
   return conversation
 }
 
+/** A server that can't be reached is noticed here, where the message can still go back to the person. */
+async function openSession(
+  road: MessageRoad,
+  turn: RunningTurn,
+  conversation: ConversationSummary,
+  { input, signal }: Send,
+  checkSource: () => void,
+): Promise<void> {
+  const { id, agentId } = conversation
+  const client = await road.live.connection.ensureClient()
+  checkSource()
+  turn.session = client.resumeSession(mainChatAgent(id) ?? id, sessionOptions(road, turn, agentId, input))
+  const close = () => turn.closeSession()
+  signal.addEventListener('abort', close)
+  try {
+    await turn.session.ready()
+    checkSource()
+  } catch (failure) {
+    close()
+    throwIfStopped(signal)
+    throw failure
+  } finally {
+    signal.removeEventListener('abort', close)
+  }
+}
+
 function sessionOptions(
   road: MessageRoad,
   turn: RunningTurn,
-  { agentId }: ConversationSummary,
+  agentId: string,
   { cwd, model, reasoningEffort }: SendMessageInput,
 ): SessionOptions {
   const { live, fences } = road

@@ -94,8 +94,6 @@ async function readyToSend({ live, fences }: MessageRoad, turn: RunningTurn, age
   fences.assertRecoveryAdmission(agentId)
   if (!turn.executionConnectionId) await learnConnection(turn)
   await turn.validateExecutionSource(turn.executionConnectionId)
-  if (turn.isOver) return false
-  if (live.connection.cloudLink) await session.ready()
   return !turn.isOver
 }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { TestServer } from '../../platform/letta-runtime/test-server.ts'
 import { backendFixture } from '../companions/backend-fixture.ts'
 import { mainChatId } from '../live/chat-ids.ts'
 import { liveFixture } from '../live/chat-runtime-fixture.ts'
@@ -29,6 +30,22 @@ test.each(['local', 'remote', 'cloud'] as const)('a message gets its answer on t
   expect(shown(next.chat.id)[0]).toMatchObject({
     text: '!say Again.\n\n<attached-image name="dot.png" />\n\n<attached-file name="a.txt">\nNotes\n</attached-file>',
   })
+})
+
+test('what cannot reach a server of the person comes back, and says so', async () => {
+  const server = await TestServer.start()
+  const stored = { backend: 'remote', serverUrl: server.url, serverToken: `raw:${server.token}` }
+  const { newCompanion, say, send, eventsOf } = withRoad(await liveFixture({ stored }))
+  const agentId = await newCompanion()
+  await say(agentId, '!say Hello.')
+  await server.end('SIGKILL')
+  for (const conversationId of [mainChatId(agentId), null]) {
+    expect(await send(agentId, 'Still there?', { conversationId })).toMatchObject({
+      kind: 'not-submitted',
+      error: `Could not reach the Letta server at ${server.url}. Check that it is running and that the URL is correct.`,
+    })
+  }
+  expect(eventsOf('turn.started')).toHaveLength(1)
 })
 
 test('of two messages at once one is sent, and a repeated one is never taken for a new one', async () => {

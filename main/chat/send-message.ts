@@ -33,9 +33,9 @@ export async function sendMessageForIpc(
       (cloudLink === null || live.connection.cloudLink === cloudLink)
     const isRepeated = otid === admittedBefore || otid === pendingDelivery()?.clientMessageId
     if (mayHaveLeft || !isSameAccount) throw failure
-    if (failure instanceof StillWorking && chatId !== null && !isRepeated) return notSubmitted(input, failure)
+    if (failure instanceof StillWorking && chatId !== null && !isRepeated) return notSubmitted(live, input, failure)
     if (wasUnresolved || pendingDelivery()) throw failure
-    return notSubmitted(input, failure)
+    return notSubmitted(live, input, failure)
   }
 }
 
