@@ -85,6 +85,13 @@ export class Application {
     await this.#detach()
   }
 
+  /** Has the runtime hang or crash, while the application goes on. */
+  async disturbRuntime(signal: 'SIGSTOP' | 'SIGKILL'): Promise<void> {
+    for (const { pid, command } of await this.#processes()) {
+      if (command.includes('letta.js')) process.kill(pid, signal)
+    }
+  }
+
   /** Fails when something that was started with this folder is still there after a while; of all, or of one program. */
   async nothingRuns(program = ''): Promise<void> {
     await eventually(async () => {

@@ -198,9 +198,8 @@ test('a message that its chat never got is back in the composer, once that is kn
   await finish('The runtime restarted.')
   expect([texts(), get().drafts]).toEqual([['got'], { c1: 'two' }])
 
-  // It stays in sight while something else stands in the composer.
   await write('three')
   get().setDraft('four')
   await finish('The runtime restarted.')
-  expect([texts(), get().drafts]).toEqual([['got', 'three'], { c1: 'four' }])
+  expect([texts(), get().drafts]).toEqual([['got'], { c1: 'three\n\nfour' }])
 })

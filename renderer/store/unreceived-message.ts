@@ -4,19 +4,20 @@ import { type AppState, EMPTY_CHAT } from './state.ts'
 
 /**
  * A message that was taken, but isn't among the chat's once its turn has failed, never got there. Its words go back to
- * the composer; while something stands there, they stay where they can be read.
+ * the composer, before what was written since.
  */
 export function takeBackUnreceived(state: AppState, id: string): Partial<AppState> {
   const chat = state.chats[id] ?? EMPTY_CHAT
   const row = chat.rows.findLast(row => row.kind === 'user' && row.optimistic)
   const message = row?.kind === 'user' ? row.message : undefined
-  const writes = state.drafts[id] || state.attachments[id]?.length
   // While its delivery isn't settled, it may still arrive.
-  if (chat.running || chat.error === null || isGated(chat) || !message || writes) return {}
+  if (chat.running || chat.error === null || isGated(chat) || !message) return {}
   if (parseAskUserQuestionNotif(message.text).length > 0) return {}
+  const { chats, drafts, attachments } = state
+  const text = [message.text, drafts[id]].filter(Boolean).join('\n\n')
   return {
-    chats: { ...state.chats, [id]: { ...chat, rows: chat.rows.filter(other => other !== row) } },
-    drafts: { ...state.drafts, [id]: message.text },
-    attachments: { ...state.attachments, [id]: message.attachments },
+    chats: { ...chats, [id]: { ...chat, rows: chat.rows.filter(other => other !== row) } },
+    drafts: { ...drafts, [id]: text },
+    attachments: { ...attachments, [id]: [...message.attachments, ...(attachments[id] ?? [])] },
   }
 }

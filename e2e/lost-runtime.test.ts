@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { Application, eventually } from './application.ts'
+
+test('a runtime that crashes in the middle of a talk costs no word', async () => {
+  const application = await Application.start({ env: { BUILT_IN_SCRIPTS: '1' } })
+  const { page } = application
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+  const field = page.getByRole('textbox', { name: 'Message Ada' })
+  const queue = page.getByRole('region', { name: 'Queued messages' })
+  const write = async (text: string) => {
+    await field.fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await press('New companion')
+  await press(/^Blank agent/)
+  await page.keyboard.type('Ada')
+  await page.keyboard.press('Enter')
+  await field.waitFor()
+
+  // While a reply comes in, one message waits and another is being written.
+  await write('!stream 2000 20')
+  await page.getByText(/word5 /).waitFor()
+  await write('!say Here again.')
+  await field.fill('Half a thought')
+  await application.disturbRuntime('SIGKILL')
+  await page.getByText('The Letta runtime restarted. Send your message again.').waitFor()
+  await queue.getByRole('button', { name: 'Send now' }).click()
+  await page.getByText('Here again.', { exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
+  expect(await field.inputValue()).toBe('Half a thought')
+
+  // What the runtime never read is there to be sent again.
+  await application.disturbRuntime('SIGSTOP')
+  await write('Into the void')
+  await page.getByRole('article', { name: 'You' }).getByText('Into the void').waitFor()
+  await application.disturbRuntime('SIGKILL')
+  await eventually(async () => expect(await field.inputValue()).toBe('Into the void'))
+})
