@@ -20,7 +20,7 @@ export function ProvidersPanel() {
     if (managed && !onCloud) reloadModels().catch(() => {})
   }, [managed, onCloud, reloadModels])
 
-  if (connection?.backend === 'local' && !ready) return <ConnectionStatus chosen="local" error={null} />
+  if (connection?.backend === 'local' && !ready) return <ConnectionStatus />
   if (!managed)
     return (
       <InlineNotice>

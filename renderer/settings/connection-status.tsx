@@ -7,10 +7,10 @@ import { Spinner } from '../ui/spinner.tsx'
 const PLACES = { local: 'this computer', cloud: 'Ruror Oviva', remote: 'your server' }
 
 interface ConnectionStatusProps {
-  /** Where the form would lead. */
-  chosen: Backend
+  /** Where a form would lead. */
+  chosen?: Backend
   /** Why it couldn't be saved. */
-  error: string | null
+  error?: string | null
 }
 
 export const ConnectionStatus = (props: ConnectionStatusProps) => (
@@ -26,7 +26,7 @@ function StatusText({ chosen, error }: ConnectionStatusProps): ReactNode {
   const connection = useAppStore(state => state.connection)
   const reconnect = useAppStore(state => state.reconnect)
   if (error) return <span className="min-w-0 text-bad">{error}</span>
-  if (connection && connection.backend !== chosen)
+  if (chosen && connection && connection.backend !== chosen)
     return <span className="text-quiet">Save to switch to {PLACES[chosen]}.</span>
   if (!connection || connection.status === 'connecting')
     return (

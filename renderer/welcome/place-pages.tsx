@@ -3,6 +3,7 @@ import type { Backend } from '../../bridge/records/settings.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ChoiceList } from '../ui/choice-list.tsx'
+import { Failure } from '../ui/failure.tsx'
 import { useWork } from '../use-work.ts'
 import { GuidePage } from './guide-page.tsx'
 import type { PageId, PageProps } from './way.ts'
@@ -89,7 +90,7 @@ function PlacePage({ go, end, title, description, label, places, place, onChoose
   const backend = useAppStore(state => state.settings?.backend)
   const saveSettings = useAppStore(state => state.saveSettings)
   const openSettings = useAppStore(state => state.openSettings)
-  const { busy, run } = useWork()
+  const { busy, error, run } = useWork()
 
   async function proceed() {
     if (saved && backend !== place) await saveSettings({ backend: place })
@@ -110,6 +111,7 @@ function PlacePage({ go, end, title, description, label, places, place, onChoose
       }
     >
       <ChoiceList label={label} quietLabel options={places} value={place} onChange={onChoose} />
+      <Failure>{error}</Failure>
     </GuidePage>
   )
 }

@@ -14,6 +14,8 @@ export interface Way {
   /** They want no more than a name for a new one. */
   blank: boolean
   agentName: string
+  /** Why the last step couldn't be taken. */
+  error: string | null
 }
 
 export const BEGINNING: Way = {
@@ -23,6 +25,7 @@ export const BEGINNING: Way = {
   existingPlace: 'cloud',
   blank: false,
   agentName: '',
+  error: null,
 }
 
 export interface PageProps {

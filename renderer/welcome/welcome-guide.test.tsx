@@ -37,7 +37,7 @@ test('who goes to Ruror Oviva signs in on the way, and is led on until the guide
   await press(/^Ruror Oviva/, 'radio')
   replies.updateSettings = refuse('The disk is full.')
   await press('Continue')
-  expect(title()).toBe('Where should your companion live?')
+  expect([title(), failure()]).toEqual(['Where should your companion live?', 'The disk is full.'])
   replies.updateSettings = update => change(update as Partial<SettingsView>)
   await press('Continue')
   expect(title()).toBe('Sign in to Ruror Oviva')
@@ -54,7 +54,7 @@ test('who goes to Ruror Oviva signs in on the way, and is led on until the guide
 
   replies.updateSettings = refuse('The disk is full.')
   await press('Done')
-  expect(title()).toBe('A few things to know')
+  expect([title(), failure()]).toEqual(['A few things to know', 'The disk is full.'])
   replies.updateSettings = update => change(update as Partial<SettingsView>)
   await press('Done')
   expect(screen.queryByRole('dialog')).toBeNull()

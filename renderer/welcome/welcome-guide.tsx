@@ -1,13 +1,15 @@
 import { type ComponentType, useState } from 'react'
+import { requestFailure } from '../request-failure.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { DialogSheet } from '../ui/dialog.tsx'
+import { Failure } from '../ui/failure.tsx'
 import { AgentPage } from './companion-pages.tsx'
 import { CloudPage, ModelPage } from './connect-pages.tsx'
 import { LettaFolderPage } from './letta-folder-page.tsx'
 import { OpeningPage } from './opening-page.tsx'
 import { ExistingPage, WherePage } from './place-pages.tsx'
 import { TipsPage } from './tips-page.tsx'
-import { BEGINNING, type PageId, type PageProps } from './way.ts'
+import { BEGINNING, type PageId, type PageProps, type Way } from './way.ts'
 
 const PAGES: Record<PageId, ComponentType<PageProps>> = {
   welcome: OpeningPage,
@@ -29,15 +31,21 @@ export function WelcomeGuide() {
   const [open, setOpen] = useState(false)
   if (isNew && !open) setOpen(true)
 
+  const go = (change: Partial<Way>) => setWay(current => ({ ...current, error: null, ...change }))
   const end = () =>
     void saveSettings({ welcomed: true }).then(
       () => setOpen(false),
-      () => {},
+      failure => go({ error: requestFailure(failure) }),
     )
   const Page = PAGES[way.page]
   return (
     <DialogSheet open={open} onClose={end} size="h-[540px] max-w-xl">
-      <Page key={way.page} way={way} go={change => setWay(current => ({ ...current, ...change }))} end={end} />
+      <Page key={way.page} way={way} go={go} end={end} />
+      {way.error && (
+        <div className="px-8 pb-4">
+          <Failure>{way.error}</Failure>
+        </div>
+      )}
     </DialogSheet>
   )
 }

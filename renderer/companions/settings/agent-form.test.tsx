@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 import { COMPANION_TECHNICAL } from '../../../bridge/companion-prompt.ts'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
+import type { ConnectionState } from '../../../bridge/records/connection.ts'
 import { sampleAgent } from '../../store/scripted-bridge.ts'
 import { settled } from '../../store/scripted-store.ts'
 import { AgentSettingsDialog } from './agent-settings-dialog.tsx'
@@ -40,6 +41,19 @@ async function openSettings(details = sampleDetails(), replies = {}) {
   })
   return scripted
 }
+
+test('without a connection the page waits for it, and then reads the companion', async () => {
+  const { emit } = await openSettings()
+  const tell = (state: ConnectionState) =>
+    act(async () => {
+      emit({ type: 'connection', state })
+      await settled()
+    })
+  await tell({ status: 'error', backend: 'local', error: 'The runtime is gone.' })
+  expect(screen.getByRole('status').textContent).toBe('The runtime is gone.Retry')
+  await tell({ status: 'ready', backend: 'local', detail: 'This computer', providers: true })
+  expect(screen.getByLabelText('Name')).toHaveProperty('value', 'anna')
+})
 
 test('only what changed is saved, and counts as saved however the answer names it', async () => {
   const { calls, replies } = await openSettings(

@@ -1,3 +1,4 @@
+import { ConnectionStatus } from '../../settings/connection-status.tsx'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Failure } from '../../ui/failure.tsx'
 import { FullPage } from '../../ui/full-page.tsx'
@@ -11,11 +12,17 @@ export function AgentSettingsDialog() {
   const setOpen = useAppStore(state => state.setAgentSettingsOpen)
   const epoch = useAppStore(state => state.backendEpoch)
   const agentId = useAppStore(state => state.agentId)
+  const isConnected = useAppStore(({ connection }) => connection?.status === 'ready')
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   return (
     <FullPage open={open} onClose={() => setOpen(false)} title="Agent settings" subtitle={name}>
       <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
-        {open && agentId && <AgentSettingsBody key={`${epoch} ${agentId}`} agentId={agentId} backendEpoch={epoch} />}
+        <div className="mx-auto flex max-w-[640px] flex-col gap-10 py-8">
+          {open && agentId && isConnected && (
+            <AgentSettingsBody key={`${epoch} ${agentId}`} agentId={agentId} backendEpoch={epoch} />
+          )}
+          {!isConnected && <ConnectionStatus />}
+        </div>
       </div>
     </FullPage>
   )
@@ -25,10 +32,10 @@ function AgentSettingsBody({ agentId, backendEpoch }: { agentId: string; backend
   const bridge = useBridge()
   const { value: agent, error } = useFirstRead(agentId, bridge.getAgent)
   return (
-    <div className="mx-auto flex max-w-[640px] flex-col gap-10 py-8">
+    <>
       {agent && <AgentForm initial={agent} backendEpoch={backendEpoch} />}
       {!agent && !error && <Waiting />}
       <Failure>{error}</Failure>
-    </div>
+    </>
   )
 }
