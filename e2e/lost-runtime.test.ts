@@ -29,10 +29,13 @@ test('a runtime that crashes in the middle of a talk costs no word', async () =>
   await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' })
   expect(await field.inputValue()).toBe('Half a thought')
 
-  // What the runtime never read is there to be sent again.
+  // What the runtime never read is there to be sent again: in the queue or, when it had left that, in the field.
   await application.disturbRuntime('SIGSTOP')
   await write('Into the void')
   await page.getByRole('article', { name: 'You' }).getByText('Into the void').waitFor()
   await application.disturbRuntime('SIGKILL')
-  await eventually(async () => expect(await field.inputValue()).toBe('Into the void'))
+  await eventually(async () => {
+    const waiting = await queue.getByRole('listitem').allTextContents()
+    expect([await field.inputValue(), ...waiting].join('\n')).toContain('Into the void')
+  })
 })
