@@ -143,16 +143,16 @@ export class ChatLoop {
   }
 
   private async run(turn: Turn, { taken, promised }: Waiting): Promise<void> {
-    let isTaken = false
-    const outcome = await this.runTurn(this, turn, () => {
-      isTaken = true
+    const stored = () => {
       this.beginning = null
       taken.resolve()
       this.saveQueue()
-    })
+    }
+    const outcome = await this.runTurn(this, turn, stored)
     // Stopped before it was stored, though its sender was told that it is safe.
-    if (!isTaken && promised) isTaken = await this.keep(turn.input.message)
-    if (!isTaken) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
+    if (this.beginning && promised && (await this.keep(turn.input.message))) stored()
+    if (this.beginning) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
+    const isSafe = !(this.beginning && promised)
     this.executing.clear()
     while (this.notices.length > 0) await this.storeNotice(this, this.notices.shift()!).catch(() => {})
     // A stop ends here for its own turn first.
@@ -168,7 +168,7 @@ export class ChatLoop {
     }
     // The note of the next turn holds the queue already: no message is without a place on disk.
     // What could not be stored keeps its own for the next start.
-    if ((isTaken || !promised) && isAllKept) turn.note.close()
+    if (isSafe && isAllKept) turn.note.close()
     if (!isFirst) this.finished(turn, outcome)
   }
 
@@ -242,8 +242,10 @@ export class ChatLoop {
   /** A message from the runtime: read by the running turn at its next step, else only kept. */
   notify(text: string): void {
     const message: UserMessage = { id: this.newMessageId(), role: 'user', content: text, timestamp: Date.now() }
-    if (this.turn) this.notices.push(message)
-    else void this.storeNotice(this, message).catch(() => {})
+    if (this.turn) {
+      this.notices.push(message)
+      this.saveQueue()
+    } else void this.storeNotice(this, message).catch(() => {})
   }
 
   // What clients see
@@ -293,7 +295,7 @@ export class ChatLoop {
   /** What no transcript has yet, though its senders may have been told that it is safe. */
   private unstored(): UserMessage[] {
     const waiting = [...(this.beginning ? [this.beginning] : []), ...this.unanswered, ...this.queue]
-    return waiting.map(({ input }) => input.message)
+    return [...waiting.map(({ input }) => input.message), ...this.notices]
   }
 
   private lastQueue = '[]'
