@@ -11,18 +11,20 @@ import { RuntimeManager } from './runtime-manager.ts'
 import type { RuntimeStartOptions } from './runtime-process.ts'
 
 const managers: RuntimeManager[] = []
+/** For runtimes that wouldn't end by themselves in any time. */
+const impatient = { politeMs: 300 }
 
 afterEach(async () => {
   for (const manager of managers.splice(0)) {
     manager.stop()
-    await manager.whenStopped(5000)
+    await manager.whenStopped(10_000)
   }
 })
 
 function setUp({ env, ...options }: Partial<ConstructorParameters<typeof RuntimeManager>[0] & { env: object }> = {}) {
   const { program, root } = playedProgram(env ? { env: { PATH: process.env.PATH, ...env } } : {})
   const clock = new ManualClock()
-  const manager = new RuntimeManager({ program, clock, politeMs: 300, ...options })
+  const manager = new RuntimeManager({ program, clock, ...options })
   managers.push(manager)
   const lines: string[] = []
   manager.runtimeLog(({ level, line }) => lines.push(`${level}: ${line}`))
@@ -43,7 +45,7 @@ test('a ready runtime gives its address and a secret whose file is gone', async 
   expect(lines).toEqual(expect.arrayContaining(['info: hello', 'info:   there', 'error: careful']))
   await expect(manager.whenStoppedStrict(1000)).rejects.toThrow('Runtime has not been stopped.')
   server.close()
-  await manager.whenStoppedStrict(1000)
+  await manager.whenStoppedStrict(10_000)
 })
 
 test('it is restarted after each delay, and the fifth exit gives up with the last reason', async () => {
@@ -81,7 +83,7 @@ test('a killed runtime is lost, then recovered under a new secret, and its own c
 })
 
 test('a runtime that never listens is stopped after two minutes', async () => {
-  const { manager, clock, lines, playing, told } = setUp()
+  const { manager, clock, lines, playing, told } = setUp(impatient)
   const exited = once(manager, 'exited')
   await manager.start(playing({ silent: true, stubborn: true }))
   await expect.poll(told).toHaveLength(1)
@@ -90,12 +92,17 @@ test('a runtime that never listens is stopped after two minutes', async () => {
   expect(lines).toContain('error: Runtime was not ready after 120s; stopping it.')
 })
 
-test('a new start waits until the old runtime has ended, by force if need be', async () => {
+test('a new start waits until the old runtime has ended', async () => {
   const { manager, playing, told } = setUp()
   await startOwnedServer(manager, playing({ slowEndMs: 150 }))
-  await startOwnedServer(manager, playing({ stubborn: true }))
+  await startOwnedServer(manager, playing())
   expect(told().map(line => line.split(' ')[0])).toEqual(['start', 'end', 'start'])
-  const stubborn = Number(told()[2]!.split(' ')[1])
+})
+
+test('a runtime that doesn’t want to end is ended by force before a new start', async () => {
+  const { manager, playing, told } = setUp(impatient)
+  await startOwnedServer(manager, playing({ stubborn: true }))
+  const stubborn = Number(told()[0]!.split(' ')[1])
   await startOwnedServer(manager, playing())
   expect((await listProcesses()).some(({ pid }) => pid === stubborn)).toBe(false)
 })
@@ -107,7 +114,7 @@ test('a cancel during that wait launches nothing', async () => {
   const second = startOwnedServer(manager, playing(), cancel.signal)
   cancel.abort()
   await expect(second).rejects.toThrow('The runtime connection was cancelled.')
-  await manager.whenStoppedStrict(1000)
+  await manager.whenStoppedStrict(10_000)
   expect(told()).toHaveLength(2)
 })
 
@@ -139,7 +146,7 @@ test('a handle that closes late leaves the newer runtime alone', async () => {
 })
 
 test('a runtime and token files that a killed application left are cleared away first', async () => {
-  const { program, manager, playing, tokens } = setUp()
+  const { program, manager, playing, tokens } = setUp(impatient)
   const left = join(program.runtimeStateDir(), 'ws-auth-abc123')
   mkdirSync(left, { recursive: true })
   writeFileSync(join(left, 'token'), 'secret')

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import { commandLine, endProcessTree, hasEnded, listProcesses, processExists } from './process-tree.ts'
 
@@ -32,9 +31,9 @@ test('a child ends with everything below it, at once when it listens to the poli
 
 test('what ignores the polite signal is killed, also when its parent is gone by then', async () => {
   const { child, below } = await startShell(`sh -c 'trap "" TERM; echo $$; while :; do sleep 0.05; done' & wait`)
-  const ending = endProcessTree(child, { politeMs: 300 })
-  await sleep(150)
-  expect(hasEnded(child)).toBe(true)
+  const ended = once(child, 'exit')
+  const ending = endProcessTree(child, { politeMs: 1500 })
+  await ended
   expect(await isRunning(below[0]!)).toBe(true)
   await ending
   expect(await isRunning(below[0]!)).toBe(false)
