@@ -1,9 +1,9 @@
 // Where the companions live: asked of who has some, and of who is new.
 import type { Backend } from '../../bridge/records/settings.ts'
+import { requestFailure } from '../request-failure.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ChoiceList } from '../ui/choice-list.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { useWork } from '../use-work.ts'
 import { GuidePage } from './guide-page.tsx'
 import type { PageId, PageProps } from './way.ts'
@@ -90,10 +90,14 @@ function PlacePage({ go, end, title, description, label, places, place, onChoose
   const backend = useAppStore(state => state.settings?.backend)
   const saveSettings = useAppStore(state => state.saveSettings)
   const openSettings = useAppStore(state => state.openSettings)
-  const { busy, error, run } = useWork()
+  const { busy, run } = useWork()
 
   async function proceed() {
-    if (saved && backend !== place) await saveSettings({ backend: place })
+    try {
+      if (saved && backend !== place) await saveSettings({ backend: place })
+    } catch (failure) {
+      return go({ error: requestFailure(failure) })
+    }
     if (place !== 'remote') return go({ page: next })
     end()
     openSettings('connection')
@@ -111,7 +115,6 @@ function PlacePage({ go, end, title, description, label, places, place, onChoose
       }
     >
       <ChoiceList label={label} quietLabel options={places} value={place} onChange={onChoose} />
-      <Failure>{error}</Failure>
     </GuidePage>
   )
 }

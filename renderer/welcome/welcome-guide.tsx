@@ -42,7 +42,7 @@ export function WelcomeGuide() {
     <DialogSheet open={open} onClose={end} size="h-[540px] max-w-xl">
       <Page key={way.page} way={way} go={go} end={end} />
       {way.error && (
-        <div className="px-8 pb-4">
+        <div className="border-line border-t px-8 py-4">
           <Failure>{way.error}</Failure>
         </div>
       )}
