@@ -4,11 +4,12 @@ import { createHash } from 'node:crypto'
 import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { build } from 'vite'
+import { buildFolder } from '../build-folder.ts'
 import { pinsFile } from './pins.ts'
 import { VERSION } from './server/version.ts'
 
 const root = resolve(import.meta.dirname, '../..')
-const folder = join(root, 'build/patched-runtime')
+const folder = join(buildFolder, 'build/patched-runtime')
 
 const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
 
@@ -20,9 +21,10 @@ function digestOfSources(): string {
   return sha256([...parts, sha256(installed)].join('\n'))
 }
 
-export async function buildRuntime(): Promise<void> {
+/** Gives the folder with the runtime as it is now. */
+export async function buildRuntime(): Promise<string> {
   const upstreamSha256 = digestOfSources()
-  if (isCurrent(upstreamSha256)) return
+  if (isCurrent(upstreamSha256)) return folder
   // Made beside the folder and moved in piece by piece, the manifest last: a start in between finds old or new files.
   const fresh = `${folder}.${process.pid}`
   await build({
@@ -59,6 +61,7 @@ export async function buildRuntime(): Promise<void> {
   rmSync(fresh, { recursive: true })
   writeFileSync(`${pinsFile}.${process.pid}`, json(pins))
   renameSync(`${pinsFile}.${process.pid}`, pinsFile)
+  return folder
 }
 
 function isCurrent(upstreamSha256: string): boolean {

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
+import { join } from 'node:path'
+import { buildFolder } from '../build-folder.ts'
 
-// From the address: the bundler's configuration, which imports this, is itself bundled and keeps nothing else of a file.
-export const pinsFile = fileURLToPath(new URL('../../build/runtime-pins.json', import.meta.url))
+export const pinsFile = join(buildFolder, 'build/runtime-pins.json')
 
 /** The pins as JSON, for the bundler to put into the program in place of `__RUNTIME_PINS__`; "null" before the build. */
 export function runtimePins(): string {

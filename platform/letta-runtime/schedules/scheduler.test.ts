@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { TestServer, textOf } from '../test-server.ts'
@@ -51,4 +51,11 @@ test('a schedule fires once at its time, tells its run, and the lock is free aga
     success: false,
   })
   expect(existsSync(join(server.home, '.letta', 'crons.lock'))).toBe(false)
+
+  // What can't be read is kept for whoever can mend it.
+  const file = join(server.home, '.letta', 'crons.json')
+  writeFileSync(file, '{"tasks": [,')
+  await client.request('cron_add', { ...fields, scheduled_for: '9999-01-01T00:00:00.000Z' })
+  expect((await client.request('cron_list')).tasks).toHaveLength(1)
+  expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('{"tasks": [,')
 })

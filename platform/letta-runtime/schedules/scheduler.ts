@@ -220,6 +220,6 @@ function check({ recurring, cron, scheduled_for, prompt }: Task): void {
   if (scheduled_for && Number.isNaN(Date.parse(scheduled_for))) throw new Error(`"${scheduled_for}" is no time.`)
   // Only the time counts for one that fires once.
   if (recurring || !scheduled_for) {
-    if (nextTime(parseCron(cron), Date.now()) === null) throw new Error(`"${cron}" never comes.`)
+    if (nextTime(parseCron(cron ?? ''), Date.now()) === null) throw new Error(`"${cron}" never comes.`)
   }
 }

@@ -3,7 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
-/** Read at every use, since another process of the runtime may change it; a missing or broken file gives `otherwise`. */
+/**
+ * Read at every use, since another process of the runtime may change it; a missing file gives `otherwise`. So does a
+ * damaged one, which is set aside: the next change must not be the end of what somebody could still read out of it.
+ */
 export class StateFile<T> {
   readonly path: string
   private readonly otherwise: T
@@ -16,7 +19,8 @@ export class StateFile<T> {
   read(): T {
     try {
       return JSON.parse(readFileSync(this.path, 'utf8')) ?? structuredClone(this.otherwise)
-    } catch {
+    } catch (error) {
+      if (error instanceof SyntaxError) renameSync(this.path, `${this.path}.damaged`)
       return structuredClone(this.otherwise)
     }
   }
