@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useState } from 'react'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { isReady } from '../store/queue-holds.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
@@ -8,7 +8,7 @@ import { ConversationItem } from './conversation-item.tsx'
 import { organiseChats } from './organise-chats.ts'
 import { RenameDialog } from './rename-dialog.tsx'
 import { ResumeDialog } from './resume-dialog.tsx'
-import { moveByArrows, useKeptPlace } from './row-keys.ts'
+import { moveByArrows, useRowKeys } from './row-keys.ts'
 
 const MINUTE = 60_000
 
@@ -26,20 +26,13 @@ export function ChatList({ agentId }: { agentId: string }) {
   const [resuming, setResuming] = useState<ConversationSummary | null>(null)
   const ready = useAppStore(isReady)
   const activeId = useAppStore(state => state.activeId)
-  const [lastRow, setLastRow] = useState<string | null>(null)
   const now = useNow()
 
   // Typing doesn't wait for a long list.
   const { pinned, rest } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
   const shown = [...pinned, ...rest]
-  /** The Tab key comes to one row alone, and the arrow keys to the others: there may be hundreds. */
-  const tabRow = [lastRow, activeId].find(id => shown.some(chat => chat.id === id)) ?? shown[0]?.id
-  const list = useRef<HTMLDivElement>(null)
-  useKeptPlace(
-    list,
-    shown.map(({ id }) => id),
-    lastRow,
-  )
+  const ids = shown.map(({ id }) => id)
+  const { list, tabRow, onFocus } = useRowKeys(ids, activeId)
   const filtered = starredOnly || query !== ''
   const toggle = useCallback(
     (id: string) =>
@@ -59,7 +52,7 @@ export function ChatList({ agentId }: { agentId: string }) {
       selected={selected?.has(chat.id)}
       onToggle={toggle}
       tabIndex={chat.id === tabRow ? 0 : -1}
-      onFocus={setLastRow}
+      onFocus={onFocus}
     />
   )
 
@@ -77,12 +70,12 @@ export function ChatList({ agentId }: { agentId: string }) {
             Starred
           </Filter>
         </fieldset>
-        {loaded && !selected && chats.filter(({ main }) => !main).length > 1 && (
+        {!selected && chats.filter(({ main }) => !main).length > 1 && (
           <TextButton onClick={() => setSelected(new Set())}>Archive several…</TextButton>
         )}
       </div>
       {/* Without a connection nobody knows whether there are none. */}
-      {loaded && shown.length === 0 && (chats.length > 0 || ready) && (
+      {shown.length === 0 && (chats.length > 0 || ready) && (
         <div className="flex flex-col items-start gap-1 py-1 text-quiet text-sm">
           <p role="status" className="px-2">
             {starredOnly ? 'No starred chats match.' : query.trim() ? 'No chats match.' : 'No chats yet.'}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 
 /** The arrow keys, Home and End go from row to row of a list, past what else stands in them. */
 export function moveByArrows(event: KeyboardEvent<HTMLElement>) {
@@ -15,15 +15,22 @@ export function moveByArrows(event: KeyboardEvent<HTMLElement>) {
   rows.at(to % rows.length)?.focus()
 }
 
-/** When the row that had the keyboard goes away, the one that comes to its place takes it. */
-export function useKeptPlace(list: RefObject<HTMLElement | null>, ids: string[], lastRow: string | null) {
-  const place = useRef(-1)
-  const now = lastRow === null ? -1 : ids.indexOf(lastRow)
+/**
+ * For a list that may have hundreds of rows: the Tab key comes to one of them alone, and `moveByArrows` to the others.
+ * When the row that had the keyboard goes away, the one that comes to its place takes it.
+ */
+export function useRowKeys(ids: string[], openId: string | null) {
+  const list = useRef<HTMLDivElement>(null)
+  const [lastRow, setLastRow] = useState('')
+  const lastPlace = useRef(-1)
+  const place = ids.indexOf(lastRow)
   useEffect(() => {
-    if (now === -1 && place.current >= 0 && document.activeElement === document.body) {
+    if (place === -1 && lastPlace.current >= 0 && document.activeElement === document.body) {
       const rows = list.current!.querySelectorAll<HTMLElement>('[data-row]')
-      rows[Math.min(place.current, rows.length - 1)]?.focus()
+      rows[Math.min(lastPlace.current, rows.length - 1)]?.focus()
     }
-    place.current = now
-  }, [list, now])
+    lastPlace.current = place
+  }, [place])
+  const tabRow = ids[place] ?? ids.find(id => id === openId) ?? ids[0]
+  return { list, tabRow, onFocus: setLastRow }
 }
