@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
@@ -28,6 +28,13 @@ test('agents, chats, messages, prompts and secrets outlive a restart', async () 
   expect(await second.readSystemPrompt(main)).toMatchObject({ rawSystemHash: 'h' })
   expect(await second.secretNames(agent.id)).toEqual(['WEATHER_KEY'])
   expect(await second.secretValues(agent.id)).toEqual({ WEATHER_KEY: 'sunny-4711' })
+
+  // Without their key they are set aside, and new ones can be kept.
+  rmSync(join(home, 'sealed.key'))
+  expect(await second.secretNames(agent.id)).toEqual([])
+  await second.applySecrets(agent.id, { NEW_KEY: 'rainy' }, [])
+  expect(await second.secretNames(agent.id)).toEqual(['NEW_KEY'])
+  expect(readdirSync(home)).toContain('agent-secrets.damaged')
   expect(allFiles(home).filter(path => readFileSync(path, 'latin1').includes('sunny-4711'))).toEqual([])
 })
 

@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Serial } from './serial.ts'
-import { isMissing, WholeFiles, writeDurably } from './whole-files.ts'
+import { isMissing, nullWhenMissing, WholeFiles, writeDurably } from './whole-files.ts'
 
 const CIPHER = 'aes-256-gcm'
 const IV_BYTES = 12
@@ -35,12 +35,11 @@ export class SealedFile<T> {
       if (isMissing(error)) return this.#empty
       throw error
     }
-    const key = await readFile(this.#keyPath)
-    const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, IV_BYTES), { authTagLength: TAG_BYTES })
-    decipher.setAuthTag(sealed.subarray(IV_BYTES, IV_BYTES + TAG_BYTES))
-    return JSON.parse(
-      Buffer.concat([decipher.update(sealed.subarray(IV_BYTES + TAG_BYTES)), decipher.final()]).toString(),
-    )
+    const value = this.#open(sealed, await readFile(this.#keyPath).catch(nullWhenMissing))
+    if (value !== undefined) return value
+    // Nobody can open it with this key; it is kept for whoever finds the right one.
+    await rename(this.#path, `${this.#path}.damaged`).catch(nullWhenMissing)
+    return this.#empty
   }
 
   change(changed: (old: T) => T): Promise<void> {
@@ -51,6 +50,18 @@ export class SealedFile<T> {
       const text = Buffer.concat([cipher.update(JSON.stringify(value)), cipher.final()])
       await this.#files.replace(this.#path, Buffer.concat([iv, cipher.getAuthTag(), text]).toString('base64'))
     })
+  }
+
+  #open(sealed: Buffer, key: Buffer | null): T | undefined {
+    if (!key) return undefined
+    try {
+      const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, IV_BYTES), { authTagLength: TAG_BYTES })
+      decipher.setAuthTag(sealed.subarray(IV_BYTES, IV_BYTES + TAG_BYTES))
+      const text = Buffer.concat([decipher.update(sealed.subarray(IV_BYTES + TAG_BYTES)), decipher.final()])
+      return JSON.parse(text.toString())
+    } catch {
+      return undefined
+    }
   }
 
   get #keyPath(): string {

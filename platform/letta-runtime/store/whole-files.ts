@@ -73,3 +73,8 @@ export async function writeDurably(path: string, content: string | Uint8Array): 
 export function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException)?.code === 'ENOENT'
 }
+
+export function nullWhenMissing(error: unknown): null {
+  if (isMissing(error)) return null
+  throw error
+}

@@ -13,7 +13,7 @@ import type {
   ReviewOutcome,
   ReviewProposal,
 } from '../store.ts'
-import { isMissing, writeDurably } from '../whole-files.ts'
+import { isMissing, nullWhenMissing, writeDurably } from '../whole-files.ts'
 import { git, gitBytes } from './git.ts'
 import { memoryEntries, memoryPaths, textOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
@@ -298,11 +298,6 @@ function refuse(problems: string[]): void {
   throw new Error(
     `Memory validation failed: the change was not committed. Fix these problems:\n${list}\n\nThe text stays in the memory folder until the next change of this file.`,
   )
-}
-
-function nullWhenMissing(error: unknown): null {
-  if (isMissing(error)) return null
-  throw error
 }
 
 function oneLine(text: string): string {
