@@ -4,10 +4,12 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
 import { buildValues } from './bridge/build-values.ts'
 import { requestSchemas } from './bridge/requests/index.ts'
+import { buildFolder } from './platform/build-folder.ts'
 import { DEFAULT_PROMPT } from './platform/letta-runtime/default-prompt.ts'
 import { runtimePins } from './platform/letta-runtime/pins.ts'
 
 const at = (path: string) => resolve(import.meta.dirname, path)
+const into = (path: string) => resolve(buildFolder, path)
 
 /** Where the page may show pictures from, beside its own. */
 const { gifMediaHost, lettaChatHost } = buildValues
@@ -17,7 +19,7 @@ export default defineConfig({
   main: {
     define: { __RUNTIME_PINS__: runtimePins() },
     build: {
-      outDir: at('out/main'),
+      outDir: into('out/main'),
       // Built in, it loads in half the time.
       externalizeDeps: { exclude: ['zod'] },
       rollupOptions: { input: { index: at('main/app/main.ts') }, output: { chunkFileNames: '[name]-[hash].js' } },
@@ -27,7 +29,7 @@ export default defineConfig({
   preload: {
     define: { REQUEST_NAMES: JSON.stringify(Object.keys(requestSchemas)) },
     build: {
-      outDir: at('out/preload'),
+      outDir: into('out/preload'),
       externalizeDeps: false,
       rollupOptions: {
         input: { bridge: at('bridge/preload.ts') },
@@ -43,7 +45,7 @@ export default defineConfig({
       'import.meta.env.LETTA_DEFAULT_PROMPT': JSON.stringify(DEFAULT_PROMPT),
     },
     build: {
-      outDir: at('out/renderer'),
+      outDir: into('out/renderer'),
       // A smaller page is on screen sooner.
       minify: true,
       // The page takes fonts from files only.

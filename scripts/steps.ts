@@ -1,7 +1,8 @@
 // What the project's commands share: running a tool, and the programs of the machine that they need.
-import { spawnSync } from 'node:child_process'
+import { type SpawnSyncOptions, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { buildFolder } from '../platform/build-folder.ts'
 import { findChromium, findProgram } from '../platform/electron/programs.ts'
 
 export { findChromium }
@@ -14,12 +15,13 @@ export const withoutElectron = [
   '--min-semi-space-size=16',
   `--import=${root}/scripts/compile-cache.mjs`,
   `--import=${root}/platform/electron/register.ts`,
-  `${root}/out/main/index.js`,
+  join(buildFolder, 'out/main/index.js'),
 ]
 
 /** Runs a program in the project's folder with its output shown; gives whether it succeeded. */
-export function run(program: string, args: string[], env: NodeJS.ProcessEnv = process.env): boolean {
-  const { status, error } = spawnSync(program, args, { cwd: root, stdio: 'inherit', env })
+export function run(program: string, args: string[], options: SpawnSyncOptions = {}): boolean {
+  const { status, signal, error } = spawnSync(program, args, { cwd: root, stdio: 'inherit', ...options })
+  if (signal === 'SIGINT') process.exit(130)
   if (error) console.error(error.message)
   return status === 0
 }
@@ -42,8 +44,12 @@ export function installPrograms(wanted: Record<string, string>): string[] {
   if (before.length === 0 || process.getuid?.() !== 0 || !findProgram('apt-get')) return before
   const packages = [...new Set(before.map(program => wanted[program]!))]
   console.log(`Installing ${packages.join(', ')} …`)
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-  run('apt-get', ['update', '-qq'], env)
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], env)
+  // Its hundreds of lines on what goes well would hide the rest.
+  const quietly: SpawnSyncOptions = {
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    stdio: ['ignore', 'ignore', 'inherit'],
+  }
+  run('apt-get', ['update', '-qq'], quietly)
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quietly)
   return missing()
 }

@@ -1,16 +1,21 @@
 // Every check in one command; `npm test -- main/chat` checks one folder or file.
 import { spawnSync } from 'node:child_process'
+import { cpSync, globSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { build } from './build.ts'
 import { installPrograms, root, runPackage } from './steps.ts'
 
+/** Folders and files; `main/chat/turn` stands for all that begin so. */
 const places = process.argv.slice(2)
 const programs = {
   chromium: 'chromium',
   git: 'git',
   'dbus-daemon': 'dbus',
   'dbus-run-session': 'dbus-daemon',
+  gdbus: 'libglib2.0-bin',
   'gnome-keyring-daemon': 'gnome-keyring',
   'secret-tool': 'libsecret-tools',
+  ps: 'procps',
 }
 const missing = installPrograms(programs)
 if (missing.length > 0) {
@@ -29,14 +34,40 @@ function types(): boolean {
   return own.length === 0
 }
 
-const checks: [string, () => boolean][] = [
-  ['types', types],
-  ['lint', () => runPackage('@biomejs/biome/bin/biome', ['check', ...places])],
-  ['unused code', () => places.length > 0 || runPackage('knip/bin/knip.js', [])],
-  ['build', () => (places.length > 0 && !places.some(place => place.startsWith('e2e'))) || build()],
-  ['tests', () => runPackage('vitest/vitest.mjs', ['run', '--passWithNoTests', ...places])],
+const placesThere = () =>
+  globSync(
+    places.map(place => `${place.replace(/\/$/, '')}*`),
+    { cwd: root },
+  )
+
+/** The walks start a build of their own: nothing replaces it under them, and it under nobody. */
+function buildForWalks(): boolean {
+  const folder = join(root, 'out', `test-${process.pid}`)
+  process.env.TALLOWMERE_BUILD_FOLDER = folder
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
+  // With a listener, Ctrl+C ends the running tool first and then this.
+  process.on('SIGINT', () => process.exit(130))
+  cpSync(join(root, 'package.json'), join(folder, 'package.json'))
+  return build()
+}
+
+/** Where nobody watches, only what failed is worth a line. */
+const reporter = process.stdout.isTTY ? 'default' : 'minimal'
+
+const everything = places.length === 0
+const checks: [string, boolean, () => boolean][] = [
+  ['types', true, types],
+  ['lint', true, () => runPackage('@biomejs/biome/bin/biome', ['check', ...placesThere()])],
+  ['unused code', everything, () => runPackage('knip/bin/knip.js', [])],
+  ['build', everything || places.some(place => place.startsWith('e2e')), buildForWalks],
+  [
+    'tests',
+    true,
+    () => runPackage('vitest/vitest.mjs', ['run', `--reporter=${reporter}`, '--passWithNoTests', ...places]),
+  ],
 ]
-const failed = checks.filter(([name, check]) => {
+const failed = checks.filter(([name, wanted, check]) => {
+  if (!wanted) return false
   console.log(`\n── ${name}`)
   return !check()
 })

@@ -1,7 +1,7 @@
 // A chat runtime on settings of its own, with the application's real runtime program behind it.
 import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { AppEvent } from '../../bridge/events.ts'
 import { buildRuntime } from '../../platform/letta-runtime/build.ts'
@@ -14,14 +14,12 @@ import { listProcesses } from '../system/process-tree.ts'
 import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
 import { HelperFeed } from './helper-feed.ts'
 
-const root = resolve(import.meta.dirname, '../..')
-
 /** A copy, since the next build replaces the files; one that replaces them during the copying is waited for. */
 async function installRuntime(folder: string): Promise<RuntimePins> {
   for (let attempt = 1; ; attempt++) {
-    await buildRuntime()
+    const built = await buildRuntime()
     try {
-      cpSync(join(root, 'build', 'patched-runtime'), folder, { recursive: true })
+      cpSync(built, folder, { recursive: true })
       const pins: RuntimePins = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
       checkRuntimeFolder(folder, pins)
       return pins

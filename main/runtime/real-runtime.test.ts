@@ -22,8 +22,7 @@ const places = { packaged: false, resources: '', appPath: installed, mainFolder:
 const local = { backend: 'local', env: { LETTA_CRON_SCHEDULER_SCOPE: 'local' } } as const
 
 beforeAll(async () => {
-  await buildRuntime()
-  cpSync(join(root, 'build'), join(installed, 'build'), { recursive: true })
+  cpSync(await buildRuntime(), join(installed, 'build/patched-runtime'), { recursive: true })
 }, 60_000)
 afterAll(() => rmSync(installed, { recursive: true }))
 
