@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { sampleAgent, sampleSettings } from '../store/scripted-bridge.ts'
@@ -82,6 +82,10 @@ test('what the buttons offer follows how the chat stands', async () => {
   expect(offered()).toEqual(['Queue on hold'])
   expect(screen.getByText(/^Offline — drafts stay here/)).toBeTruthy()
   expect(field().disabled).toBe(false)
+  // Where nothing can be written, nothing can be queued either.
+  cleanup()
+  await showInChat(<Composer disabled />, { getConnection: () => ({ status: 'connecting', backend: 'local' }) })
+  expect(screen.queryByText(/^Offline/)).toBeNull()
 })
 
 test('a Stop that would not reach the reply says why', async () => {

@@ -1,28 +1,41 @@
 import { type ReactNode, useState } from 'react'
 import { ChevronRightIcon } from '../ui/icons.tsx'
 
+interface QuietToggleProps {
+  open: boolean
+  onToggle: (open: boolean) => void
+  tooltip?: string
+  children: ReactNode
+}
+
+/** A line that opens what is behind it. */
+export const QuietToggle = ({ open, onToggle, tooltip, children }: QuietToggleProps) => (
+  <button
+    type="button"
+    aria-expanded={open}
+    title={tooltip}
+    onClick={() => onToggle(!open)}
+    className="-mx-1.5 flex min-h-7 max-w-[calc(100%+12px)] items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
+  >
+    {children}
+  </button>
+)
+
 interface DisclosureProps {
   summary: ReactNode
-  tooltip?: string
   className?: string
   children: () => ReactNode
 }
 
 /** A quiet line that opens; what is behind it is made only then. */
-export function Disclosure({ summary, tooltip, className = '', children }: DisclosureProps) {
+export function Disclosure({ summary, className = '', children }: DisclosureProps) {
   const [open, setOpen] = useState(false)
   return (
     <div className={className}>
-      <button
-        type="button"
-        aria-expanded={open}
-        title={tooltip}
-        onClick={() => setOpen(!open)}
-        className="-mx-1.5 flex min-h-7 max-w-full items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
-      >
+      <QuietToggle open={open} onToggle={setOpen}>
         <Chevron open={open} />
         {summary}
-      </button>
+      </QuietToggle>
       {open && children()}
     </div>
   )

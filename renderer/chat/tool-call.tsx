@@ -4,7 +4,7 @@ import { CheckIcon, CloseIcon, SendIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { type CallProgress, callState, labelByNow } from './call-progress.ts'
 import { DetailsButton } from './details-button.tsx'
-import { Chevron, RawText } from './disclosure.tsx'
+import { Chevron, QuietToggle, RawText } from './disclosure.tsx'
 import { MDContent } from './md-content.tsx'
 import { asToolInput } from './tool-input.ts'
 import { describeTool, relativeToFolder } from './tool-wording.ts'
@@ -24,12 +24,7 @@ export function ToolCall({ row, progress, cwd }: ToolCallProps) {
   const summary = relativeToFolder(detail, cwd)
   return (
     <div className="min-w-0">
-      <button
-        type="button"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-        className="-mx-1.5 flex min-h-7 max-w-full items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
-      >
+      <QuietToggle open={open} onToggle={setOpen}>
         <ToolStatus row={row} progress={progress} />
         {channel !== undefined && <SendIcon size={13} className="shrink-0" />}
         <span className="shrink-0" title={row.toolName}>
@@ -42,7 +37,7 @@ export function ToolCall({ row, progress, cwd }: ToolCallProps) {
           </span>
         )}
         <Chevron open={open} />
-      </button>
+      </QuietToggle>
       {open && message && !raw && (
         <div className="mt-1 flex flex-col items-start gap-2 border-line border-l-2 pl-3">
           <MDContent text={message} />

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ShownRow, ToolRow } from '../store/rows.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { type CallProgress, callState, labelByNow } from './call-progress.ts'
-import { Chevron } from './disclosure.tsx'
+import { Chevron, QuietToggle } from './disclosure.tsx'
 import { summarizeRun } from './tool-runs.ts'
 import { describeTool } from './tool-wording.ts'
 
@@ -24,12 +24,7 @@ export function ToolRun({ rows, tools, live, progress, renderRow }: ToolRunProps
   const failed = ended.filter(({ result }) => result?.isError).length
   return (
     <>
-      <button
-        type="button"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-        className="-mx-1.5 flex min-h-7 max-w-full items-center gap-2 rounded-control px-1.5 text-left text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
-      >
+      <QuietToggle open={open} onToggle={setOpen}>
         <Chevron open={open} />
         <span className="min-w-0 truncate">
           {ended.length > 0 ? summarizeRun(ended) : `Called ${tools.length} tools`}
@@ -37,7 +32,7 @@ export function ToolRun({ rows, tools, live, progress, renderRow }: ToolRunProps
           {live && <Now tool={tools.at(-1)!} progress={progress} />}
         </span>
         {live && <Spinner size={14} />}
-      </button>
+      </QuietToggle>
       {open && (
         <div className="mt-1 ml-[5px] flex flex-col gap-1 border-line border-l-2 pl-4">{rows.map(renderRow)}</div>
       )}

@@ -41,9 +41,11 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
     key === null ? -1 : stretches.findIndex(({ items }) => items.some(({ rows }) => rows.some(row => row.key === key)))
   const [placeAt, foundAt, tabAt] = [place, found, tabRow].map(stretchOf) as [number, number, number]
   const isFirst = (index: number) =>
-    index >= stretches.length - FIRST ||
+    // Whoever reads further up sees the end when the next reply begins.
+    ((placeAt === -1 || running) && index >= stretches.length - FIRST) ||
     (index === tabAt && hasKeyboard) ||
-    [placeAt, foundAt].some(at => at !== -1 && index >= at - 1 && index <= at + FIRST)
+    (placeAt !== -1 && index >= placeAt && index < placeAt + FIRST) ||
+    (foundAt !== -1 && Math.abs(index - foundAt) < FIRST)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it
     <div onFocus={onFocus} onKeyDown={onKeyDown}>

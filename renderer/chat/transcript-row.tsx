@@ -6,7 +6,7 @@ import type { ShownRow } from '../store/rows.ts'
 import { Avatar } from '../ui/avatar.tsx'
 import type { CallProgress } from './call-progress.ts'
 import { ChannelReply } from './channel-reply.tsx'
-import { Chevron, Disclosure } from './disclosure.tsx'
+import { Chevron, Disclosure, QuietToggle } from './disclosure.tsx'
 import { MDContent } from './md-content.tsx'
 import { QuestionCard } from './question-card.tsx'
 import { questionsOf } from './question-rows.ts'
@@ -118,18 +118,12 @@ function Compaction({ summary }: { summary: string }) {
   const [open, setOpen] = useState(false)
   return (
     <div className="py-1">
-      <div className="flex items-center gap-3">
+      <div className="flex items-center gap-[18px]">
         <span aria-hidden className="h-px flex-1 bg-line" />
-        <button
-          type="button"
-          aria-expanded={open}
-          title={ROOM}
-          onClick={() => setOpen(!open)}
-          className="flex min-h-7 items-center gap-1.5 rounded-control px-1.5 text-quiet text-sm transition-colors hover:bg-hover hover:text-ink"
-        >
+        <QuietToggle open={open} onToggle={setOpen} tooltip={ROOM}>
           <Chevron open={open} />
           Earlier messages were summarised
-        </button>
+        </QuietToggle>
         <span aria-hidden className="h-px flex-1 bg-line" />
       </div>
       {open && (
