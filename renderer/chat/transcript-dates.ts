@@ -114,21 +114,6 @@ const readDate = (value: string | null | undefined) => {
   return Number.isFinite(date.getTime()) ? date : null
 }
 
-/** A message's date and time in short; nothing without a date. */
-export function messageTime(iso: string | null | undefined): string | undefined {
-  const date = readDate(iso)
-  if (!date) return
-  const year = date.getFullYear() === new Date().getFullYear() ? undefined : 'numeric'
-  return date.toLocaleString(undefined, {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    year,
-    hour: '2-digit',
-    minute: '2-digit',
-  })
-}
-
 /** From when to when a read-only volume of history reaches. */
 export function historySpan({ history }: ConversationSummary): string {
   const first = readDate(history?.firstAt)

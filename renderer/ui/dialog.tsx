@@ -1,6 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog'
 import { type ReactNode, useRef } from 'react'
-import { Button } from './button.tsx'
 import { IconButton } from './icon-button.tsx'
 import { CloseIcon } from './icons.tsx'
 
@@ -73,45 +72,5 @@ export function Dialog(props: DialogProps) {
       <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
       {actions && <footer className="flex justify-end gap-2 border-line border-t px-5 py-3">{actions}</footer>}
     </DialogSheet>
-  )
-}
-
-interface ConfirmProps {
-  open: boolean
-  title: string
-  children: ReactNode
-  /** What the button does, in a word or two. */
-  action: string
-  danger?: boolean
-  busy?: boolean
-  error?: string | null
-  onConfirm: () => void
-  onClose: () => void
-}
-
-/** Asks before something that can't be taken back. */
-export function ConfirmDialog({ action, danger, busy, error, onConfirm, children, ...props }: ConfirmProps) {
-  return (
-    <Dialog
-      {...props}
-      width="small"
-      actions={
-        <>
-          <Button look="plain" onClick={props.onClose}>
-            Cancel
-          </Button>
-          <Button look={danger ? 'danger' : 'first'} busy={busy} onClick={onConfirm}>
-            {action}
-          </Button>
-        </>
-      }
-    >
-      <div className="leading-normal">{children}</div>
-      {error && (
-        <p role="alert" className="mt-3 text-bad">
-          {error}
-        </p>
-      )}
-    </Dialog>
   )
 }

@@ -9,11 +9,7 @@ import {
   ChevronRight,
   ChevronsUpDown,
   Clock,
-  Copy,
-  Download,
   ExternalLink,
-  Eye,
-  EyeOff,
   File,
   FileText,
   Folder,
@@ -22,21 +18,16 @@ import {
   Info,
   type LucideIcon,
   type LucideProps,
-  Monitor,
   Paperclip,
   Pause,
-  Pencil,
-  Pin,
   Play,
   Plug,
   Plus,
-  RotateCw,
   Search,
   Send,
   Settings,
   Shield,
   Star,
-  Trash2,
   TriangleAlert,
   Users,
   X,
@@ -78,12 +69,10 @@ export const FolderIcon = drawn(Folder)
 export const SettingsIcon = drawn(Settings)
 export const MemoryIcon = drawn(FileText)
 export const HistoryIcon = drawn(History)
-export const RefreshIcon = drawn(RotateCw)
 export const ShieldIcon = drawn(Shield)
 export const FileIcon = drawn(File)
 export const ImageIcon = drawn(Image)
 export const SendIcon = drawn(Send)
-export const MonitorIcon = drawn(Monitor)
 export const PaperclipIcon = drawn(Paperclip)
 export const SkillsIcon = drawn(Star)
 export const ClockIcon = drawn(Clock)
@@ -93,14 +82,7 @@ export const PauseIcon = drawn(Pause)
 export const CalendarIcon = drawn(Calendar)
 export const HelpersIcon = drawn(Users)
 export const SearchIcon = drawn(Search)
-export const PinIcon = drawn(Pin)
-export const EditIcon = drawn(Pencil)
 export const ArchiveIcon = drawn(Archive)
-export const DeleteIcon = drawn(Trash2)
-export const CopyIcon = drawn(Copy)
-export const DownloadIcon = drawn(Download)
-export const ShowIcon = drawn(Eye)
-export const HideIcon = drawn(EyeOff)
 export const WarningIcon = drawn(TriangleAlert)
 export const InfoIcon = drawn(Info)
 export const ExternalIcon = drawn(ExternalLink)

@@ -1,4 +1,3 @@
-import { ContextMenu } from '@base-ui/react/context-menu'
 import { Menu as Base } from '@base-ui/react/menu'
 import type { ComponentProps, ReactElement, ReactNode } from 'react'
 import { CheckIcon, ChevronRightIcon } from './icons.tsx'
@@ -38,20 +37,6 @@ export function Menu({
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>
-  )
-}
-
-/** The same kind of menu, opened with the right mouse button or the menu key on what stands inside `target`. */
-export function MenuArea({ target, children }: { target: ReactElement; children: ReactNode }) {
-  return (
-    <ContextMenu.Root>
-      <ContextMenu.Trigger render={target} />
-      <ContextMenu.Portal>
-        <ContextMenu.Positioner className="z-40">
-          <ContextMenu.Popup className={POPUP}>{children}</ContextMenu.Popup>
-        </ContextMenu.Positioner>
-      </ContextMenu.Portal>
-    </ContextMenu.Root>
   )
 }
 
