@@ -157,13 +157,14 @@ test('the page follows the chosen theme, and the desktop where none is chosen', 
   const controls = await fixture.controls()
   const dark = () => page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)
   await operate(page, 'theme', 'dark')
-  expect(await dark()).toBe(true)
+  await expect.poll(dark).toBe(true)
   await operate(page, 'theme', 'system')
-  expect(await dark()).toBe(false)
+  await expect.poll(dark).toBe(false)
   await controls.send({ command: 'dark', dark: true })
-  expect([await dark(), await operate(page, 'dark')]).toEqual([true, true])
+  await expect.poll(dark).toBe(true)
+  expect(await operate(page, 'dark')).toBe(true)
   await operate(page, 'theme', 'light')
-  expect(await dark()).toBe(false)
+  await expect.poll(dark).toBe(false)
 })
 
 test('menu keys work from the page, and the menu and the tray by their labels', async () => {

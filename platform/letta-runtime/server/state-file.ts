@@ -40,7 +40,7 @@ export class StateFile<T> {
 
 /** A reader sees the old text or the new one, never a piece. `lasting`: even when the power fails right after. */
 export function writeWhole(path: string, text: string, lasting = true): void {
-  mkdirSync(dirname(path), { recursive: true })
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`
   try {
     writeFileSync(temporary, text, { mode: 0o600, flush: lasting })
