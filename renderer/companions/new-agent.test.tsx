@@ -1,11 +1,10 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
 import { type Replies, sampleAgent } from '../store/scripted-bridge.ts'
-import { settled, startedStore } from '../store/scripted-store.ts'
 import type { AppState } from '../store/state.ts'
-import { StoreProvider } from '../store/use-app-store.tsx'
+import { after, openScreen, press, submit, type } from '../ui/screen-fixture.tsx'
 import { describeCreateError } from './create-error.ts'
 import { NewAgentDialog } from './new-agent-dialog.tsx'
 
@@ -18,18 +17,10 @@ const MODEL: ModelSummary = {
 }
 const CLOUD: ConnectionState = { status: 'ready', backend: 'cloud', detail: 'Ruror Oviva', providers: true }
 
-afterEach(() => {
-  cleanup()
-  localStorage.clear()
-})
+afterEach(() => localStorage.clear())
 
 async function openDialog(start: 'choose' | 'companion', replies: Replies = {}) {
-  const scripted = await startedStore(replies)
-  render(
-    <StoreProvider bridge={scripted.bridge} store={scripted.store}>
-      <NewAgentDialog />
-    </StoreProvider>,
-  )
+  const scripted = await openScreen(<NewAgentDialog />, replies)
   const open = (start: 'choose' | 'companion') => act(() => scripted.get().setNewAgentOpen(true, start))
   open(start)
   return {
@@ -43,27 +34,19 @@ async function openDialog(start: 'choose' | 'companion', replies: Replies = {}) 
   }
 }
 
-const press = (name: string | RegExp) =>
-  act(async () => {
-    fireEvent.click(screen.getByRole('button', { name }))
-    await settled()
-  })
-const answer = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
 const needed = () => {
-  answer('Name (needed)', ' Rowan ')
-  answer('Identity (needed)', 'A gardener.')
+  type('Name (needed)', ' Rowan ')
+  type('Identity (needed)', 'A gardener.')
 }
 
 test('a blank agent is made by name; a refusal is told, and one that comes late closes nothing', async () => {
   const { get, calls, replies, open, close } = await openDialog('choose', {
     createAgent: () => Promise.reject(new Error('Unknown model: p/one')),
   })
-  const create = (name: string) =>
-    act(async () => {
-      answer('Name', name)
-      fireEvent.submit(screen.getByLabelText('Name'))
-      await settled()
-    })
+  const create = (name: string) => {
+    type('Name', name)
+    return submit('Name')
+  }
   await press(/^Blank agent/)
   await create('  ')
   await create(' Ada ')
@@ -76,18 +59,15 @@ test('a blank agent is made by name; a refusal is told, and one that comes late 
   await close()
   open('choose')
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: /^Companion/ })))
-  await act(async () => {
-    slow.resolve(sampleAgent('ada'))
-    await settled()
-  })
+  await after(() => slow.resolve(sampleAgent('ada')))
   expect(get()).toMatchObject({ agentId: 'ada', newAgentOpen: true })
 })
 
 test('the answers become a memory that can be edited, and a companion with a prompt of its own', async () => {
   const { calls, replies, get } = await openDialog('companion', { createAgent: () => sampleAgent('rowan') })
   await press('Next')
-  answer('Your name (needed)', 'Ana')
-  answer('Context (needed)', 'Teaches maths.')
+  type('Your name (needed)', 'Ana')
+  type('Context (needed)', 'Teaches maths.')
   await press(/Create$/)
   expect(screen.getByText('Still needed: name, identity.')).toBeTruthy()
   expect(screen.getByRole('button', { name: 'Create companion' })).toHaveProperty('disabled', true)
@@ -95,17 +75,17 @@ test('the answers become a memory that can be edited, and a companion with a pro
   await press(/Who they are$/)
   needed()
   await press(/Review files$/)
-  answer('Text of persona.md', '# Rowan\n\n## Nothing more')
+  type('Text of persona.md', '# Rowan\n\n## Nothing more')
   await press('Next')
   expect(screen.getByText('Add a little more to persona.md (a description and some content).')).toBeTruthy()
   await press('← Back')
-  answer('Text of persona.md', '# Rowan\n\nMine.')
+  type('Text of persona.md', '# Rowan\n\nMine.')
   fireEvent.click(screen.getByRole('tab', { name: '✓ relationship.md' }))
-  answer('Text of relationship.md', '# Later')
+  type('Text of relationship.md', '# Later')
 
   await press(/Create$/)
   fireEvent.click(screen.getByRole('radio', { name: /^Companion/ }))
-  answer('Who they are as an agent (yours to edit)', 'You are Rowan.')
+  type('Who they are as an agent (yours to edit)', 'You are Rowan.')
   // The second half of a double click on "Next", which was in the same place.
   fireEvent.click(screen.getByRole('button', { name: 'Create Rowan' }), { detail: 2 })
   expect(calls('createAgent')).toEqual([])
@@ -132,8 +112,8 @@ test('a draft outlives the dialog with all that was changed since, until its own
   await press('Next')
   await close()
   open('companion')
-  answer('Your name (needed)', 'Ana')
-  answer('Context (needed)', 'Teaches maths.')
+  type('Your name (needed)', 'Ana')
+  type('Context (needed)', 'Teaches maths.')
   await close()
   open('companion')
   expect(screen.getByLabelText('Your name (needed)')).toHaveProperty('value', 'Ana')
@@ -145,11 +125,8 @@ test('a draft outlives the dialog with all that was changed since, until its own
   await close()
   open('companion')
   await press(/Who they are$/)
-  answer('Name (needed)', 'Wren')
-  await act(async () => {
-    slow.resolve(sampleAgent('rowan'))
-    await settled()
-  })
+  type('Name (needed)', 'Wren')
+  await after(() => slow.resolve(sampleAgent('rowan')))
   expect(get()).toMatchObject({ agentId: 'rowan', newAgentOpen: true })
   await close()
   open('companion')

@@ -9,13 +9,13 @@ import { StoreProvider } from '../store/use-app-store.tsx'
 export async function openScreen(shown: ReactNode, replies: Replies = {}) {
   const scripted = await startedStore(replies)
   onTestFinished(cleanup)
-  render(
+  const { rerender, unmount } = render(
     <StoreProvider bridge={scripted.bridge} store={scripted.store}>
       {shown}
     </StoreProvider>,
   )
   await act(settled)
-  return scripted
+  return { ...scripted, rerender, unmount }
 }
 
 /** Lets everything follow from what is done. */
@@ -28,8 +28,13 @@ export const after = (step: () => unknown) =>
 export const press = (name: string | RegExp, role = 'button') =>
   after(() => fireEvent.click(screen.getByRole(role, { name })))
 
+export const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
+
 export const type = (label: string | RegExp, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } })
+
+/** The Enter key in a field. */
+export const submit = (label: string | RegExp) => after(() => fireEvent.submit(screen.getByLabelText(label)))
 
 /** What the screen says has failed. */
 export const failure = () => screen.queryByRole('alert')?.textContent

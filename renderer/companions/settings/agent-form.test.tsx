@@ -1,16 +1,13 @@
-import { act, cleanup, fireEvent, screen } from '@testing-library/react'
-import { afterEach, expect, test } from 'vitest'
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
 import { COMPANION_TECHNICAL } from '../../../bridge/companion-prompt.ts'
-import type { ModelSummary } from '../../../bridge/records/agents.ts'
+import type { AgentDetails, ModelSummary } from '../../../bridge/records/agents.ts'
 import type { ConnectionState } from '../../../bridge/records/connection.ts'
 import { sampleAgent } from '../../store/scripted-bridge.ts'
-import { settled } from '../../store/scripted-store.ts'
+import { after, button, openScreen, press, submit, type } from '../../ui/screen-fixture.tsx'
 import { AgentSettingsDialog } from './agent-settings-dialog.tsx'
 import { ContextWindowField } from './context-window-field.tsx'
 import { formatTokens } from './format-tokens.ts'
-import { button, press, sampleDetails, show, submit, type } from './settings-fixture.tsx'
-
-afterEach(cleanup)
 
 const model: ModelSummary = {
   id: 'tier-high',
@@ -21,6 +18,13 @@ const model: ModelSummary = {
   source: { kind: 'key', label: 'Key' },
 }
 
+const sampleDetails = (change: Partial<AgentDetails> = {}): AgentDetails => ({
+  ...sampleAgent('anna'),
+  system: null,
+  contextWindow: null,
+  ...change,
+})
+
 /** What the panels below the form ask for. */
 const panels = {
   getToolset: () => ({ preference: 'auto', current: null, options: [] }),
@@ -29,26 +33,19 @@ const panels = {
 }
 
 async function openSettings(details = sampleDetails(), replies = {}) {
-  const scripted = await show(<AgentSettingsDialog />, {
+  const scripted = await openScreen(<AgentSettingsDialog />, {
     ...panels,
     listModels: () => [model],
     getAgent: () => details,
     ...replies,
   })
-  await act(async () => {
-    scripted.get().setAgentSettingsOpen(true)
-    await settled()
-  })
+  await after(() => scripted.get().setAgentSettingsOpen(true))
   return scripted
 }
 
 test('without a connection the page waits for it, and then reads the companion', async () => {
   const { emit } = await openSettings()
-  const tell = (state: ConnectionState) =>
-    act(async () => {
-      emit({ type: 'connection', state })
-      await settled()
-    })
+  const tell = (state: ConnectionState) => after(() => emit({ type: 'connection', state }))
   await tell({ status: 'error', backend: 'local', error: 'The runtime is gone.' })
   expect(screen.getByRole('status').textContent).toBe('The runtime is gone.Retry')
   await tell({ status: 'ready', backend: 'local', detail: 'This computer', providers: true })
@@ -67,8 +64,8 @@ test('only what changed is saved, and counts as saved however the answer names i
 
   type('Description', '')
   type('Name', 'Ann ')
-  await press(screen.getByRole('combobox', { name: /^Default model/ }))
-  await press(screen.getByRole('option', { name: /^One/ }))
+  await press(/^Default model/, 'combobox')
+  await press(/^One/, 'option')
   await press('131k (listed)')
   replies.updateAgent = () => Promise.reject(new Error('That model is away.'))
   await submit('Name')
@@ -90,8 +87,8 @@ test('a companion without a context window of its own takes on that of its new m
   const { replies } = await openSettings(sampleDetails({ contextWindow: 9000 }), {
     updateAgent: () => sampleAgent('anna', { model: 'p/one' }),
   })
-  await press(screen.getByRole('combobox', { name: /^Default model/ }))
-  await press(screen.getByRole('option', { name: /^One/ }))
+  await press(/^Default model/, 'combobox')
+  await press(/^One/, 'option')
   replies.getAgent = () => sampleDetails({ contextWindow: 131_072 })
   await press('Save')
   expect(screen.getByText(/now 131k tokens/)).toBeTruthy()
@@ -100,7 +97,9 @@ test('a companion without a context window of its own takes on that of its new m
 
 test('a size of its own is a whole number of thousands, within what the runtime takes', async () => {
   const told: number[] = []
-  const { rerender } = await show(<ContextWindowField value={131_072} max={null} onChange={size => told.push(size)} />)
+  const { rerender } = await openScreen(
+    <ContextWindowField value={131_072} max={null} onChange={size => told.push(size)} />,
+  )
   const box = screen.getByLabelText(/^Custom/) as HTMLInputElement
   expect(box.value).toBe('131')
   for (const typed of ['2', '20000', '-3', '0', '0.4', '', '128']) {
@@ -141,7 +140,7 @@ test('any other prompt is read first and edited only on request', async () => {
 })
 
 const approve = async () => {
-  await press(screen.getByText(/^I reviewed both prompts/))
+  await after(() => fireEvent.click(screen.getByText(/^I reviewed both prompts/)))
   await press('Confirm and update Companion instructions')
 }
 
@@ -161,10 +160,7 @@ test('an upgrade holds the prompt until it has been read again', async () => {
   ])
 
   replies.getAgent = () => Promise.reject(new Error('Restarting.'))
-  await act(async () => {
-    upgrade.resolve({ backupPath: 'prompt-backup-1/MEMORY.md', mode: 'companion-custom' })
-    await settled()
-  })
+  await after(() => upgrade.resolve({ backupPath: 'prompt-backup-1/MEMORY.md', mode: 'companion-custom' }))
   expect(screen.getByRole('alert').textContent).toBe('Prompt refresh failed: Restarting.')
   expect(screen.getByText(/^Companion technical instructions updated\./).textContent).toContain('prompt-backup-1')
 
@@ -193,10 +189,7 @@ test('an upgrade that failed may have happened; another companion hears nothing 
   await approve()
   await act(() => get().selectAgent('bert'))
   const read = calls('getAgent').length
-  await act(async () => {
-    late.reject(new Error('Too late.'))
-    await settled()
-  })
+  await after(() => late.reject(new Error('Too late.')))
   expect(screen.queryByRole('alert')).toBeNull()
   expect(calls('getAgent')).toHaveLength(read)
   expect(screen.queryByText(/^Prompt editing, Save/)).toBeNull()

@@ -1,19 +1,15 @@
-import { act, cleanup, fireEvent, screen, within } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AgentLook } from '../../../bridge/records/agents.ts'
 import type { DreamSettings, ToolsetView } from '../../../bridge/requests/companion.ts'
-import { settled } from '../../store/scripted-store.ts'
+import { after, button, openScreen, press, submit, type } from '../../ui/screen-fixture.tsx'
 import { AgentLookPanel } from './agent-look-panel.tsx'
 import { DeleteAgent } from './delete-agent.tsx'
 import { DreamSettingsPanel } from './dream-settings-panel.tsx'
 import { SecretsPanel } from './secrets-panel.tsx'
-import { button, press, show, submit, type } from './settings-fixture.tsx'
 import { ToolsetPanel } from './toolset-panel.tsx'
 
-afterEach(() => {
-  vi.useRealTimers()
-  cleanup()
-})
+afterEach(() => void vi.useRealTimers())
 
 const chosen = () => screen.getAllByRole('radio').filter(radio => radio.getAttribute('aria-checked') === 'true')
 const radio = (name: RegExp) => screen.getByRole('radio', { name })
@@ -21,26 +17,23 @@ const radio = (name: RegExp) => screen.getByRole('radio', { name })
 test('a tool set applies at once; a refused one is taken back', async () => {
   const option = (id: string) => ({ id, name: id, description: '' })
   const view: ToolsetView = { preference: 'auto', current: 'codex', options: ['auto', 'codex', 'gemini'].map(option) }
-  const { replies } = await show(<ToolsetPanel agentId="anna" />, { getToolset: () => view })
+  const { replies } = await openScreen(<ToolsetPanel agentId="anna" />, { getToolset: () => view })
   expect(screen.getAllByRole('radio')).toHaveLength(2)
   expect(radio(/^Automatic \(using Codex-style tools\)/)).toBe(chosen()[0])
 
   const answer = Promise.withResolvers<ToolsetView>()
   replies.setToolset = () => answer.promise
-  await press(radio(/^Codex/))
+  await press(/^Codex/, 'radio')
   expect(chosen()).toEqual([radio(/^Codex/)])
   expect(radio(/^Automatic/).getAttribute('aria-disabled')).toBe('true')
-  await act(async () => {
-    answer.reject(new Error('The chat is busy.'))
-    await settled()
-  })
+  await after(() => answer.reject(new Error('The chat is busy.')))
   expect(chosen()).toEqual([radio(/^Automatic/)])
   expect(screen.getByRole('alert').textContent).toBe('The chat is busy.')
 })
 
 test('a secret is added by name, whatever was asked before it', async () => {
   const first = Promise.withResolvers<string[]>()
-  const { replies, calls } = await show(<SecretsPanel agentId="anna" />, {
+  const { replies, calls } = await openScreen(<SecretsPanel agentId="anna" />, {
     listSecretNames: () => first.promise,
     setSecret: () => ['SPOTIFY_TOKEN'],
   })
@@ -48,10 +41,7 @@ test('a secret is added by name, whatever was asked before it', async () => {
   type('Secret value', '  ')
   await submit('Secret value')
   expect(calls('setSecret')).toEqual([['anna', 'SPOTIFY_TOKEN', '  ']])
-  await act(async () => {
-    first.resolve([])
-    await settled()
-  })
+  await after(() => first.resolve([]))
   expect(within(screen.getByRole('list')).getByText('SPOTIFY_TOKEN')).toBeTruthy()
   expect(screen.getByLabelText('Secret value')).toHaveProperty('value', '')
 
@@ -64,7 +54,7 @@ test('a secret is added by name, whatever was asked before it', async () => {
 
 test('dream settings are saved whole, hidden ones as well, and shown as the runtime has them', async () => {
   const stored: DreamSettings = { trigger: 'step-count', stepCount: 25, merge: 'explicit', mergeInstructions: 'Mine' }
-  const { calls, bridge } = await show(<DreamSettingsPanel agentId="anna" />, {
+  const { calls, bridge } = await openScreen(<DreamSettingsPanel agentId="anna" />, {
     getDreamSettings: () => stored,
     setDreamSettings: (_agentId, settings) => ({ ...settings, stepCount: 5 }),
   })
@@ -86,7 +76,7 @@ test('dream settings are saved whole, hidden ones as well, and shown as the runt
   expect(screen.getByLabelText('Steps between dreams')).toHaveProperty('value', '5')
 
   Object.assign(bridge, { platform: 'win32' })
-  await press(radio(/^Off/))
+  await press(/^Off/, 'radio')
   expect(screen.queryByText(/^Automatic dreaming/)).toBeNull()
   expect(screen.queryByLabelText(/^Review instructions/)).toBeNull()
   await press('Save dream settings')
@@ -98,7 +88,7 @@ test('dream settings are saved whole, hidden ones as well, and shown as the runt
 
 test('a look changes as the store hears of it, and the blur only where the slider rests', async () => {
   const look: AgentLook = { avatar: null, accent: '#3b82f6', background: 'data:image/png;base64,AA==', blur: 14 }
-  const { calls, emit, replies, unmount } = await show(<AgentLookPanel agentId="anna" name="Anna" />, {
+  const { calls, emit, replies, unmount } = await openScreen(<AgentLookPanel agentId="anna" name="Anna" />, {
     getLooks: () => ({ me: { avatar: null }, agents: { anna: look } }),
   })
   expect(button('Colour #3b82f6').getAttribute('aria-pressed')).toBe('true')
@@ -125,7 +115,7 @@ test('a look changes as the store hears of it, and the blur only where the slide
 })
 
 test('a companion is deleted by who types its name to the letter', async () => {
-  const { calls } = await show(<DeleteAgent name="Anna " />, {
+  const { calls } = await openScreen(<DeleteAgent name="Anna " />, {
     deleteAgent: () => Promise.reject(new Error('Still at work.')),
   })
   await press('Delete...')
