@@ -13,6 +13,8 @@ const shared = {
 
 export default defineConfig({
   test: {
+    // What the application logs is worth reading where a test fails.
+    silent: 'passed-only',
     projects: [
       {
         ...shared,
