@@ -166,6 +166,9 @@ test('words and messages outlive a lost Letta sign-in', async () => {
   const signedOut = sampleSettings({ backend: 'cloud' })
   emit({ type: 'settings.updated', settings: signedOut })
   expect([get().chats, get().drafts]).toEqual([{}, {}])
+  // A reply that was cut off with it isn't told as news.
+  emit({ type: 'turn.finished', conversationId: 'c1' })
+  expect(get().finished).toBeNull()
 
   const signInAs = async (agentId: string, connectionRevision: string) => {
     const settings = { ...signedIn, connectionRevision }

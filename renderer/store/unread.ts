@@ -10,9 +10,12 @@ export const watchingChat = (state: AppState, conversationId: string) =>
   !state.newAgentOpen &&
   document.hasFocus()
 
-/** A chat that waits for the person keeps that mark when its reply then ends. */
+/**
+ * A chat that waits for the person keeps that mark when its reply then ends. Without a companion there is no chat to go
+ * to: the reply was cut off with the sign-in.
+ */
 export function markUnread(state: AppState, conversationId: string, kind: UnreadKind): Partial<AppState> {
-  if (watchingChat(state, conversationId)) return {}
+  if (state.agentId === null || watchingChat(state, conversationId)) return {}
   if (state.unread[conversationId] === 'waiting' && kind === 'replied') return {}
   return { unread: { ...state.unread, [conversationId]: kind }, finished: { conversationId, kind } }
 }
