@@ -84,6 +84,7 @@ test('what a companion writes runs nothing, fetches nothing and opens nothing th
     '<script>document.title="ran"</script>',
     '[run](javascript:document.title="ran") [gone](/nowhere/report.pdf) [page](notes.html)',
     '<iframe src="https://example.org"></iframe>',
+    `|${' a wide column |'.repeat(20)}\n|${'---|'.repeat(20)}`,
   ].join('\n\n')
   plantChat(store, 'Strange', 2, index => (index === 0 ? 'Hello' : text))
   try {
@@ -98,6 +99,8 @@ test('what a companion writes runs nothing, fetches nothing and opens nothing th
     await page.getByRole('link', { name: 'gone' }).click()
     await page.getByText("That file (/nowhere/report.pdf) isn't on this computer").waitFor()
     expect(await page.title()).toBe('Tallowmere')
+    const table = page.getByRole('table').locator('..')
+    expect(await table.evaluate(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toBe(true)
     expect(await page.locator('iframe, article script, article img').count()).toBe(0)
     expect(fetched.filter(address => address.startsWith('http'))).toEqual([])
     expect(page.context().pages()).toHaveLength(1)

@@ -43,7 +43,7 @@ const elements: Components = {
   a: ({ node, ...props }) => <Link {...props} />,
   img: ({ src, alt }) => <ChatImage src={typeof src === 'string' ? src : ''} alt={alt} />,
   table: ({ node, ...props }) => (
-    <div className="table">
+    <div className="wide">
       <table {...props} />
     </div>
   ),

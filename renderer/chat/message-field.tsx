@@ -93,7 +93,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
         onKeyDown={onKeyDown}
         onPaste={onPaste}
         style={{ maxHeight: MAX_HEIGHT }}
-        className="field-sizing-content block w-full resize-none bg-transparent px-4 pt-3 pb-1 leading-normal outline-none placeholder-shown:[mask-image:linear-gradient(90deg,#000_calc(100%-48px),transparent)] placeholder:truncate placeholder:text-hint"
+        className="field-sizing-content block w-full resize-none bg-transparent mt-2 px-4 pt-1 pb-1 leading-normal outline-none placeholder-shown:[mask-image:linear-gradient(90deg,#000_calc(100%-48px),transparent)] placeholder:truncate placeholder:text-hint"
       />
     </>
   )
