@@ -1,6 +1,6 @@
 // Runs one of the project's commands (start, test, bench, build) on any machine with Node 20 or newer:
 // installs the packages when they are missing or have changed, then hands over to the project's own Node.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
@@ -19,5 +19,8 @@ if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
 
 const node = `${root}node_modules/node/bin/node${windows ? '.exe' : ''}`
 const [command, ...rest] = process.argv.slice(2)
-const { status } = spawnSync(node, [`${root}scripts/${command}.ts`, ...rest], { cwd: root, stdio: 'inherit' })
-process.exit(status ?? 1)
+const child = spawn(node, [`${root}scripts/${command}.ts`, ...rest], { cwd: root, stdio: 'inherit' })
+// A terminal tells the child of Ctrl+C itself; this one waits for its end.
+process.on('SIGINT', () => {})
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+child.on('exit', code => process.exit(code ?? 1))

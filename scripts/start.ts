@@ -11,4 +11,4 @@ if (!electronBinary() && !findChromium()) {
   }
 }
 if (!build()) process.exit(1)
-process.exit(run(process.execPath, [`${root}/scripts/app.ts`, ...process.argv.slice(2)]) ? 0 : 1)
+await import('./app.ts')
