@@ -14,7 +14,7 @@ interface ImportPreviewProps {
 
 /** The whole file, before anything of it is copied. */
 export const ImportPreview = ({ preview, busy, onConfirm, onCancel }: ImportPreviewProps) => (
-  <div ref={bringIntoView} className="scroll-mt-6">
+  <div ref={goThere} tabIndex={-1} className="scroll-mt-6 outline-none">
     <Section
       title={`Add ${preview.name}?`}
       lead={
@@ -42,7 +42,7 @@ export const ImportPreview = ({ preview, busy, onConfirm, onCancel }: ImportPrev
 )
 
 export const SourceView = ({ view, onClose }: { view: ModSourceView; onClose: () => void }) => (
-  <section ref={bringIntoView} className="scroll-mt-6 flex flex-col gap-2 leading-normal">
+  <section ref={goThere} tabIndex={-1} className="scroll-mt-6 flex flex-col gap-2 leading-normal outline-none">
     <div className="flex items-center gap-3">
       <h2 className="min-w-0 flex-1 break-all font-semibold text-lg">{view.name}</h2>
       <Button small onClick={onClose}>
@@ -59,4 +59,7 @@ export const SourceView = ({ view, onClose }: { view: ModSourceView; onClose: ()
 )
 
 /** It stands at the end of a long page, far from the button that asked for it. */
-const bringIntoView = (section: HTMLElement | null) => section?.scrollIntoView({ block: 'start' })
+function goThere(section: HTMLElement | null) {
+  section?.scrollIntoView({ block: 'start' })
+  section?.focus({ preventScroll: true })
+}

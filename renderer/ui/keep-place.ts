@@ -1,4 +1,5 @@
-const TAKES_KEYBOARD = 'a[href], button, input, select, textarea, summary, [tabindex]'
+/** Where the Tab key stops, unless it is hidden or disabled. */
+const STOPS = 'a[href], button, input, select, textarea, summary, [tabindex]'
 
 /**
  * In a dialog whose content changes, what has the keyboard may vanish under it. Then the keyboard goes to what has come
@@ -22,10 +23,10 @@ export function keepPlaceInDialogs(): void {
     const before = places
     queueMicrotask(() => {
       if ((target as Element).isConnected || document.activeElement !== document.body) return
-      before.some(
-        ({ parent, index }) =>
-          parent.isConnected && (focusIn(parent.children[index] ?? parent.lastElementChild) || focusIn(parent)),
-      )
+      before.some(({ parent, index }) => {
+        const next = parent.children[index]
+        return parent.isConnected && [...(next ? stopsIn(next) : []), ...stopsIn(parent).reverse()].some(takesKeyboard)
+      })
     })
   }
   // Before the dialog itself takes the keyboard.
@@ -37,10 +38,10 @@ export function keepPlaceInDialogs(): void {
   })
 }
 
-const focusIn = (place: Element | null): boolean =>
-  place !== null &&
-  [place, ...place.querySelectorAll(TAKES_KEYBOARD)].some(element => {
-    if (!(element instanceof HTMLElement) || element.tabIndex < 0) return false
-    element.focus()
-    return document.activeElement === element
-  })
+const stopsIn = (place: Element) => [place, ...place.querySelectorAll(STOPS)]
+
+function takesKeyboard(element: Element): boolean {
+  if (!(element instanceof HTMLElement) || element.tabIndex < 0) return false
+  element.focus()
+  return document.activeElement === element
+}
