@@ -126,7 +126,7 @@ test('what is refused is never sent, and says why', async () => {
 })
 
 test('a send that still waits for the runtime can be stopped', async () => {
-  const { newCompanion, send, road, eventsOf, live } = withRoad(await liveFixture())
+  const { newCompanion, send, road, eventsOf, live, runtimes, finished } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
   const client = await live.connection.ensureClient()
@@ -142,6 +142,17 @@ test('a send that still waits for the runtime can be stopped', async () => {
   resolve((await client.agents.retrieve(agentId)) as never)
   expect(await stopped).toMatchObject({ kind: 'not-submitted', error: 'This send was stopped.' })
   expect(next.id).toBe(chatId)
+  await finished(chatId, 1)
+
+  // The same when the runtime doesn't open a session.
+  const [runtime] = await runtimes()
+  process.kill(runtime!.pid, 'SIGSTOP')
+  const opening = vi.spyOn(client, 'resumeSession')
+  const waiting = send(agentId, 'Hello')
+  await eventually(() => expect(opening).toHaveBeenCalled())
+  await stopTurn(road, chatId)
+  expect(await waiting).toMatchObject({ kind: 'not-submitted', error: 'This send was stopped.' })
+  process.kill(runtime!.pid, 'SIGCONT')
 })
 
 test('what the application sends by itself leaves the selected companion as it is', async () => {
