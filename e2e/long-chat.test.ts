@@ -68,8 +68,13 @@ test('whoever reads in a long chat stays where they are, and whoever is at its e
     await settled()
     expect(await placeOf('Question 318?')).toBe(reading)
     await page.getByRole('button', { name: 'Jump to latest' }).click()
-    await page.getByText('The end.').last().waitFor()
+    const end = page.getByText(/word300 The end\.$/)
+    await end.waitFor()
     await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
+    // That the reply is over, and the time that it gets a little later, move nothing.
+    const ended = await end.boundingBox()
+    await page.getByRole('article').last().locator('time').waitFor({ state: 'attached' })
+    expect(await end.boundingBox()).toEqual(ended)
     expect(await page.getByRole('button', { name: 'Jump to latest' }).count()).toBe(0)
   } finally {
     await application.end()

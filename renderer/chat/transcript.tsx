@@ -33,7 +33,7 @@ export function Transcript() {
         ref={scroller}
         data-transcript
         onScroll={onScroll}
-        className="h-full overflow-y-auto px-3.5 pt-5 pb-2 [scrollbar-gutter:stable_both-edges]"
+        className="h-full overflow-y-auto px-3.5 pt-5 pb-6 [scrollbar-gutter:stable_both-edges]"
       >
         {filled ? (
           <div ref={content} className="mx-auto max-w-[736px]">
@@ -64,7 +64,7 @@ export function Transcript() {
           aria-label="Jump to latest"
           title="Jump to latest"
           onClick={jumpToLatest}
-          className="absolute bottom-2 left-1/2 grid size-9 -translate-x-1/2 place-items-center rounded-full border border-line-strong bg-card text-quiet shadow-lifted transition-colors hover:text-ink"
+          className="absolute bottom-8 left-1/2 grid size-9 -translate-x-1/2 place-items-center rounded-full border border-line-strong bg-card text-quiet shadow-lifted transition-colors hover:text-ink"
         >
           <ArrowDownIcon />
         </button>

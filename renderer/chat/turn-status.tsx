@@ -111,9 +111,12 @@ interface StatusLineProps {
   children?: ReactNode
 }
 
+/** In the space that a transcript has at its end, so that nothing moves when a reply begins or ends. */
+const OVER_TRANSCRIPT = 'absolute bottom-full left-0 mb-1'
+
 /** It stays in the page without a text too, since only a live region that was there before is read out. */
 const StatusLine = ({ dot, look = 'text-quiet', text, detail, silent, children }: StatusLineProps) => (
-  <div className={text ? `text-sm ${READABLE}` : 'absolute'}>
+  <div className={`text-sm ${text ? READABLE : ''} ${detail ? '' : OVER_TRANSCRIPT}`}>
     <div className="flex min-w-0 items-center gap-2">
       {dot && <span aria-hidden className={`size-[7px] shrink-0 rounded-full ${dot}`} />}
       <span role="status" aria-live={silent ? 'off' : 'polite'} className={`min-w-0 truncate ${look}`}>
