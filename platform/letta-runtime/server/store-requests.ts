@@ -66,16 +66,15 @@ export const storeRequests: Handlers = {
     const update = await withKnownModel(runtime, fields as ConversationFields)
     return { conversation: await runtime.store.updateConversation(chatOf(frame, agent_id), update) }
   },
-  async conversation_fork({ runtime: { store }, frame }) {
-    const conversation = await store.forkConversation(chatOf(frame, record(frame.body).agent_id))
-    const copy = { agent_id: conversation.agent_id, conversation_id: conversation.id }
-    const open = closeOpenCalls(
-      await store.activeMessages(copy, LATEST),
-      store,
-      'The chat was copied before this tool had finished.',
-    )
-    if (open.length === 0) return { conversation }
-    await store.appendMessages(copy, open)
+  async conversation_fork({ runtime: { store, openTurns }, frame }) {
+    const { agent_id, id } = await store.forkConversation(chatOf(frame, record(frame.body).agent_id))
+    const copy = { agent_id, conversation_id: id }
+    // A reply that ran in the original doesn't run in the copy.
+    const note = openTurns.open(copy)
+    const messages = await store.activeMessages(copy, LATEST)
+    const results = closeOpenCalls(messages, store, 'The chat was copied before this tool had finished.')
+    if (results.length > 0) await store.appendMessages(copy, results)
+    note.close()
     return { conversation: await store.retrieveConversation(copy) }
   },
   async conversation_messages_list({ runtime, frame }) {

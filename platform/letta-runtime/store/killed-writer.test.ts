@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, test } from 'vitest'
@@ -86,6 +86,24 @@ test('the next start removes half a line and the ids of what never arrived, unle
   expect(readFileSync(join(folder, 'messages.jsonl'), 'utf8')).toBe(whole)
   const mended = JSON.parse(readFileSync(join(folder, 'conversation.json'), 'utf8'))
   expect(mended.in_context_message_ids).toEqual(['m1', 'm2'])
+})
+
+test('of an agent whose making or deletion was cut off nothing is left', async () => {
+  const home = temporaryFolder()
+  const folder = join(home, 'lc-local-backend')
+  const first = openStore(home)
+  const agent = await first.createAgent({ name: 'Ana' })
+  await first.createAgent({ name: 'Bo' })
+  await first.close()
+  writeFileSync(join(folder, `.unfinished-${agent.id}`), '')
+  rmSync(join(folder, 'conversations', folderOf(agent.id)), { recursive: true })
+
+  const next = openStore(home)
+  expect((await next.listAgents()).map(({ name }) => name)).toEqual(['Bo'])
+  await next.close()
+  expect(readdirSync(folder).sort()).toEqual(['agents', 'conversations', 'memfs'])
+  expect(readdirSync(join(folder, 'agents'))).toHaveLength(1)
+  expect(readdirSync(join(folder, 'memfs'))).toHaveLength(1)
 })
 
 function folderOf(agentId: string): string {

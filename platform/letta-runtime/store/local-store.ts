@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir, readdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type AgentFile, agentOf, changedAgent, newAgentFile } from './agent-file.ts'
 import { AgentSecrets } from './agent-secrets.ts'
@@ -48,6 +49,9 @@ export interface LocalStoreOptions {
   warn?: (message: string) => void
 }
 
+/** Begins the name of a file that is there while an agent is made or deleted. */
+const UNFINISHED = '.unfinished-'
+
 export function openLocalStore(options: LocalStoreOptions): Store {
   return new LocalStore(options)
 }
@@ -87,7 +91,7 @@ class LocalStore implements Store {
       largestTranscript,
     })
     this.#warn = warn
-    this.#opened = owner ? this.#openMemories() : Promise.resolve()
+    this.#opened = owner ? this.#putRight() : Promise.resolve()
   }
 
   async listAgents({ limit = 100, after }: { limit?: number; after?: string } = {}): Promise<Agent[]> {
@@ -103,20 +107,19 @@ class LocalStore implements Store {
     return this.#agentWrites.run(async () => {
       const id = `agent-local-${randomUUID()}`
       const file = newAgentFile(id, agent, this.#managedPrompts)
-      const folder = this.#memoryFolder(id)
-      try {
-        // Git takes its time: a memory that was cut off lies among the unfinished files, which the next start removes.
-        await this.#files.put(folder, temporary =>
-          this.#memoryOf(id, async () => file.name, temporary).create(agent.memory ?? []),
-        )
-        await this.#chats.add({ id: 'default', agent_id: id, in_context_message_ids: [] })
-        // The record comes last: with it the agent exists.
-        await this.#files.replace(this.#agentPath(id), JSON.stringify(file))
-      } catch (error) {
-        await this.#removeBelongings(id).catch(() => {})
-        throw error
-      }
-      for (const watch of this.#watches) await watch.add(id, folder)
+      const memory = this.#memoryOf(id, async () => file.name)
+      await this.#noted(id, async () => {
+        try {
+          await memory.create(agent.memory ?? [])
+          await this.#chats.add({ id: 'default', agent_id: id, in_context_message_ids: [] })
+          // The record comes last: with it the agent exists.
+          await this.#files.replace(this.#agentPath(id), JSON.stringify(file))
+        } catch (error) {
+          await this.#removeBelongings(id).catch(() => {})
+          throw error
+        }
+      })
+      for (const watch of this.#watches) await watch.add(id, memory.folder)
       return this.retrieveAgent(id)
     })
   }
@@ -145,16 +148,32 @@ class LocalStore implements Store {
   async deleteAgent(agentId: string): Promise<void> {
     await this.#agentWrites.run(async () => {
       await this.#agentFile(agentId)
-      this.#leaving.add(agentId)
-      try {
-        await this.#removeBelongings(agentId)
-        await this.#secrets.forget(agentId)
-        // The record goes last: until then the agent can be deleted again.
-        await this.#files.remove(this.#agentPath(agentId))
-      } finally {
-        this.#leaving.delete(agentId)
-      }
+      await this.#noted(agentId, () => this.#remove(agentId))
     })
+  }
+
+  async #remove(agentId: string): Promise<void> {
+    this.#leaving.add(agentId)
+    try {
+      await this.#removeBelongings(agentId)
+      await this.#secrets.forget(agentId)
+      // The record goes last: until then the agent can be deleted again.
+      await this.#files.remove(this.#agentPath(agentId))
+    } finally {
+      this.#leaving.delete(agentId)
+    }
+  }
+
+  /** Makes or removes an agent. When that is cut off, the next start removes what there is of it. */
+  async #noted(agentId: string, work: () => Promise<void>): Promise<void> {
+    const note = join(this.#folder, UNFINISHED + agentId)
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+    await writeFile(note, '')
+    try {
+      await work()
+    } finally {
+      await rm(note, { force: true })
+    }
   }
 
   async listConversations(agentId: string, query: ConversationQuery = {}): Promise<Conversation[]> {
@@ -297,9 +316,15 @@ class LocalStore implements Store {
     return { id: 'default', agent_id, in_context_message_ids: [], created_at: await this.#createdAt(agent_id) }
   }
 
-  /** Each is put right when it is opened. */
-  async #openMemories(): Promise<void> {
-    for (const id of await this.#agentIds().catch(() => [])) this.memory(id)
+  /** After a process that was killed. */
+  async #putRight(): Promise<void> {
+    for (const id of unfinishedAgents(this.#folder)) {
+      this.#leaving.add(id)
+      const removed = this.#agentWrites.run(() => this.#noted(id, () => this.#remove(id)))
+      removed.catch(error => this.#warn(`What is left of ${id} can't be removed: ${error.message}`))
+    }
+    // Each memory is put right when it is opened.
+    for (const id of await this.#agentIds().catch(() => [])) if (!this.#leaving.has(id)) this.memory(id)
   }
 
   async #agentIds(): Promise<string[]> {
@@ -342,10 +367,10 @@ class LocalStore implements Store {
     await rmdir(join(this.#folder, 'memfs', agentId)).catch(() => {})
   }
 
-  #memoryOf(agentId: string, authorName: () => Promise<string>, folder = this.#memoryFolder(agentId)): GitMemory {
+  #memoryOf(agentId: string, authorName: () => Promise<string>): GitMemory {
     return new GitMemory({
       agentId,
-      folder,
+      folder: this.#memoryFolder(agentId),
       reviews: this.#reviews(agentId),
       authorName,
       remote: false,
@@ -367,6 +392,12 @@ class LocalStore implements Store {
   #agentPath(agentId: string): string {
     return join(this.#folder, 'agents', `${Buffer.from(agentId).toString('base64url')}.json`)
   }
+}
+
+function unfinishedAgents(folder: string): string[] {
+  if (!existsSync(folder)) return []
+  const names = readdirSync(folder).filter(name => name.startsWith(UNFINISHED))
+  return names.map(name => name.slice(UNFINISHED.length))
 }
 
 function compare(a: string, b: string): number {
