@@ -53,6 +53,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
 const startsTurn = (message: StoredMessage) =>
   message.role === 'user' && !message.metadata?.compaction && !plainText(message).startsWith('<task-notification>')
 
+const ABOUT_ITSELF = /^(?:who|what|how) are you\b|^what can you\b|\bhelp\b|\bmodels?\b/i
 const FACTS = 'facts.md'
 const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in their own words\n---\n\n'
 
@@ -67,7 +68,7 @@ async function* converse(request: ModelRequest, from: number): AsyncGenerator<Mo
   if (!request.tools.some(({ name }) => name === 'Memory')) yield* speak(text === '' ? CANNOT : WHAT_IT_IS)
   else if (text === '') yield* results.length === 0 ? [callTo('Memory', {})] : speak(listed(results[0]!))
   else if (wish.kind === 'keep' || wish.kind === 'forget') yield* keepFacts(wish, results)
-  else if (wish.kind === 'find' && !/^(?:who|what|how) are you\b|^what can you\b/i.test(text))
+  else if (wish.kind === 'find' && !ABOUT_ITSELF.test(text))
     yield* results.length === 0 ? [callTo('Memory', { query: text })] : speak(found(results[0]!, isKnown))
   else if (wish.kind === 'secret') yield* speak('I don’t keep passwords: my memory is no safe place for them.')
   else if (wish.kind === 'thanks') yield* speak('You’re welcome.')

@@ -1,6 +1,6 @@
 // What the built-in model understands: facts that a person tells it, corrects or takes back, and questions. It knows plain
 // English sentences and nothing more.
-import { closestLines } from '../tools/closest-lines.ts'
+import { closestLines, isVague } from '../tools/closest-lines.ts'
 
 export type Wish =
   /** `corrects`: what is known about it is wrong. */
@@ -9,7 +9,9 @@ export type Wish =
   | { kind: 'find' | 'secret' | 'thanks' | 'other' }
 
 const LEAD_IN =
-  /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
+  /^(?:(?:hi|hello|hey|ok|okay|oh|and|but|also|well|please|by the way|(?:just )?so you know|you should know(?: that)?|actually|no|sorry|wait)\b[\s,.!:–-]*)+/i
+/** "Hey Ada, …" */
+const SPOKEN_TO = /^(?:(?:[Hh]ey|[Hh]i|[Hh]ello) )?\p{Lu}\p{L}*,\s+/u
 const CORRECTS = /\b(?:actually|no|sorry|wait)\b/i
 const KEEP =
   /^(?:remember|don[’']t forget|keep in mind|note(?: down)?|write down)\b[\s:,]*(?:that\b\s*|this\b:?\s*)?(.+)$/is
@@ -19,7 +21,7 @@ const ASKS =
 const ABOUT_THE_PERSON = /^(?:i|we|my|our)\b/i
 /** "I think", "I want to" and the like are talk. */
 const TALK =
-  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:think|thought|guess|hope|mean|want|need|wonder|see|know|don[’']t|can|can[’']t|could|would|will|have a question))\b/i
+  /^(?:i|we)(?:[’'](?:d|ll)|(?: really| just)? (?:think|thought|guess|hope|mean|meant|want|need|wonder|see|know|don[’']t|can|can[’']t|could|would|will|have a question))\b/i
 /** A letter or an essay isn't meant as a list of facts. */
 const LONG = 500
 const SECRET = /\bpass(?:word|code|phrase)s?\b|\bPIN\b/
@@ -31,6 +33,7 @@ export function wishIn(text: string): Wish {
   const corrects = CORRECTS.test(LEAD_IN.exec(text)?.[0] ?? '') || /, not \S+\W*$/i.test(text)
   for (const sentence of text.split(/(?<=[.!?])\s+|\n+/)) {
     const said = sentence
+      .replace(SPOKEN_TO, '')
       .replace(LEAD_IN, '')
       .replace(/^(?:can|could|will|would) you (?:please )?(?=remember|forget)/i, '')
     const keep = KEEP.exec(said)?.[1]
@@ -79,6 +82,7 @@ export function fulfil(
   const lines = file.split('\n')
   const known = () => lines.flatMap((line, at) => (line.startsWith('- ') ? [{ at, line: line.slice(2) }] : []))
   if (wish.kind === 'forget') {
+    if (isVague(wish.about)) return { file, reply: 'Tell me what it is about, and I’ll forget it.' }
     const [found] = closestLines(known(), wish.about)
     if (!found) return { file, reply: 'I found nothing about that in my memory.' }
     lines.splice(found.at, 1)

@@ -1,6 +1,6 @@
 /** Say nothing about what somebody looks for. */
 const COMMON = new Set(
-  'a about all an and any anything are as at be been but by call called can could did do does everything for from had has have he how if in is it its just know ll me my no not of on or our re remember say she so something still tell that the their them there they thing this to told us ve was we were what when where which who why will with would you your'.split(
+  'a about all am an and any anything are as at be been but by call called can could did do does everything for from had has have he how if in is it its just know ll me my no not of on or our re remember say she so something still tell that the their them there they thing this to told us ve was we were what when where which who why will with would you your'.split(
     ' ',
   ),
 )
@@ -9,6 +9,9 @@ const wordsOf = (text: string) =>
   (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [])
     .filter(word => !COMMON.has(word) && !/^[a-z]$/.test(word))
     .map(word => word.replace(/s$/, ''))
+
+/** Whether the text names nothing that could be looked for, as "everything" and "that" do. */
+export const isVague = (text: string) => wordsOf(text).length === 0
 
 /** The lines with the most words of the query, the best first. One of common words alone ("What do you know?") finds all. */
 export function closestLines<T extends { line: string }>(lines: T[], query: string): T[] {
