@@ -17,10 +17,11 @@ export function LettaSignIn({ settings }: { settings: SettingsView }) {
   return (
     <section aria-label="Letta account" className="flex flex-col gap-2 rounded-box bg-panel px-4 py-3">
       {settings.hasLettaSignIn ? (
-        <div className="flex items-center gap-2">
+        // A face of its own: "Cancel" doesn't become "Sign out" under the finger.
+        <div key="signed-in" className="flex items-center gap-2">
           <CheckIcon className="text-good" />
           <span className="min-w-0 flex-1">Signed in with Letta</span>
-          <Button busy={busy} onClick={() => void change(bridge.signOutOfLetta)}>
+          <Button data-removes busy={busy} onClick={() => void change(bridge.signOutOfLetta)}>
             Sign out
           </Button>
         </div>

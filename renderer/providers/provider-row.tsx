@@ -98,7 +98,7 @@ function Connections({ provider: { id, connections, check } }: { provider: Provi
           <li key={name} className="flex items-center gap-3">
             <span className="shrink-0">{name}</span>
             <span className="min-w-0 flex-1 truncate font-mono text-quiet text-sm">{baseUrl}</span>
-            <Button small disabled={busy} busy={busy && leaving === name} onClick={() => disconnect(name)}>
+            <Button data-removes small disabled={busy} busy={busy && leaving === name} onClick={() => disconnect(name)}>
               Disconnect
             </Button>
           </li>

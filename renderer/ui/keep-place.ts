@@ -1,5 +1,10 @@
-/** Where the Tab key stops, unless it is hidden or disabled. */
-const STOPS = 'a[href], button, input, select, textarea, summary, [tabindex]'
+/**
+ * Where the Tab key stops, unless it is hidden or disabled. Only the person goes to a button that takes something away,
+ * which is marked `data-removes`.
+ */
+const STOPS = ['a[href]', 'button', 'input', 'select', 'textarea', 'summary', '[tabindex]']
+  .map(stop => `${stop}:not([data-removes])`)
+  .join()
 
 /**
  * In a dialog whose content changes, what has the keyboard may vanish under it. Then the keyboard goes to what has come

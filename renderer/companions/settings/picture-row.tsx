@@ -36,7 +36,13 @@ export function PictureRow({ label, hint, preview, hasPicture, busy, onPick, onC
       />
       <div className="flex gap-2">
         {hasPicture && (
-          <Button look="plain" disabled={busy} aria-label={`Remove ${label.toLowerCase()}`} onClick={onClear}>
+          <Button
+            data-removes
+            look="plain"
+            disabled={busy}
+            aria-label={`Remove ${label.toLowerCase()}`}
+            onClick={onClear}
+          >
             Remove
           </Button>
         )}

@@ -53,6 +53,7 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
               <Button
                 small
                 look="plain"
+                data-removes
                 aria-label={`Remove ${secret}`}
                 disabled={busy}
                 onClick={() => change(() => bridge.removeSecret(agentId, secret))}
