@@ -30,7 +30,7 @@ export default defineConfig({
           testTimeout: 20_000,
         },
       },
-      // The running application: one walk at a time, since each has a window of its own.
+      // The running application.
       {
         ...shared,
         test: {
@@ -38,7 +38,6 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           testTimeout: 180_000,
           hookTimeout: 120_000,
-          fileParallelism: false,
         },
       },
     ],
