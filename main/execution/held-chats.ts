@@ -34,8 +34,9 @@ export class HeldChats {
     } else if (seen?.hold !== hold) {
       this.#idle.set(chatId, { hold, since: now })
     } else if (now - seen.since >= APART_MS) {
-      this.#idle.delete(chatId)
+      // When that can't be saved, the next look tries again.
       if (states.getExecutionState(chatId).pendingDelivery) states.completeExecutionDelivery(chatId)
+      this.#idle.delete(chatId)
       console.log(`[turn] ${chatId}: no longer held; nothing runs there any more`)
       void live.turns.get(chatId)?.release()
     }
