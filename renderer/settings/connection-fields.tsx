@@ -1,10 +1,18 @@
 import { buildValues } from '../../bridge/build-values.ts'
-import type { SettingsView } from '../../bridge/records/settings.ts'
+import type { Backend, SettingsView } from '../../bridge/records/settings.ts'
 import { LettaSignIn } from '../providers/letta-sign-in.tsx'
 import { Field } from '../ui/field.tsx'
-import type { ConnectionDraft } from './connection-form.tsx'
 
 const SAMPLE_SERVER = 'ws://127.0.0.1:4500'
+
+/** What the person has entered. A stored secret is never among it. */
+export interface ConnectionDraft {
+  backend: Backend
+  apiKey: string
+  apiBaseUrl: string
+  serverUrl: string
+  serverToken: string
+}
 
 interface ConnectionFieldsProps {
   settings: SettingsView

@@ -5,7 +5,7 @@ import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ChoiceList } from '../ui/choice-list.tsx'
 import { useWork } from '../use-work.ts'
-import { CloudFields, ServerFields } from './connection-fields.tsx'
+import { CloudFields, type ConnectionDraft, ServerFields } from './connection-fields.tsx'
 import { ConnectionStatus } from './connection-status.tsx'
 
 const BACKENDS: { value: Backend; label: string; detail: string }[] = [
@@ -21,15 +21,6 @@ const BACKENDS: { value: Backend; label: string; detail: string }[] = [
   },
   { value: 'remote', label: 'Self-hosted server', detail: 'Connect to a Letta app server you run yourself.' },
 ]
-
-/** What the person has entered. A stored secret is never among it. */
-export interface ConnectionDraft {
-  backend: Backend
-  apiKey: string
-  apiBaseUrl: string
-  serverUrl: string
-  serverToken: string
-}
 
 /** Where the companions live, with what the way there needs. Nothing changes before it is saved. */
 export function ConnectionForm({ settings }: { settings: SettingsView }) {
