@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import { exportAgent, importAgent } from './agent-file.ts'
-import type { Routes } from './api.ts'
 import { MAIN_CHAT } from './chats.ts'
 import { pageQuery } from './conversation-routes.ts'
 import { bodyOf, pageAfter } from './input.ts'
 import { messagePage } from './message-pages.ts'
 import { HttpError } from './router.ts'
+import type { Routes } from './routes.ts'
 
 const settings = z.record(z.string(), z.unknown())
 

@@ -8,12 +8,10 @@ import { conversationRoutes } from './conversation-routes.ts'
 import { plantedRoutes } from './planted-routes.ts'
 import { providerRoutes } from './provider-routes.ts'
 import { repositoryRoutes } from './repository-routes.ts'
-import { type Call, HttpError, Router } from './router.ts'
+import { HttpError, Router } from './router.ts'
+import type { Routes } from './routes.ts'
 import { runtimeRoutes } from './runtime-routes.ts'
 import type { SandboxProgram } from './sandboxes.ts'
-
-/** "GET /v1/agents/:agent" → what answers it. */
-export type Routes = Record<string, (call: Call, account: Account) => unknown>
 
 const FAMILIES = [
   agentRoutes,

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import type { Routes } from './api.ts'
 import { MAIN_CHAT } from './chats.ts'
 import { bodyOf, limitOf, pageAfter } from './input.ts'
+import type { Routes } from './routes.ts'
 
 const minutes = z.object({ ttlMinutes: z.number().min(0).max(1_440) })
 const move = z.object({ targetConnectionId: z.string().min(1), idempotencyKey: z.string().min(1) })

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import type { Routes } from './api.ts'
 import { bodyOf, limitOf, orderOf, pageAfter } from './input.ts'
 import { messagePage } from './message-pages.ts'
+import type { Routes } from './routes.ts'
 
 const fields = z
   .object({

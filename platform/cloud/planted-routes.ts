@@ -1,6 +1,6 @@
-import type { Routes } from './api.ts'
 import { limitOf, pageAfter } from './input.ts'
 import { HttpError } from './router.ts'
+import type { Routes } from './routes.ts'
 
 export const plantedRoutes: Routes = {
   'GET /v1/agents/:agent/schedule': ({ params, query }, { agents, planted }) => {

@@ -3,10 +3,10 @@ import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { z } from 'zod'
 import type { Account } from './account.ts'
-import type { Routes } from './api.ts'
 import { bodyOf } from './input.ts'
 import { addressOf, headersOf } from './provider-addresses.ts'
 import { answered, HttpError } from './router.ts'
+import type { Routes } from './routes.ts'
 
 const key = z.object({ api_key: z.string(), base_url: z.url({ protocol: /^https?$/ }).optional() })
 const endpoint = key.extend({ provider_type: z.string().min(1) })

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import type { Account } from './account.ts'
-import type { Routes } from './api.ts'
 import { serveGit } from './git-http.ts'
 import { bodyOf, limitOf } from './input.ts'
 import { type Call, HttpError } from './router.ts'
+import type { Routes } from './routes.ts'
 
 const content = z.object({ content: z.string() })
 const attachment = z.object({ repository_id: z.string(), permissions: z.enum(['read', 'read_write']) })

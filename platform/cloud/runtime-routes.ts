@@ -2,12 +2,12 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { ContextReader } from '../letta-runtime/store/message-size.ts'
-import type { Routes } from './api.ts'
 import { pageQuery } from './conversation-routes.ts'
 import { bodyOf, limitOf } from './input.ts'
 import { wholeMessagePage } from './message-pages.ts'
 import type { Message } from './messages.ts'
 import { HttpError } from './router.ts'
+import type { Routes } from './routes.ts'
 import { searchMessages } from './search.ts'
 
 const message = z.looseObject({

@@ -1,6 +1,7 @@
-import type { ExternalToolCallFrame, ExternalToolResult } from '../letta-runtime/protocol.ts'
+import type { ExternalToolCallFrame } from '../letta-runtime/protocol.ts'
 import type { ClientTool, ClientToolResult } from './contract.ts'
 import type { Line } from './line.ts'
+import { failure, resultFrame } from './tool-result.ts'
 
 interface Call {
   frame: ExternalToolCallFrame
@@ -69,14 +70,4 @@ async function resultOf(execute: () => Promise<ClientToolResult>): Promise<Clien
   } catch (error) {
     return failure(error instanceof Error ? error.message : String(error))
   }
-}
-
-export function resultFrame(call: ExternalToolCallFrame, { content, isError = false }: ClientToolResult) {
-  const { request_id, runtime, tool_call_id } = call
-  const result = { request_id, runtime, tool_call_id, content, is_error: isError }
-  return { type: 'external_tool_result', ...result } satisfies ExternalToolResult
-}
-
-export function failure(text: string): ClientToolResult {
-  return { content: [{ type: 'text', text }], isError: true }
 }

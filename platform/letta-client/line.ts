@@ -1,8 +1,8 @@
 import type { PushedFrame, Request } from '../letta-runtime/protocol.ts'
-import { failure, resultFrame } from './client-tools.ts'
 import { type BodyOf, Connection } from './connection.ts'
 import type { AppServerOptions, Frame, RuntimeScope } from './contract.ts'
 import { LettaError } from './errors.ts'
+import { failure, resultFrame } from './tool-result.ts'
 
 /** Who listens to one chat. */
 export interface Listener {
