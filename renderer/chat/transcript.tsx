@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import type { AppState } from '../store/state.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ArrowDownIcon } from '../ui/icons.tsx'
@@ -16,6 +17,7 @@ export function Transcript() {
   const activeId = useAppStore(state => state.activeId)
   const { loaded, loading, hasMore, error, historyError } = useAppStore(openChat)
   const empty = useAppStore(state => openRows(state).length === 0)
+  const overPicture = useAppStore(hasBackground)
   const failure = error ?? historyError
   const loadingFirst = activeId !== null && !loaded
   const filled = !empty || loadingFirst || Boolean(failure)
@@ -58,6 +60,10 @@ export function Transcript() {
           <Placeholder />
         )}
       </div>
+      {!overPicture && (
+        // Below it stands what the companion is doing.
+        <div className="pointer-events-none absolute inset-x-3.5 bottom-0 h-8 bg-linear-to-t from-page to-transparent" />
+      )}
       {!following && !empty && (
         <button
           type="button"
@@ -88,6 +94,8 @@ function Failure({ text, again }: { text: string; again: boolean }) {
   )
 }
 
+const hasBackground = ({ looks, agentId }: AppState) => Boolean(agentId && looks?.agents[agentId]?.background)
+
 function Rows({ place }: { place: string | null }) {
   const look = useLook()
   return (
@@ -104,7 +112,7 @@ function useLook(): TranscriptLook {
   const showReasoning = useAppStore(({ settings }) => settings?.showReasoning !== false)
   const showCompactions = useAppStore(({ settings }) => settings?.showCompactions !== false)
   const companionPicture = look?.avatar ?? null
-  const overPicture = Boolean(look?.background)
+  const overPicture = useAppStore(hasBackground)
   const [timeZone] = useState(viewerTimeZone)
   return useMemo(
     () => ({ companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone }),
