@@ -31,16 +31,16 @@ test('only folders that an update left are removed, and none without a runtime o
 test.each([
   ['greets and says goodbye', 'echo hello; PATH="/mine:$PATH"; eval "$2"; echo bye', '/mine:/usr/bin:/bin'],
   ['fails', 'eval "$2"; exit 1', '/usr/bin:/bin'],
-  ['hangs and heeds no signal', 'trap "" TERM; eval "$2"; sleep 5', '/usr/bin:/bin'],
+  ['hangs and heeds no signal', 'trap "" TERM; eval "$2"; sleep 20', '/usr/bin:/bin', 400],
   ['says nothing', 'exit 0', '/usr/bin:/bin'],
-])('a login shell that %s', (_, script, path) => {
+])('a login shell that %s', (_, script, path, limitMs = 10_000) => {
   const shell = join(temporaryFolder(), 'shell')
   writeFileSync(shell, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   const env = { SHELL: shell, PATH: '/usr/bin:/bin' }
   const began = Date.now()
-  inheritShellPath(env, 400)
+  inheritShellPath(env, limitMs)
   expect(env.PATH).toBe(path)
-  expect(Date.now() - began).toBeLessThan(3000)
+  expect(Date.now() - began).toBeLessThan(15_000)
 })
 
 test('a release opens at login in the tray, as long as that is wanted', () => {

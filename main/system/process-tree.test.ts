@@ -22,9 +22,8 @@ async function startShell(script: string): Promise<{ child: ChildProcess; below:
 
 test('a child ends with everything below it, at once when it listens to the polite signal', async () => {
   const { child, below } = await startShell('sleep 100 & echo $!; wait')
-  const began = performance.now()
-  await endProcessTree(child)
-  expect(performance.now() - began).toBeLessThan(2000)
+  // Were this time waited out, the test would fail by its own.
+  await endProcessTree(child, { politeMs: 60_000 })
   expect(hasEnded(child)).toBe(true)
   expect(await isRunning(below[0]!)).toBe(false)
 })

@@ -66,8 +66,8 @@ test('only a message that is nothing but an alert counts as one', () => {
 })
 
 test('markup that never closes is read in no time', () => {
-  const began = performance.now()
+  const began = process.cpuUsage()
   parseChannelMessages('<channel-notification>'.repeat(20_000))
   parseTaskNotifications('<task-notification>'.repeat(20_000))
-  expect(performance.now() - began).toBeLessThan(500)
+  expect(process.cpuUsage(began).user).toBeLessThan(500_000)
 })
