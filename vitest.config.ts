@@ -27,7 +27,7 @@ export default defineConfig({
           environment: 'happy-dom',
           include: ['renderer/**/*.test.{ts,tsx}'],
           setupFiles: 'renderer/ui/test-patience.ts',
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       // The running application.

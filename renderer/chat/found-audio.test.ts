@@ -29,7 +29,7 @@ test.each([
 })
 
 test('a long result without audio in its paths is read quickly', () => {
-  const began = performance.now()
+  const began = process.cpuUsage()
   findAudio(`${'-/a'.repeat(7000)} .mp3`)
-  expect(performance.now() - began).toBeLessThan(1000)
+  expect(process.cpuUsage(began).user).toBeLessThan(1_000_000)
 })

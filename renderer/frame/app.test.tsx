@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageSearchResult } from '../../bridge/requests/chat.ts'
 import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/scripted-bridge.ts'
 import { scriptedStore, settled } from '../store/scripted-store.ts'
@@ -26,6 +26,11 @@ const press = (name: string | RegExp) =>
   })
 const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
 
+/** The first window loads its screens, and a notice would have passed by until they are there. */
+beforeAll(async () => {
+  await openApp()
+  cleanup()
+}, 60_000)
 beforeEach(() => localStorage.clear())
 afterEach(cleanup)
 
