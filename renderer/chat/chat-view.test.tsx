@@ -63,6 +63,39 @@ test('the arrow keys lead from message to message, and leave what is inside one 
   expect(document.activeElement).toBe(link)
 })
 
+test('a run of calls tells what was done, and what waits for the person or runs by now', async () => {
+  const call = (toolCallId: string, content?: string): ChatRow => ({
+    kind: 'tool_call',
+    key: toolCallId,
+    toolCallId,
+    toolName: 'Bash',
+    toolInput: { command: toolCallId },
+    status: 'running',
+    ...(content !== undefined && { result: { content, isError: false } }),
+  })
+  const { emit } = await openChat([
+    said('a', 'Go', 'user'),
+    call('one', ''),
+    call('two', ''),
+    call('three'),
+    call('four'),
+  ])
+  const run = () => screen.getByText(/^Ran 2 commands/).textContent
+  expect(run()).toBe('Ran 2 commands')
+  const request = { requestId: 'r', toolCallId: 'four', toolName: 'Bash', input: {}, suggestions: [] }
+  act(() => emit({ type: 'turn.started', conversationId: 'c1' }))
+  expect(run()).toBe('Ran 2 commands · now: running a command four')
+  act(() => emit({ type: 'approval.requested', conversationId: 'c1', request }))
+  expect(run()).toBe('Ran 2 commands · now: wants to run a command four')
+  fireEvent.click(button(/^Ran 2 commands/))
+  expect(screen.getAllByText(/^(?:Ran|Running|Wants to run) a command$/).map(label => label.textContent)).toEqual([
+    'Ran a command',
+    'Ran a command',
+    'Running a command',
+    'Wants to run a command',
+  ])
+})
+
 test('a chat that could not be read says why, and is read again when asked', async () => {
   const { replies } = await openChat([], { loadHistory: () => Promise.reject(new Error('Disk gone.')) })
   expect(screen.getByRole('alert').textContent).toContain('Disk gone.')
