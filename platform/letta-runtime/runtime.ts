@@ -1,7 +1,6 @@
-// Everything that one running server shares, put together in one place.
+// Everything that the chats of one running server share, put together in one place.
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { dream, isDue } from './commands/dream.ts'
 import { AccountModels } from './models/account-models.ts'
 import { Connections } from './models/connections.ts'
 import { Models } from './models/models.ts'
@@ -17,10 +16,8 @@ import { SealedFile } from './store/sealed-file.ts'
 import type { Store } from './store/store.ts'
 import { Skills } from './tools/skill.ts'
 import { TOOLSETS } from './tools/toolset.ts'
-import { ChatLoop } from './turns/chat-loop.ts'
 import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
-import { runTurn, storeNotice } from './turns/turn.ts'
 
 export const openConnections = (stateFolder: string) =>
   new Connections(new SealedFile(join(stateFolder, 'providers'), stateFolder, []))
@@ -38,8 +35,6 @@ export class Runtime {
   readonly log: Log
   readonly defaultCwd = process.env.TALLOWMERE_USER_HOME || homedir()
   readonly connection: ConnectionIdentity
-  /** Told when the first chat begins to work, and when the last has ended. */
-  onActivity: (working: boolean) => void = () => {}
 
   readonly audience = new Audience()
   readonly connections: Connections
@@ -51,7 +46,6 @@ export class Runtime {
   readonly openTurns: OpenTurns
   private readonly toolsets: StateFile<Record<string, string>>
   readonly reflection: StateFile<Record<string, ReflectionSettings>>
-  private readonly loops = new Map<string, ChatLoop>()
 
   /** `place` tells the stores of one home apart. */
   constructor(
@@ -87,43 +81,6 @@ export class Runtime {
     this.reflection = file('reflection.json', {})
   }
 
-  /** The chat's life in this process; asking for it writes nothing. */
-  loop(scope: Scope): ChatLoop {
-    const key = scopeKey(scope)
-    let loop = this.loops.get(key)
-    if (!loop) {
-      loop = new ChatLoop(scope, {
-        audience: this.audience,
-        openTurns: this.openTurns,
-        runTurn: async (loop, turn, taken) => {
-          const outcome = await runTurn(this, loop, turn, taken)
-          if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop)
-          // Told before the result goes out: whoever asks the account next finds the chat free.
-          await this.store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
-          return outcome
-        },
-        storeNotice: (loop, notice) => storeNotice(this, loop, notice),
-        newMessageId: () => this.store.newMessageId(),
-        report: status => {
-          void this.store.reportActivity?.(scope, status)
-          this.onActivity([...this.loops.values()].some(loop => loop.working))
-        },
-      })
-      this.loops.set(key, loop)
-    }
-    return loop
-  }
-
-  loopsOf = (agentId: string) => [...this.loops.values()].filter(({ scope }) => scope.agent_id === agentId)
-
-  forget(scope: Scope): void {
-    this.loops.delete(scopeKey(scope))
-  }
-
-  disconnected(connection: Parameters<ChatLoop['clientTools']['forget']>[0]): void {
-    for (const loop of this.loops.values()) loop.clientTools.forget(connection)
-  }
-
   setToolset(scope: Scope, id: string): void {
     this.toolsets.change(chosen => {
       chosen[scopeKey(scope)] = id
@@ -131,19 +88,4 @@ export class Runtime {
   }
 
   toolsetOf = (scope: Scope) => this.toolsets.read()[scopeKey(scope)] ?? TOOLSETS[0]!.id
-
-  private reflectWhenDue(loop: ChatLoop): void {
-    loop.replies++
-    if (!isDue(this.reflection.read()[loop.scope.agent_id], loop.replies, loop.wasSummarised)) return
-    loop.replies = 0
-    loop.wasSummarised = false
-    dream({ runtime: this, loop, from: null, args: '' }).catch(error =>
-      this.log(`The reflection failed: ${error.message}`),
-    )
-  }
-
-  /** Stops every turn; what is running is closed off in the transcript. */
-  async stop(): Promise<void> {
-    await Promise.allSettled([...this.loops.values()].map(loop => loop.abort()))
-  }
 }

@@ -4,9 +4,10 @@ import type { Connection } from '../server/audience.ts'
 import { type Handlers, scopeOf, text } from '../server/requests.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { compact, roomFor } from '../turns/compaction.ts'
+import { contextWindow } from '../turns/context-window.ts'
+import { dream } from '../turns/dream.ts'
+import { chosenModel } from '../turns/new-exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
-import { chosenModel, contextWindow } from '../turns/turn.ts'
-import { dream } from './dream.ts'
 
 export const SUPPORTED_COMMANDS = ['doctor', 'dream', 'compact', 'init', 'reload']
 
@@ -87,8 +88,8 @@ async function run(id: string, call: Call): Promise<Result> {
 
 export const commandRequests: Handlers = {
   async execute_command(call) {
-    const { runtime, connection, frame } = call
-    const loop = runtime.loop(scopeOf(call))
+    const { runtime, chats, connection, frame } = call
+    const loop = chats.loop(scopeOf(call))
     const id = text(frame, 'command_id')
     const args = typeof frame.args === 'string' ? frame.args.trim() : ''
     const ended = (output: string, success: boolean) =>

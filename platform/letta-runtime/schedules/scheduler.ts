@@ -4,6 +4,7 @@ import { plainText } from '../models/model.ts'
 import type { Runtime } from '../runtime.ts'
 import { type Handlers, text } from '../server/requests.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
+import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
 import { type Run, ScheduleFile, type Task } from './schedule-file.ts'
 
@@ -24,6 +25,7 @@ const FIELDS = [
 
 export class Scheduler {
   private readonly runtime: Runtime
+  private readonly chats: Chats
   private readonly file: ScheduleFile
   private readonly scope: string
   private timer: NodeJS.Timeout | undefined
@@ -31,8 +33,9 @@ export class Scheduler {
   /** When a recurring task is due, by its id and expression. */
   private readonly due = new Map<string, number | null>()
 
-  constructor(runtime: Runtime, scope: string) {
+  constructor(runtime: Runtime, chats: Chats, scope: string) {
     this.runtime = runtime
+    this.chats = chats
     this.file = new ScheduleFile(runtime.stateFolder)
     this.scope = scope
   }
@@ -90,7 +93,7 @@ export class Scheduler {
       if (!kept.recurring && kept.status === 'active') kept.status = 'fired'
     })
     const { agent_id, conversation_id } = task
-    const loop = this.runtime.loop({ agent_id, conversation_id: conversation_id || 'default' })
+    const loop = this.chats.loop({ agent_id, conversation_id: conversation_id || 'default' })
     const message = {
       id: this.runtime.store.newMessageId(),
       role: 'user',

@@ -16,7 +16,7 @@ const SILENCE_MS = 45_000
 export async function runListener({ options }: CommandLine, env: NodeJS.ProcessEnv): Promise<void> {
   const account = accountAccess('api', env)!
   const service = await Service.open('api', env)
-  const { runtime } = service
+  const { runtime, chats } = service
   let told: State | null = null
   const tell = (state: State) => {
     if (state === told) return
@@ -25,7 +25,7 @@ export async function runListener({ options }: CommandLine, env: NodeJS.ProcessE
   }
   let socket: WebSocket | null = null
   service.endWithProcess(() => socket?.close())
-  runtime.onActivity = working => {
+  chats.onActivity = working => {
     if (socket?.readyState === WebSocket.OPEN) tell(working ? 'working' : 'idle')
   }
 

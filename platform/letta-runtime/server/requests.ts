@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Reply, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
+import type { Chats } from '../turns/chats.ts'
 import type { Connection } from './audience.ts'
 import type { Faults } from './faults.ts'
 
@@ -9,6 +10,7 @@ export type Frame = Record<string, unknown> & { type: string; request_id?: strin
 
 export interface Call {
   runtime: Runtime
+  chats: Chats
   connection: Connection
   frame: Frame
   faults: Faults

@@ -5,6 +5,7 @@ import { accountAccess, connectionOf, localFolder, openStore, stateFolder } from
 import { Runtime } from '../runtime.ts'
 import { Scheduler } from '../schedules/scheduler.ts'
 import { running as runningCommands } from '../tools/shell.ts'
+import { Chats } from '../turns/chats.ts'
 import { Connection, type Line } from './audience.ts'
 import { Faults } from './faults.ts'
 import { openLog } from './log.ts'
@@ -19,15 +20,17 @@ const END_WITHIN_MS = 1_500
 
 export class Service {
   readonly runtime: Runtime
+  readonly chats: Chats
   readonly scheduler: Scheduler
   readonly faults: Faults
   private readonly handlers: Handlers
   private readonly endWatch: () => void
   private ending = false
 
-  private constructor(runtime: Runtime, scheduler: Scheduler, faults: Faults) {
+  private constructor(runtime: Runtime, schedulerScope: string, faults: Faults) {
     this.runtime = runtime
-    this.scheduler = scheduler
+    this.chats = new Chats(runtime)
+    this.scheduler = new Scheduler(runtime, this.chats, schedulerScope)
     this.faults = faults
     this.handlers = {
       ...sessionRequests,
@@ -35,7 +38,7 @@ export class Service {
       ...memoryRequests,
       ...providerRequests,
       ...commandRequests,
-      ...scheduler.requests,
+      ...this.scheduler.requests,
     }
     this.endWatch = runtime.store.watchMemory((agent_id, affected_paths) =>
       runtime.audience.broadcast({ type: 'memory_updated', agent_id, affected_paths }),
@@ -55,22 +58,22 @@ export class Service {
     await runtime.connections.refresh().catch(error => log(`The provider connections can't be read: ${error.message}`))
     await runtime.mods.load()
     const scope = env.LETTA_CRON_SCHEDULER_SCOPE ?? (account ? 'cloud' : 'local')
-    return new Service(runtime, new Scheduler(runtime, scope), new Faults(env.LETTA_FAULTS))
+    return new Service(runtime, scope, new Faults(env.LETTA_FAULTS))
   }
 
   /** Serves a client; whoever holds its line passes on the frames and the end. */
   accept(line: Line): { frame(text: string): void; closed(): void } {
-    const { runtime, faults, handlers } = this
+    const { runtime, chats, faults, handlers } = this
     const connection = new Connection(line)
     runtime.audience.connections.add(connection)
     return {
       frame: text => {
         const frame = readFrame(text)
-        if (frame) void serve(handlers, { runtime, connection, frame, faults })
+        if (frame) void serve(handlers, { runtime, chats, connection, frame, faults })
       },
       closed: () => {
         runtime.audience.connections.delete(connection)
-        runtime.disconnected(connection)
+        chats.disconnected(connection)
       },
     }
   }
@@ -82,9 +85,9 @@ export class Service {
       this.ending = true
       closeDoor()
       this.endWatch()
-      const { runtime, scheduler } = this
+      const { runtime, chats, scheduler } = this
       const work = async () => {
-        await Promise.all([runtime.stop(), scheduler.stop()])
+        await Promise.all([chats.stop(), scheduler.stop()])
         await runtime.store.close()
       }
       await Promise.race([

@@ -16,9 +16,9 @@ export const sessionRequests: Handlers = {
   }),
 
   async sync(call) {
-    const { runtime, connection, frame, faults } = call
+    const { chats, connection, frame, faults } = call
     const scope = scopeOf(call)
-    const loop = runtime.loop(scope)
+    const loop = chats.loop(scope)
     if (frame.force_device_status === true) await tellDevice(call, scope)
     loop.tellState(connection, faults.take('sync', 'no-queue') === undefined)
     if (frame.recover_approvals === true) loop.approvals.repeat(connection)
@@ -26,11 +26,11 @@ export const sessionRequests: Handlers = {
   },
 
   async runtime_start(call) {
-    const { runtime, connection, frame } = call
+    const { runtime, chats, connection, frame } = call
     const scope = await startedScope(call)
     const observes = frame.preserve_skill_sources === true
     connection.listen(scope, observes)
-    const loop = runtime.loop(scope)
+    const loop = chats.loop(scope)
     if (!observes) {
       loop.clientTools.offer(connection, [])
       if (isMode(frame.mode)) loop.mode = frame.mode
@@ -47,24 +47,24 @@ export const sessionRequests: Handlers = {
 
   runtime_external_tools_update(call) {
     const tools = Array.isArray(call.frame.tools) ? (call.frame.tools as ExternalTool[]) : []
-    call.runtime.loop(scopeOf(call)).clientTools.offer(call.connection, tools)
+    call.chats.loop(scopeOf(call)).clientTools.offer(call.connection, tools)
     return {}
   },
 
   external_tool_result(call) {
-    call.runtime.loop(scopeOf(call)).clientTools.settle(call.frame as unknown as ExternalToolResult)
+    call.chats.loop(scopeOf(call)).clientTools.settle(call.frame as unknown as ExternalToolResult)
     return null
   },
 
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
-    call.runtime.loop(scopeOf(call)).mode = mode
+    call.chats.loop(scopeOf(call)).mode = mode
     return {}
   },
 
   async input(call) {
-    const loop = call.runtime.loop(scopeOf(call))
+    const loop = call.chats.loop(scopeOf(call))
     const payload = record(call.frame.payload)
     if (payload.kind === 'approval_response') {
       loop.answer(text(payload, 'request_id'), payload.decision as ApprovalDecision)
@@ -83,12 +83,12 @@ export const sessionRequests: Handlers = {
   },
 
   async abort(call) {
-    await call.runtime.loop(scopeOf(call)).abort()
+    await call.chats.loop(scopeOf(call)).abort()
     return {}
   },
 
   recover_approvals(call) {
-    return { recovered: call.runtime.loop(scopeOf(call)).approvals.repeat(call.connection) }
+    return { recovered: call.chats.loop(scopeOf(call)).approvals.repeat(call.connection) }
   },
 
   update_toolset(call) {
@@ -137,20 +137,21 @@ const stored = (content: InputContent): UserMessage['content'] =>
           : { type: 'image', data: part.source.data, mimeType: part.source.media_type },
       )
 
-async function tellDevice({ runtime, connection }: Call, scope: Scope): Promise<void> {
-  const device_status = await deviceStatus(runtime, scope)
-  connection.send({ type: 'update_device_status', runtime: scope, device_status })
+async function tellDevice(call: Call, scope: Scope): Promise<void> {
+  const device_status = await deviceStatus(call, scope)
+  call.connection.send({ type: 'update_device_status', runtime: scope, device_status })
 }
 
-async function deviceStatus(runtime: Runtime, scope: Scope) {
+async function deviceStatus({ runtime, chats }: Call, scope: Scope) {
+  const loop = chats.loop(scope)
   const memory = runtime.store.memory(scope.agent_id).folder
-  const cwd = runtime.loop(scope).cwd ?? runtime.defaultCwd
+  const cwd = loop.cwd ?? runtime.defaultCwd
   const commands = await commandsFor(runtime, scope.agent_id)
   const toolset = runtime.toolsetOf(scope)
   return {
     memory_directory: memory,
     current_working_directory: cwd,
-    current_permission_mode: runtime.loop(scope).mode,
+    current_permission_mode: loop.mode,
     supported_commands: SUPPORTED_COMMANDS,
     mod_commands: commands.map(({ id, description, args }) => ({ id, description, args })),
     current_connection_id: runtime.connection.id,

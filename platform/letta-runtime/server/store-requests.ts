@@ -39,11 +39,11 @@ export const storeRequests: Handlers = {
     const update = await withKnownModel(runtime, record(frame.body) as AgentUpdate)
     return { agent: onTheWire(runtime, await runtime.store.updateAgent(text(frame, 'agent_id'), update)) }
   },
-  async agent_delete({ runtime, frame }) {
+  async agent_delete({ runtime, chats, frame }) {
     const id = text(frame, 'agent_id')
-    for (const loop of runtime.loopsOf(id)) {
+    for (const loop of chats.of(id)) {
       await loop.abort()
-      runtime.forget(loop.scope)
+      chats.forget(loop.scope)
     }
     await runtime.store.deleteAgent(id)
     return {}

@@ -1,11 +1,9 @@
-// Which tools a turn offers: those of the chat's toolset, of mods, and of the client.
-import type { Runtime } from '../runtime.ts'
-import type { ChatLoop } from '../turns/chat-loop.ts'
+// The runtime's own tools, in the sets that a chat can choose from.
 import { fileTools } from './files.ts'
 import { memoryTools } from './memory.ts'
 import { historyTool } from './question.ts'
 import { shellTool } from './shell.ts'
-import { skillTool } from './skill.ts'
+import { type Skills, skillTool } from './skill.ts'
 import type { Tool } from './tool.ts'
 
 const work = [...fileTools, shellTool]
@@ -26,16 +24,12 @@ export const TOOLSETS = [
   { id: 'none', display_name: 'None', description: 'No tools of the runtime’s own', work: false, mind: false },
 ]
 
-export async function toolsFor(runtime: Runtime, loop: ChatLoop, further: Tool[]): Promise<Tool[]> {
-  const set = TOOLSETS.find(({ id }) => id === runtime.toolsetOf(loop.scope)) ?? TOOLSETS[0]!
-  const own = [
+/** The tools of a toolset; one that doesn't work with tools of its own has none of the `further` ones either. */
+export function toolsOf(toolset: string, skills: Skills, further: Tool[]): Tool[] {
+  const set = TOOLSETS.find(({ id }) => id === toolset) ?? TOOLSETS[0]!
+  return [
     ...(set.work ? work : []),
-    ...(set.mind ? [...mind, skillTool(runtime.skills)] : []),
+    ...(set.mind ? [...mind, skillTool(skills)] : []),
     ...(set.work || set.mind ? further : []),
   ]
-  const all = [...loop.clientTools.tools(), ...(await runtime.mods.tools(loop.scope.agent_id)), ...own]
-  // The client's tool wins over one of the runtime's with the same name.
-  const named = new Map<string, Tool>()
-  for (const tool of all) if (!named.has(tool.name)) named.set(tool.name, tool)
-  return [...named.values()].filter(({ name }) => loop.allowedTools?.has(name) ?? true)
 }

@@ -8,8 +8,8 @@ import { optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
 import { append, converse } from './exchange.ts'
+import { newExchange, type Place } from './new-exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
-import { newExchange, type Place } from './turn.ts'
 
 /** Ended helpers that the chat's state still lists. */
 const MAX_LISTED = 40

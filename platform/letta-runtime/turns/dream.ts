@@ -4,8 +4,8 @@ import { plainText } from '../models/model.ts'
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
 import { withoutReminders } from '../store/message-records.ts'
-import type { ChatLoop } from '../turns/chat-loop.ts'
-import { sendHelper } from '../turns/subagents.ts'
+import type { ChatLoop } from './chat-loop.ts'
+import { sendHelper } from './subagents.ts'
 
 const MAX_TEXT = 60_000
 

@@ -1,0 +1,78 @@
+// The chats of one running server, each made when somebody first asks for it.
+import type { Scope } from '../protocol.ts'
+import type { Runtime } from '../runtime.ts'
+import { type Connection, scopeKey } from '../server/audience.ts'
+import { ChatLoop } from './chat-loop.ts'
+import { dream, isDue } from './dream.ts'
+import { runTurn, storeNotice } from './turn.ts'
+
+export class Chats {
+  /** Told when the first chat begins to work, and when the last has ended. */
+  onActivity: (working: boolean) => void = () => {}
+
+  private readonly runtime: Runtime
+  private readonly loops = new Map<string, ChatLoop>()
+
+  constructor(runtime: Runtime) {
+    this.runtime = runtime
+  }
+
+  /** The chat's life in this process; asking for it writes nothing. */
+  loop(scope: Scope): ChatLoop {
+    const key = scopeKey(scope)
+    let loop = this.loops.get(key)
+    if (!loop) {
+      loop = this.begin(scope)
+      this.loops.set(key, loop)
+    }
+    return loop
+  }
+
+  private begin(scope: Scope): ChatLoop {
+    const { runtime } = this
+    const { store, audience, openTurns } = runtime
+    return new ChatLoop(scope, {
+      audience,
+      openTurns,
+      runTurn: async (loop, turn, taken) => {
+        const outcome = await runTurn(runtime, loop, turn, taken)
+        if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop)
+        // Told before the result goes out: whoever asks the account next finds the chat free.
+        await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
+        return outcome
+      },
+      storeNotice: (loop, notice) => storeNotice(runtime, loop, notice),
+      newMessageId: () => store.newMessageId(),
+      report: status => {
+        void store.reportActivity?.(scope, status)
+        this.onActivity([...this.loops.values()].some(loop => loop.working))
+      },
+    })
+  }
+
+  of = (agentId: string) => [...this.loops.values()].filter(({ scope }) => scope.agent_id === agentId)
+
+  forget(scope: Scope): void {
+    this.loops.delete(scopeKey(scope))
+  }
+
+  disconnected(connection: Connection): void {
+    for (const loop of this.loops.values()) loop.clientTools.forget(connection)
+  }
+
+  private reflectWhenDue(loop: ChatLoop): void {
+    const { runtime } = this
+    loop.replies++
+    if (!isDue(runtime.reflection.read()[loop.scope.agent_id], loop.replies, loop.wasSummarised)) return
+    loop.replies = 0
+    loop.wasSummarised = false
+    dream({ runtime, loop, from: null, args: '' }).catch(error =>
+      runtime.log(`The reflection failed: ${error.message}`),
+    )
+  }
+
+  /** Stops every turn; what is running is closed off in the transcript. */
+  async stop(): Promise<void> {
+    await Promise.allSettled([...this.loops.values()].map(loop => loop.abort()))
+  }
+}

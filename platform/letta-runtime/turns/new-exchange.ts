@@ -1,0 +1,139 @@
+// What a turn and a subagent's work have in common: the chosen model, the tools, and who is asked for a permission.
+import { ModelFailure } from '../models/model.ts'
+import type { Scope } from '../protocol.ts'
+import type { Runtime } from '../runtime.ts'
+import type { Connection } from '../server/audience.ts'
+import type { Agent, Conversation } from '../store/store.ts'
+import type { Tool, ToolContext } from '../tools/tool.ts'
+import { toolsOf } from '../tools/toolset.ts'
+import type { ChatLoop } from './chat-loop.ts'
+import { contextWindow, keepWithinWindow } from './context-window.ts'
+import { append, type Exchange } from './exchange.ts'
+import type { OpenTurn } from './open-turns.ts'
+import { systemPrompt } from './prompt.ts'
+
+export interface Place {
+  chat: Scope
+  agent: Agent
+  conversation: Conversation
+  messages: Exchange['messages']
+  signal: AbortSignal
+  /** Ends this work alone. */
+  stop: AbortController
+  /** Who is asked for permissions. */
+  from: Connection | null
+  note?: OpenTurn
+  /** Set for the work of a subagent: what it says goes out under this id. */
+  subagentId?: string
+  /** Begins the messages of its memory commits. */
+  commitPrefix?: string
+}
+
+/** `further`: tools of this work alone. */
+export async function newExchange(
+  runtime: Runtime,
+  loop: ChatLoop,
+  place: Place,
+  further: Tool[] = [],
+): Promise<Exchange> {
+  const { store } = runtime
+  const { chat, agent, conversation, signal, subagentId } = place
+  const own = !subagentId
+  const contextFor = (callId: string): ToolContext => ({
+    agentId: agent.id,
+    conversationId: chat.conversation_id,
+    store,
+    memory: store.memory(agent.id),
+    cwd: loop.cwd ?? runtime.defaultCwd,
+    stateFolder: runtime.stateFolder,
+    callId,
+    signal,
+    commitPrefix: place.commitPrefix ?? '',
+  })
+  let system: Promise<string> | undefined
+  const tools = await toolsFor(runtime, loop, further)
+  const exchange: Exchange = {
+    chat,
+    store,
+    // Looked up when it is asked: a message is stored even when no model can answer it.
+    get model() {
+      return chosenModel(runtime, agent, conversation)
+    },
+    effort: effortOf(agent, conversation),
+    system: () => (system ??= systemPrompt(store, chat, agent, conversation, own ? loop.seenMemory : null)),
+    tools,
+    messages: place.messages,
+    start: place.messages.length,
+    signal,
+    contextFor: call => contextFor(call.id),
+    say: delta => loop.say(delta, subagentId),
+    phase: state => own && loop.enter(state),
+    executing(callId, name, running) {
+      if (own) loop.runs(callId, name, running)
+      const event = { conversationId: chat.conversation_id, tool: name, callId }
+      void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
+    },
+    draft: message => place.note?.draft(message),
+    notify: text => loop.notify(text),
+    interrupt: () => place.stop.abort(),
+    async permit(tool, call, asksAnyway) {
+      const context = contextFor(call.id)
+      const suggestions = runtime.permissions.suggestionsFor(tool, call.arguments, loop.mode, context)
+      const verdict = await runtime.mods.permission(agent.id, tool.name, call.arguments)
+      if (verdict === 'deny') return { behavior: 'deny', message: 'A mod does not allow this call.' }
+      const allowed = verdict === 'allow' ? suggestions?.length !== 0 : verdict !== 'ask' && suggestions === null
+      if (allowed && !asksAnyway) return null
+      const decision = await loop.approvals.ask(
+        {
+          tool_name: tool.name,
+          tool_call_id: call.id,
+          input: call.arguments,
+          permission_suggestions: suggestions ?? [],
+        },
+        place.from,
+        signal,
+      )
+      if (decision.behavior === 'allow') {
+        const offered = new Set(suggestions?.map(({ id }) => id))
+        runtime.permissions.grant(
+          agent.id,
+          (decision.selected_permission_suggestion_ids ?? []).filter(id => offered.has(id)),
+        )
+      }
+      return decision
+    },
+    async beforeStep() {
+      if (own && loop.notices.length > 0) await append(exchange, loop.notices.splice(0))
+      const window = contextWindow(agent, conversation, exchange.model)
+      if (await keepWithinWindow(runtime, exchange, window)) loop.wasSummarised = true
+    },
+  }
+  return exchange
+}
+
+export function chosenModel(runtime: Runtime, agent: Agent, conversation: Conversation) {
+  const handle = conversation.model ?? agent.model
+  if (!handle) throw new ModelFailure('This companion has no model yet. Choose one in its settings.')
+  const model = runtime.models.find(handle)
+  if (!model)
+    throw new ModelFailure(`The model "${handle}" isn’t connected. Connect its provider or choose another model.`)
+  return model
+}
+
+const effortOf = (agent: Agent, conversation: Conversation): string | null => {
+  for (const settings of [conversation.model_settings, agent.model_settings]) {
+    const reasoning = settings?.reasoning as { reasoning_effort?: unknown } | undefined
+    if (typeof reasoning?.reasoning_effort === 'string') return reasoning.reasoning_effort
+  }
+  return null
+}
+
+async function toolsFor(runtime: Runtime, loop: ChatLoop, further: Tool[]): Promise<Tool[]> {
+  const { scope, clientTools, allowedTools } = loop
+  const own = toolsOf(runtime.toolsetOf(scope), runtime.skills, further)
+  const all = [...clientTools.tools(), ...(await runtime.mods.tools(scope.agent_id)), ...own]
+  // The client's tool wins over one of the runtime's with the same name.
+  const named = new Map<string, Tool>()
+  for (const tool of all) if (!named.has(tool.name)) named.set(tool.name, tool)
+  return [...named.values()].filter(({ name }) => allowedTools?.has(name) ?? true)
+}
