@@ -126,7 +126,7 @@ test('what is refused is never sent, and says why', async () => {
 })
 
 test('a send that still waits for the runtime can be stopped', async () => {
-  const { newCompanion, send, road, eventsOf, live, runtimes, finished } = withRoad(await liveFixture())
+  const { newCompanion, send, road, events, eventsOf, live, runtimes, finished } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
   const client = await live.connection.ensureClient()
@@ -138,11 +138,12 @@ test('a send that still waits for the runtime can be stopped', async () => {
   expect(eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: chatId }])
   // The chat is free again before the stopped send has noticed.
   retrieve.mockRestore()
+  const from = events.length
   const next = sent(await send(agentId, '!say Hello.'))
   resolve((await client.agents.retrieve(agentId)) as never)
   expect(await stopped).toMatchObject({ kind: 'not-submitted', error: 'This send was stopped.' })
   expect(next.id).toBe(chatId)
-  await finished(chatId, 1)
+  await finished(chatId, from)
 
   // The same when the runtime doesn't open a session.
   const [runtime] = await runtimes()
