@@ -64,7 +64,7 @@ function assertCommandStillOurs({ live, execution, fences }: CommandRoad, lease:
   if (live.control.controlGeneration() !== lease.epoch) {
     throw new Error('Tallowmere reconnected, so nothing was sent. Try the command again.')
   }
-  if (live.runtimeIdentity() !== lease.identity) {
+  if (live.connection.runtimeIdentity() !== lease.identity) {
     throw new Error('Tallowmere is connected to a different runtime now, so nothing was sent. Try the command again.')
   }
   if (cloudRecompile) {

@@ -88,11 +88,11 @@ export class Commands {
   async #admitAndRun(chatId: string, command: Command): Promise<CommandResult> {
     const { live } = this.#road
     const epoch = live.control.controlGeneration()
-    const identity = live.runtimeIdentity()
+    const identity = live.connection.runtimeIdentity()
     const link = isRecompile(command) ? live.connection.cloudLink : null
     const account = link && { link, account: live.settings.getSettings().connectionRevision }
     await assertWritableConversation(live, chatId)
-    if (live.control.controlGeneration() !== epoch || live.runtimeIdentity() !== identity) {
+    if (live.control.controlGeneration() !== epoch || live.connection.runtimeIdentity() !== identity) {
       throw new Error('Tallowmere reconnected before command admission. Nothing was sent.')
     }
     const scope = this.#scopeOf(chatId)
@@ -168,7 +168,7 @@ export class Commands {
   #watchForStragglerEnd(key: string, command: Command, { lease, requestId }: Sent): void {
     const { live } = this.#road
     const isSameRuntime = () =>
-      live.control.controlGeneration() === lease.epoch && live.runtimeIdentity() === lease.identity
+      live.control.controlGeneration() === lease.epoch && live.connection.runtimeIdentity() === lease.identity
     if (!isSameRuntime()) return
     const stopAll = () => {
       for (const stop of watches) stop()

@@ -25,7 +25,7 @@ const FRESH_CHOICE_MS = 30_000
 export class Execution {
   readonly live: ChatRuntime
   readonly states: ExecutionStates
-  readonly held = new HeldChats(this)
+  readonly held: HeldChats
   /** The latest choice of each chat: it overtakes one that is still being checked. */
   readonly #selections = new Map<string, object>()
   readonly #logObservation
@@ -33,6 +33,7 @@ export class Execution {
   constructor(live: ChatRuntime) {
     this.live = live
     this.states = new ExecutionStates(live.settings, live.clock)
+    this.held = new HeldChats(this, chatId => this.getConversationExecution(chatId))
     this.#logObservation = createExecutionObservationDiagnostics(line => console.log(line), live.clock.now)
   }
 
@@ -210,14 +211,7 @@ export class Execution {
   }
 
   #isBusyHere(chatId: string): boolean {
-    return this.states.getExecutionState(chatId).pendingDelivery !== undefined || this.isSending(chatId)
-  }
-
-  /** Whether a message is on its way from here, or its reply runs here. */
-  isSending(chatId: string): boolean {
-    const { turns, destinationTurns, preparingTurns } = this.live
-    const turn = turns.get(chatId)
-    return destinationTurns.has(chatId) || preparingTurns.has(chatId) || (turn !== undefined && !turn.handoffBlocked)
+    return this.states.getExecutionState(chatId).pendingDelivery !== undefined || this.live.isSending(chatId)
   }
 
   /** Gives whether it's still the account of this moment. */

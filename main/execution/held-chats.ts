@@ -2,28 +2,31 @@
 // again meanwhile. The chat is free once it was seen idle, and nobody's, twice and long enough apart.
 import type { RuntimeScope } from '#letta-client'
 import type { Timer } from '../live/turn.ts'
-import type { Execution } from './execution.ts'
 import { isFreshSnapshot, isUnowned, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
+import type { Places } from './owner-routing.ts'
 
 const APART_MS = 120_000
 const LOOK_MS = 30_000
 const FRESH_MS = 30_000
 
 export class HeldChats {
-  readonly #execution: Execution
+  readonly #places: Places
+  readonly #look: (chatId: string) => Promise<unknown>
   /** When each chat was first seen idle, and with which hold. */
   readonly #idle = new Map<string, { hold: unknown; since: number }>()
   readonly #checks = new Map<string, Timer>()
 
-  constructor(execution: Execution) {
-    this.#execution = execution
+  /** `look` reads afresh where a chat runs, and has what it reads observed here. */
+  constructor(places: Places, look: (chatId: string) => Promise<unknown>) {
+    this.#places = places
+    this.#look = look
   }
 
   /** Takes in what the service says of a chat, and frees it when that settles its hold. */
   observe(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
-    const { live, states } = this.#execution
+    const { live, states } = this.#places
     // A send that is alive finds out by itself.
-    if (this.#execution.isSending(chatId)) return
+    if (live.isSending(chatId)) return
     const hold = this.#holdOf(chatId)
     const now = live.clock.now()
     const [entry, ...others] = statusesOf(reply, scope.conversation_id)
@@ -47,14 +50,14 @@ export class HeldChats {
     if (!this.#holdOf(chatId) || this.#checks.has(chatId)) return
     const look = () => {
       this.#checks.delete(chatId)
-      this.#execution.getConversationExecution(chatId).catch(() => {})
+      this.#look(chatId).catch(() => {})
     }
-    this.#checks.set(chatId, this.#execution.live.clock.after(LOOK_MS, look))
+    this.#checks.set(chatId, this.#places.live.clock.after(LOOK_MS, look))
   }
 
   /** What holds the chat; a message that the service has accepted is followed by its own ids. */
   #holdOf(chatId: string): unknown {
-    const { live, states } = this.#execution
+    const { live, states } = this.#places
     const { pendingDelivery: pending } = states.getExecutionState(chatId)
     if (pending) return pending.superRunId ? undefined : pending.clientMessageId
     const turn = live.turns.get(chatId)

@@ -320,3 +320,13 @@ test('a disconnect ends each reply as it must, and forgets what belonged to the 
   await live.connection.failConnection('Your sign-in has expired.')
   expect(live.connection.getConnection()).toMatchObject({ status: 'error', error: 'Your sign-in has expired.' })
 })
+
+test.each([
+  [{ backend: 'local', apiBaseUrl: 'https://mine' }, 'local'],
+  [{ backend: 'remote', serverUrl: 'ws://nas:4500' }, 'remote ws://nas:4500'],
+  [{ backend: 'cloud' }, 'cloud https://usual'],
+  [{ backend: 'cloud', apiBaseUrl: 'https://mine' }, 'cloud https://mine'],
+])('the runtime of %o is named %s', async (stored, name) => {
+  const { live } = await liveFixture({ stored, defaultApiUrl: () => 'https://usual' })
+  expect(live.connection.runtimeIdentity()).toBe(name)
+})

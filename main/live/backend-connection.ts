@@ -2,17 +2,22 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { type AgentClient, createAgentClient, LettaConnectionError, type SocketClass } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
+import type { AppEvent } from '../../bridge/events.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
+import type { ControlConnection } from '../runtime/control-connection.ts'
 import { helperAwareWebSocket } from '../runtime/helper-aware-socket.ts'
 import { type OwnedServer, startOwnedServer } from '../runtime/owned-server.ts'
 import type { RuntimeEndpoint, RuntimeManager } from '../runtime/runtime-manager.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
-import type { ChatRuntime } from './chat-runtime.ts'
+import { lettaCloudApiUrl } from '../settings/letta-sign-in.ts'
+import type { Settings } from '../settings/settings-store.ts'
 import { accessCloud, type CloudLink, localBackend, type RuntimeBackend, type SignInTokens } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
 import { describeConnectionError } from './connection-error.ts'
 import { endWorkOfConnection, endWorkOfLostRuntime } from './connection-work.ts'
+import type { HelperFeed } from './helper-feed.ts'
 import type { HigherRooms } from './higher-rooms.ts'
+import type { LiveChats } from './live-chats.ts'
 
 /** When a runtime dies, its sockets close before it is known how it ended. */
 const LOSS_NEWS_MS = 1000
@@ -30,9 +35,15 @@ interface DisconnectOptions {
   reason?: string
 }
 
-interface ConnectionServices {
-  runtime: RuntimeManager
+export interface ConnectionServices {
+  settings: Settings
   lettaSignIn: SignInTokens
+  runtime: RuntimeManager
+  control: ControlConnection
+  helpers: HelperFeed
+  emit(event: AppEvent): void
+  /** Ruror Oviva's address, when the settings name none. */
+  defaultApiUrl?: () => string
 }
 
 export class BackendConnection {
@@ -40,9 +51,8 @@ export class BackendConnection {
   nativeRecoveryStop = false
 
   readonly computerAccess: ComputerAccess
-  readonly #live: ChatRuntime
-  readonly #runtime: RuntimeManager
-  readonly #lettaSignIn: SignInTokens
+  readonly #chats: LiveChats
+  readonly #services: ConnectionServices
   readonly #socketClass: SocketClass
   readonly #rooms: Partial<HigherRooms> = {}
 
@@ -59,12 +69,11 @@ export class BackendConnection {
   #runtimeGaveUp: string | null = null
   #closingApp = false
 
-  constructor(live: ChatRuntime, { runtime, lettaSignIn }: ConnectionServices) {
-    this.#live = live
-    this.#runtime = runtime
-    this.#lettaSignIn = lettaSignIn
-    this.#socketClass = helperAwareWebSocket(live.helpers)
-    this.computerAccess = new ComputerAccess(live.settings)
+  constructor(chats: LiveChats, services: ConnectionServices) {
+    this.#chats = chats
+    this.#services = services
+    this.#socketClass = helperAwareWebSocket(services.helpers)
+    this.computerAccess = new ComputerAccess(services.settings)
   }
 
   /** Takes what other rooms do when the connection changes. */
@@ -88,7 +97,7 @@ export class BackendConnection {
     if (status === 'error') console.log(`[tallowmere] connection ${backend}: ${status} (${next.error})`)
     else if (status !== this.#state.status) console.log(`[tallowmere] connection ${backend}: ${status}`)
     this.#state = next
-    this.#live.emit({ type: 'connection', state: next })
+    this.#services.emit({ type: 'connection', state: next })
   }
 
   /** The runtime that this application started, also while it restarts; null with a server of the person's own. */
@@ -128,7 +137,6 @@ export class BackendConnection {
   }
 
   async #connect(cancelled: AbortSignal): Promise<AgentClient> {
-    const { control } = this.#live
     const config = this.#config()
     const { backend } = config
     const account = this.#account()
@@ -158,7 +166,7 @@ export class BackendConnection {
           closeClient()
         })
         stopIfOver()
-        this.#rooms.clearQuarantineForNewRuntime?.(this.#live.runtimeIdentityFor(config))
+        this.#rooms.clearQuarantineForNewRuntime?.(this.#identityOf(config))
         client = this.clientFor(server.endpoint)
         detail = backend === 'cloud' ? 'Ruror Oviva' : 'This computer'
       }
@@ -167,14 +175,14 @@ export class BackendConnection {
       if (server) {
         this.#pointAt(server.endpoint)
       } else {
-        control.setControlTarget(targetAt(config.serverUrl, config.serverToken))
+        this.#services.control.setControlTarget(targetAt(config.serverUrl, config.serverToken))
         this.#rooms.setGatewayTarget?.(null, false)
       }
       if (this.#account() !== account) throw new Error('Account changed while connecting.')
       this.#listenerAccount = server && this.#cloudLink ? account : null
       this.computerAccess.setCloudLink(server && this.#cloudLink)
       // Asked of this computer's runtime too: one that speaks another protocol fails here.
-      const served = backend === 'cloud' ? null : await control.serverBackend()
+      const served = backend === 'cloud' ? null : await this.#services.control.serverBackend()
       stopIfOver()
       const ready: Ready = { status: 'ready', backend, detail, providers: server !== null || served === 'local' }
       if (server) this.#watch(server, ready)
@@ -205,22 +213,21 @@ export class BackendConnection {
   async #startRuntime(config: ConnectionConfig, cancelled: AbortSignal): Promise<OwnedServer> {
     const access =
       config.backend === 'cloud'
-        ? await accessCloud(config, this.#live.cloudAddress(config), this.#lettaSignIn)
+        ? await accessCloud(config, this.#cloudAddress(config), this.#services.lettaSignIn)
         : { link: null, ...localBackend }
     cancelled.throwIfAborted()
     this.#cloudLink = access.link
     this.#gatewayBackend = access.others
-    return startOwnedServer(this.#runtime, access.runtime, cancelled)
+    return startOwnedServer(this.#services.runtime, access.runtime, cancelled)
   }
 
   #watch(server: OwnedServer, ready: Ready): void {
     const { backend } = ready
-    const live = this.#live
     const isCurrent = () => this.#server === server
 
     server.onLost(reason => {
       if (!isCurrent()) return
-      endWorkOfLostRuntime(live)
+      endWorkOfLostRuntime(this.#chats)
       this.#client?.close().catch(() => {})
       this.#client = null
       this.#pointAt(null)
@@ -231,7 +238,7 @@ export class BackendConnection {
     server.onRecovered(endpoint => {
       if (!isCurrent()) return
       this.#client = this.clientFor(endpoint)
-      this.#rooms.clearQuarantineForNewRuntime?.(live.runtimeIdentity())
+      this.#rooms.clearQuarantineForNewRuntime?.(this.runtimeIdentity())
       this.#pointAt(endpoint)
       this.setConnection(ready)
     })
@@ -250,7 +257,7 @@ export class BackendConnection {
 
   /** The chats whose reply runs at another place and goes on without this runtime. */
   #running(): string[] {
-    const elsewhere = [...this.#live.turns.values()].filter(turn => turn.executionClient && !turn.finished)
+    const elsewhere = [...this.#chats.turns.values()].filter(turn => turn.executionClient && !turn.finished)
     return elsewhere.map(turn => turn.conversationId)
   }
 
@@ -259,7 +266,6 @@ export class BackendConnection {
    * replies that it cuts off end with that sentence. The caller tells the window what follows.
    */
   async disconnect({ preserveComputerAccess = false, reason }: DisconnectOptions = {}): Promise<void> {
-    const live = this.#live
     this.#runtimeGaveUp = null
     this.#rooms.releaseAllMoveDestinations?.(MOVES_RELEASED)
     this.#connectionAttempt?.abort(new Error(CANCELLED))
@@ -271,10 +277,10 @@ export class BackendConnection {
       this.#listenerAccount = null
     }
     this.#cloudLink = null
-    endWorkOfConnection(live, reason)
+    endWorkOfConnection(this.#chats, reason)
     this.#rooms.forgetModImport?.()
     this.#rooms.releaseCommandSlots?.()
-    live.control.setControlTarget(null)
+    this.#services.control.setControlTarget(null)
 
     const client = this.#client
     this.#client = null
@@ -289,8 +295,8 @@ export class BackendConnection {
     const preserveComputerAccess =
       this.#listenerAccount === this.#account() &&
       config.backend === 'cloud' &&
-      this.#live.settings.getSettings().reachableComputer &&
-      this.#cloudLink?.baseUrl === this.#live.cloudAddress(config)
+      this.#services.settings.getSettings().reachableComputer &&
+      this.#cloudLink?.baseUrl === this.#cloudAddress(config)
     await this.disconnect({ preserveComputerAccess, reason: CONNECTION_RESTARTED })
     await this.ensureClient().catch(() => {})
     return this.#state
@@ -311,6 +317,21 @@ export class BackendConnection {
     this.#closingApp = false
   }
 
+  /** Names the runtime that the settings lead to. */
+  runtimeIdentity(): string {
+    return this.#identityOf(this.#config())
+  }
+
+  #identityOf(config: ConnectionConfig): string {
+    if (config.backend === 'remote') return `remote ${config.serverUrl}`
+    return config.backend === 'cloud' ? `cloud ${this.#cloudAddress(config)}` : 'local'
+  }
+
+  #cloudAddress({ apiBaseUrl }: ConnectionConfig): string {
+    const { defaultApiUrl = lettaCloudApiUrl } = this.#services
+    return apiBaseUrl || defaultApiUrl()
+  }
+
   /** A client for a runtime of this application. The one that everybody shares comes from `ensureClient`. */
   clientFor({ url, token }: RuntimeEndpoint): AgentClient {
     return this.#clientAt(url, token)
@@ -322,10 +343,9 @@ export class BackendConnection {
 
   /** Leads the control connection and the channel gateway to the runtime. */
   #pointAt(endpoint: RuntimeEndpoint | null): void {
-    const { control, settings } = this.#live
-    control.setControlTarget(endpoint && targetAt(endpoint.url, endpoint.token))
+    this.#services.control.setControlTarget(endpoint && targetAt(endpoint.url, endpoint.token))
     if (endpoint && !this.#config().executionComputer) {
-      const { channelsUsed } = settings.getSettings()
+      const { channelsUsed } = this.#services.settings.getSettings()
       this.#rooms.setGatewayTarget?.({ ...endpoint, ...this.#gatewayBackend }, channelsUsed)
     } else {
       this.#rooms.setGatewayTarget?.(null, false)
@@ -333,11 +353,11 @@ export class BackendConnection {
   }
 
   #config(): ConnectionConfig {
-    return this.#live.settings.getConnectionConfig()
+    return this.#services.settings.getConnectionConfig()
   }
 
   #account(): string {
-    return this.#live.settings.getSettings().connectionRevision
+    return this.#services.settings.getSettings().connectionRevision
   }
 }
 

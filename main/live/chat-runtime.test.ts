@@ -60,13 +60,3 @@ test('a revision never comes back, and a lifetime that ended is followed by a ne
   live.endConnectionLifetimes()
   expect([lifetime.signal.aborted, live.connectionLifetime(1).signal.aborted]).toEqual([true, false])
 })
-
-test.each([
-  [{ backend: 'local', apiBaseUrl: 'https://mine' }, 'local'],
-  [{ backend: 'remote', serverUrl: 'ws://nas:4500' }, 'remote ws://nas:4500'],
-  [{ backend: 'cloud' }, 'cloud https://usual'],
-  [{ backend: 'cloud', apiBaseUrl: 'https://mine' }, 'cloud https://mine'],
-])('the runtime of %o is named %s', async (stored, name) => {
-  const { live } = await liveFixture({ stored, defaultApiUrl: () => 'https://usual' })
-  expect(live.runtimeIdentity()).toBe(name)
-})

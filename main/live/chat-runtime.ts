@@ -1,9 +1,9 @@
-// What is alive in the application now: its connection, its turns, and what is known of its chats.
+// What is alive in the application now: its connection, and its chats with their turns (live-chats.ts).
 //
 // `main/app/application.ts` makes the one `ChatRuntime` and hands it to each room that works with companions or chats:
 //
 //     const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers })
-//     const commands = new Commands(live)               // a room keeps it and reads the maps below
+//     const commands = new Commands(live)               // a room keeps it and reads the chats' maps
 //     live.connection.serve({ releaseCommandSlots })    // what the connection has that room do (higher-rooms.ts)
 //     live.connection.initRuntime()                     // once everybody is made: the first connect begins
 //
@@ -13,136 +13,40 @@
 //
 // A test gets one with a real runtime from `liveFixture()` in chat-runtime-fixture.ts.
 import type { AppEvent } from '../../bridge/events.ts'
-import type { ConversationSummary, TurnUsage } from '../../bridge/records/chat.ts'
+import type { TurnUsage } from '../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 import { ControlConnection } from '../runtime/control-connection.ts'
-import type { RuntimeManager } from '../runtime/runtime-manager.ts'
-import type { ConnectionConfig } from '../settings/connection-settings.ts'
-import { lettaCloudApiUrl } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { BackendConnection } from './backend-connection.ts'
-import { mainChatAgent } from './chat-ids.ts'
-import type { SignInTokens } from './cloud-link.ts'
+import { BackendConnection, type ConnectionServices } from './backend-connection.ts'
 import type { HelperFeed } from './helper-feed.ts'
-import type { CommandRunHandle, DestinationTurn, RemoteHelperObserver, Timer, Turn } from './turn.ts'
+import { LiveChats } from './live-chats.ts'
 
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
 export type Emit = (event: AppEvent, options?: { quiet?: boolean }) => void
 
-export interface ChatRuntimeOptions {
-  settings: Settings
-  lettaSignIn: SignInTokens
-  runtime: RuntimeManager
+export interface ChatRuntimeOptions extends Omit<ConnectionServices, 'control'> {
   emit: Emit
-  helpers: HelperFeed
   control?: ControlConnection
   clock?: Clock
-  /** Ruror Oviva's address, when the settings name none. */
-  defaultApiUrl?: () => string
 }
 
-/** Every map is keyed by chat id (`main:<agentId>` for a main chat) unless it says otherwise. */
-export class ChatRuntime {
+export class ChatRuntime extends LiveChats {
   readonly settings: Settings
   readonly emit: Emit
   readonly clock: Clock
   readonly control: ControlConnection
   readonly helpers: HelperFeed
   readonly connection: BackendConnection
-  readonly #defaultApiUrl: () => string
-
-  // What holds a chat. At most one of these three has it, and whoever reserves it does so before the first await.
-
-  /** Sends that are being prepared; `new:<random UUID>` until the new chat exists. Written by the road of a message. */
-  readonly preparingTurns = new Map<string, AbortController>()
-  /** The replies in progress. Written by the road of a message. */
-  readonly turns = new Map<string, Turn>()
-  /** Messages that run at the chat's place on Ruror Oviva. Written by the road of a message. */
-  readonly destinationTurns = new Map<string, DestinationTurn>()
-
-  /** Those preparations that a follow-up began. Written by follow-ups. */
-  readonly intentionPreparations = new Set<AbortController>()
-  /** The `otid` last admitted to the chat, so that a repeated request is known. Written by the road of a message. */
-  readonly admittedInputs = new Map<string, string>()
-  /** What the chat shows while its send waits. Written by execution/. */
-  readonly preparingActivity = new Map<string, string>()
-  /** Written by commands. */
-  readonly commandRuns = new Map<string, CommandRunHandle>()
-  /** How many command requests are under way; no entry for none. Written by commands. */
-  readonly commandsRunning = new Map<string, number>()
-
-  // What is known of chats and companions.
-
-  /** The latest summary of each chat. Written by whoever builds one. */
-  readonly conversations = new Map<string, ConversationSummary>()
-  /** Every name that a companion has shown, by agent id. Written by companions/. */
-  readonly agentNames = new Map<string, string>()
-  /** The companion's own context window, by agent id; null when it has none. Written by companions/ and the road of a message. */
-  readonly agentContextWindow = new Map<string, number | null>()
-  /** The latest reading; during a turn the same as the turn's. Written by the road of a message and `publishUsage`. */
-  readonly usageByConversation = new Map<string, TurnUsage>()
-  /** The text of the last reply, for notifications. Written by the road of a message. */
-  readonly lastReplies = new Map<string, string>()
-  /** When the last reply that ran here ended, in milliseconds. Written by the road of a message. */
-  readonly turnEndedAt = new Map<string, number>()
-
-  // Helpers that go on after their turn.
-
-  /** Written by execution/. */
-  readonly helperWatches = new Map<string, Timer>()
-  /** Finished turns of other places whose sessions stay open for their helpers. Written by the road of a message. */
-  readonly remoteHelperSessions = new Set<Turn>()
-  /** Written by execution/. */
-  readonly remoteHelperObservers = new Map<string, RemoteHelperObserver>()
-  /** Who was seen to run a chat's helpers. Written by execution/. */
-  readonly remoteHelperEvidence = new Map<string, object>()
-
-  readonly #contextRevisions = new Map<string, number>()
-  /** Counted over all, so that a forgotten chat never gets an earlier revision again. */
-  #lastRevision = 0
-  #connectionAborts = new Map<number, AbortController>()
 
   constructor(options: ChatRuntimeOptions) {
+    super()
     this.settings = options.settings
     this.emit = options.emit
     this.clock = options.clock ?? systemClock
     this.control = options.control ?? new ControlConnection()
     this.helpers = options.helpers
-    this.#defaultApiUrl = options.defaultApiUrl ?? lettaCloudApiUrl
-    this.connection = new BackendConnection(this, options)
-  }
-
-  /** Whether a send, a reply or a handed-over message has the chat. */
-  isHeld(chatId: string): boolean {
-    return this.turns.has(chatId) || this.destinationTurns.has(chatId) || this.preparingTurns.has(chatId)
-  }
-
-  /** Whether a companion works. A preparation may be for any companion, so it counts for all. */
-  agentBusy(agentId: string): boolean {
-    if (this.preparingTurns.size > 0) return true
-    return [...this.turns.keys(), ...this.destinationTurns.keys()].some(chatId => this.agentIdFor(chatId) === agentId)
-  }
-
-  recoveryHasActiveTurns(): boolean {
-    return this.turns.size + this.destinationTurns.size + this.preparingTurns.size > 0
-  }
-
-  cancelPreparingTurns(): void {
-    for (const preparation of this.preparingTurns.values()) preparation.abort()
-    this.preparingTurns.clear()
-  }
-
-  agentIdFor(chatId: string): string | null {
-    return mainChatAgent(chatId) ?? this.conversations.get(chatId)?.agentId ?? null
-  }
-
-  agentNameFor(chatId: string): string | null {
-    return this.agentNames.get(this.agentIdFor(chatId) ?? '') ?? null
-  }
-
-  lastReplyFor(chatId: string): string | null {
-    return this.lastReplies.get(chatId) ?? null
+    this.connection = new BackendConnection(this, { ...options, control: this.control })
   }
 
   /** Lays new figures over the chat's reading; a chat without one stays without. */
@@ -154,61 +58,6 @@ export class ChatRuntime {
     if (turn) turn.usage = usage
     this.usageByConversation.set(conversationId, usage)
     this.emit({ type: 'turn.usage', conversationId, usage })
-  }
-
-  /**
-   * Rises when something changes what the context of a companion or a chat reads. Whoever reads it slowly notes this
-   * before, and drops the result when it's another one.
-   */
-  contextRevision(id: string): number {
-    return this.#contextRevisions.get(id) ?? 0
-  }
-
-  reviseContext(id: string): void {
-    this.#contextRevisions.set(id, ++this.#lastRevision)
-  }
-
-  forgetReadings(chatId: string): void {
-    this.usageByConversation.delete(chatId)
-    this.lastReplies.delete(chatId)
-    this.#contextRevisions.delete(chatId)
-  }
-
-  /** Ends when the control connection of this generation does. */
-  connectionLifetime(generation: number): AbortController {
-    const known = this.#connectionAborts.get(generation)
-    if (known) return known
-    const lifetime = new AbortController()
-    this.#connectionAborts.set(generation, lifetime)
-    return lifetime
-  }
-
-  endConnectionLifetimes(): void {
-    const ending = this.#connectionAborts
-    this.#connectionAborts = new Map()
-    for (const lifetime of ending.values()) lifetime.abort()
-  }
-
-  /** Names the runtime that a configuration reaches. */
-  runtimeIdentityFor(config: ConnectionConfig): string {
-    if (config.backend === 'remote') return `remote ${config.serverUrl}`
-    return config.backend === 'cloud' ? `cloud ${this.cloudAddress(config)}` : 'local'
-  }
-
-  runtimeIdentity(): string {
-    return this.runtimeIdentityFor(this.settings.getConnectionConfig())
-  }
-
-  cloudAddress({ apiBaseUrl }: ConnectionConfig): string {
-    return apiBaseUrl || this.#defaultApiUrl()
-  }
-
-  stopRemoteHelperObserver(chatId: string): void {
-    const observer = this.remoteHelperObservers.get(chatId)
-    if (!observer) return
-    observer.retired = true
-    observer.close()
-    this.remoteHelperObservers.delete(chatId)
   }
 
   /** An observer is kept while this stays the same. */

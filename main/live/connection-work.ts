@@ -1,13 +1,13 @@
 // What ends with a runtime or with the whole connection. All of it happens in one step of the event loop, so that
 // nothing new begins in between.
-import type { ChatRuntime } from './chat-runtime.ts'
+import type { LiveChats } from './live-chats.ts'
 import type { Turn } from './turn.ts'
 
 /** Replies that run at other places go on. */
-export function endWorkOfLostRuntime(live: ChatRuntime): void {
-  live.cancelPreparingTurns()
-  live.endConnectionLifetimes()
-  for (const turn of [...live.turns.values()]) {
+export function endWorkOfLostRuntime(chats: LiveChats): void {
+  chats.cancelPreparingTurns()
+  chats.endConnectionLifetimes()
+  for (const turn of [...chats.turns.values()]) {
     if (turn.executionClient) continue
     // The person reads what happened even where they had asked for a stop.
     turn.stopped = false
@@ -16,26 +16,26 @@ export function endWorkOfLostRuntime(live: ChatRuntime): void {
 }
 
 /** With a `reason`, the replies that this cuts off end with that sentence. */
-export function endWorkOfConnection(live: ChatRuntime, reason?: string): void {
-  for (const chatId of [...live.remoteHelperObservers.keys()]) live.stopRemoteHelperObserver(chatId)
-  for (const { observer, controller } of live.destinationTurns.values()) {
+export function endWorkOfConnection(chats: LiveChats, reason?: string): void {
+  for (const chatId of [...chats.remoteHelperObservers.keys()]) chats.stopRemoteHelperObserver(chatId)
+  for (const { observer, controller } of chats.destinationTurns.values()) {
     observer?.()
     controller.abort()
   }
-  for (const turn of [...live.remoteHelperSessions]) turn.closeSession()
-  live.cancelPreparingTurns()
-  for (const turn of [...live.turns.values()]) endTurn(turn, reason)
-  for (const stopWatching of live.helperWatches.values()) stopWatching()
-  live.endConnectionLifetimes()
+  for (const turn of [...chats.remoteHelperSessions]) turn.closeSession()
+  chats.cancelPreparingTurns()
+  for (const turn of [...chats.turns.values()]) endTurn(turn, reason)
+  for (const stopWatching of chats.helperWatches.values()) stopWatching()
+  chats.endConnectionLifetimes()
   for (const known of [
-    live.destinationTurns,
-    live.remoteHelperEvidence,
-    live.helperWatches,
-    live.conversations,
-    live.admittedInputs,
-    live.turnEndedAt,
-    live.usageByConversation,
-    live.lastReplies,
+    chats.destinationTurns,
+    chats.remoteHelperEvidence,
+    chats.helperWatches,
+    chats.conversations,
+    chats.admittedInputs,
+    chats.turnEndedAt,
+    chats.usageByConversation,
+    chats.lastReplies,
   ]) {
     known.clear()
   }
