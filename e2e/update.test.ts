@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { playReleases } from '../main/app/update/played-releases.ts'
+import { playReleases } from '../main/update/played-releases.ts'
 import { Application, eventually } from './application.ts'
 
 test('an update is found, offered and installed once the application has ended', async () => {

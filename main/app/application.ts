@@ -26,12 +26,12 @@ import { openSettings } from '../settings/settings-store.ts'
 import { signInBrowser } from '../settings/sign-in-browser.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { LooksFolder } from '../tools/looks.ts'
+import { createSelfUpdate } from '../update/create-self-update.ts'
 import type { LogFile } from './log-file.ts'
-import { applyLoginItem } from './login-item.ts'
+import { applyLoginItem, installedProgram } from './login-item.ts'
 import { type EventOptions, Notifier } from './notifications.ts'
 import { QuitGuard } from './quit.ts'
 import { ApplicationTray } from './tray.ts'
-import { createSelfUpdate } from './update/create-self-update.ts'
 import { MainWindow } from './window.ts'
 
 export type Application = ReturnType<typeof createApplication>
@@ -136,7 +136,7 @@ export function createApplication(log: LogFile) {
     chatPreferences,
     commands: new Commands(road),
     modImports: new ModImports({ live, program }),
-    updates: createSelfUpdate(broadcast),
+    updates: createSelfUpdate(broadcast, installedProgram()),
     applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin),
     applyRuntimeDebugLog,
   }

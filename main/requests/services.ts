@@ -1,5 +1,3 @@
-import type { QuitGuard } from '../app/quit.ts'
-import type { SelfUpdate } from '../app/update/self-update.ts'
 import type { ChatPreferences } from '../chat/chat-preferences.ts'
 import type { Conversations } from '../chat/conversations.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
@@ -16,6 +14,7 @@ import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { LettaSignIn } from '../settings/letta-sign-in.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import type { LooksFolder } from '../tools/looks.ts'
+import type { SelfUpdate } from '../update/self-update.ts'
 
 /** What the handlers work with; start-up makes each once. */
 export interface Services {
@@ -36,7 +35,8 @@ export interface Services {
   commands: Commands
   modImports: ModImports
   updates: SelfUpdate
-  quit: QuitGuard
+  /** Makes room for an update's installer. */
+  quit: { prepareUpdateQuit(): Promise<void>; cancelUpdateQuit(): void }
   logPath: string
   /** These bring a stored setting into effect. */
   applyLoginItem(): void

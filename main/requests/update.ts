@@ -1,7 +1,7 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { updateRequests } from '../../bridge/requests/update.ts'
-import { ReplyRunningError } from '../app/update/self-update.ts'
 import { assertNoReplyRunning } from '../chat/busy-checks.ts'
+import { ReplyRunningError } from '../update/self-update.ts'
 import type { Services } from './services.ts'
 
 export const updateHandlers = ({ updates, quit, live }: Services) =>

@@ -1,21 +1,21 @@
 import { app } from 'electron'
-import type { AppEvent } from '../../../bridge/events.ts'
-import { requiredBuildValue } from '../../settings/build-values.ts'
-import { systemClock } from '../../system/clock.ts'
-import { userDataPath } from '../../system/user-data.ts'
-import { installedProgram } from '../login-item.ts'
+import type { AppEvent } from '../../bridge/events.ts'
+import { requiredBuildValue } from '../settings/build-values.ts'
+import { systemClock } from '../system/clock.ts'
+import { userDataPath } from '../system/user-data.ts'
 import { InstallAttempts } from './install-attempts.ts'
 import { SelfUpdate } from './self-update.ts'
 import { Updater } from './updater.ts'
 
-export function createSelfUpdate(emit: (event: AppEvent) => void): SelfUpdate {
+/** `program` starts the installed release. */
+export function createSelfUpdate(emit: (event: AppEvent) => void, program: string): SelfUpdate {
   const version = app.getVersion()
   const updater = new Updater({
     version,
     folder: userDataPath('updates'),
     releasesUrl: () => requiredBuildValue('releasesUrl', 'where its releases are published'),
     releasesKey: () => requiredBuildValue('releasesKey', 'who signs its releases'),
-    program: installedProgram(),
+    program,
     quit: () => app.quit(),
   })
   return new SelfUpdate({

@@ -1,5 +1,5 @@
 import { app } from 'electron'
-import type { Clock } from '../../system/clock.ts'
+import type { Clock } from '../system/clock.ts'
 
 const HOLD_MS = 2_000
 

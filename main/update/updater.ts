@@ -6,7 +6,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { readCapped } from '../../system/guarded-download.ts'
+import { readCapped } from '../system/guarded-download.ts'
 import { type Installer, isNewer, RECORD_NAME, type Release, readReleaseRecord } from './release-record.ts'
 
 const RECORD_LIMIT = 2 ** 20
