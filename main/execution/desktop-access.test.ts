@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ExecutionState, ExecutionTarget } from '../../bridge/records/execution.ts'
 import { assertConversationDesktopAccess } from './desktop-access.ts'
 import type { Execution } from './execution.ts'
+import { newExecutionState } from './execution-states.ts'
 
 interface Situation {
   state?: Partial<ExecutionState>
@@ -12,20 +13,16 @@ interface Situation {
 }
 
 function outcome({ state = {}, target = 'desktop', turn, onCloud = true }: Situation): string {
-  const begun = {
-    conversationId: 'chat',
-    selected: { kind: 'default' },
-    observed: null,
-    status: 'unknown',
-    revision: 1,
-  }
   const execution = {
     live: {
       connection: { cloudLink: onCloud ? {} : null },
       turns: new Map(turn && [['chat', turn]]),
       destinationTurns: new Map(),
     },
-    states: { getExecutionState: () => ({ ...begun, ...state }), conversationTarget: () => ({ kind: target }) },
+    states: {
+      getExecutionState: () => ({ ...newExecutionState('chat', 1), ...state }),
+      conversationTarget: () => ({ kind: target }),
+    },
   }
   try {
     assertConversationDesktopAccess(execution as unknown as Execution, 'chat')

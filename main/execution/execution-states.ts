@@ -126,14 +126,7 @@ export class ExecutionStates {
   }
 
   #begin(chatId: string): ExecutionState {
-    const revision = ++this.#lastRevision
-    const state: ExecutionState = {
-      conversationId: chatId,
-      selected: { kind: 'default' },
-      observed: null,
-      status: 'unknown',
-      revision,
-    }
+    const state = newExecutionState(chatId, ++this.#lastRevision)
     this.#states = new Map(this.#states).set(chatId, state)
     return state
   }
@@ -171,6 +164,11 @@ export class ExecutionStates {
     this.#scope = scope
     this.#remoteRevisions = new Map()
   }
+}
+
+/** Of a chat whose place nobody has chosen or seen. */
+export function newExecutionState(conversationId: string, revision: number): ExecutionState {
+  return { conversationId, selected: { kind: 'default' }, observed: null, status: 'unknown', revision }
 }
 
 /** What is worth a write: not the counter, and not when somebody was seen. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newExecutionState } from './execution-states.ts'
 import { createExecutionObservationDiagnostics } from './observation-log.ts'
 
 test('what is seen of a chat is logged when it changes, at most twelve times a minute', () => {
@@ -9,16 +10,10 @@ test('what is seen of a chat is logged when it changes, at most twelve times a m
     () => now,
   )
   const scope = { connectionRevision: 'one', agentId: 'wren', conversationId: 'chat' }
-  const state = {
-    conversationId: 'chat',
-    selected: { kind: 'default' },
-    observed: null,
-    status: 'unknown',
-    revision: 1,
-  }
+  const state = newExecutionState('chat', 1)
   const see = (runs: number) => {
     const statuses = [{ conversation_id: 'chat', state: 'RUNNING', active_run_ids: Array(runs), last_activity_at: now }]
-    log({ agent_id: 'wren', statuses }, scope, state as never, true)
+    log({ agent_id: 'wren', statuses }, scope, state, true)
   }
   see(1)
   see(1)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
+import { newExecutionState } from './execution-states.ts'
 import { IDLE } from './owner-evidence.ts'
 import { type Places, withOwnerRouting } from './owner-routing.ts'
 
@@ -29,14 +30,7 @@ test.each<[string, Partial<ExecutionState>, boolean, boolean]>([
   ['is blocked', { status: 'blocked', detail: 'Held.' }, true, false],
   ['follows its owner', { selected: { kind: 'follow-owner' }, provenance: 'owner', ...seen('conn-1') }, false, true],
 ])('a chat that %s', (_, changes, requiresDestination, followsOwner) => {
-  const begun = {
-    conversationId: 'chat',
-    selected: { kind: 'default' },
-    observed: null,
-    status: 'unknown',
-    revision: 1,
-  }
-  const state = { ...begun, ...changes } as ExecutionState
+  const state = { ...newExecutionState('chat', 1), ...changes }
   expect(withOwnerRouting(places({}), state)).toEqual({ ...state, requiresDestination, followsOwner })
   expect(withOwnerRouting(places(null), state).requiresDestination).toBe(false)
 })
