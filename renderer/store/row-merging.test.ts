@@ -63,6 +63,12 @@ test.each([
     ['a', 'b', pending],
     ['y', 'z', 'pending'],
   ],
+  [
+    'a message that never arrived stays between later ones',
+    ['b', 'c'],
+    ['a', 'b', 'x', pending, 'c'],
+    ['a', 'b', 'pending', 'c'],
+  ],
   ['the first page fills an empty chat', ['a', 'b'], [], ['a', 'b']],
 ])('history: %s', (_, page, current, expected) => {
   const rows = (list: (string | ShownRow)[]) => list.map(row => (typeof row === 'string' ? said(row) : row))
@@ -70,8 +76,8 @@ test.each([
 })
 
 test('a page that holds nothing new leaves the list as it is', () => {
-  const shown = [said('a'), tool('t', 'found'), user('u', 'o1')]
-  expect(mergeHistory(structuredClone(shown), shown)).toBe(shown)
+  const shown = [said('a'), tool('t', 'found'), pending, user('u', 'o1')]
+  expect(mergeHistory(structuredClone(shown.filter(row => row !== pending)), shown)).toBe(shown)
 })
 
 test('older rows go before the ones on screen, each once', () => {

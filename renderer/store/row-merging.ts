@@ -64,19 +64,33 @@ function withDate(row: ShownRow, held: ShownRow): ShownRow {
 
 const identities = (rows: Rows) => new Set(rows.map(rowIdentity))
 
-/** Joins the newest page with the rows on screen; the page is the truth for the stretch that it covers. */
+const isUnsent = (row: ShownRow) => row.kind === 'user' && row.optimistic === true
+
+/**
+ * Joins the newest page with the rows on screen. The page is the truth for the stretch that it covers, but for messages
+ * that nobody has got yet: they stand in no page and stay behind the row that they follow.
+ */
 export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
   const inPage = identities(page)
   const overlaps = (row: ShownRow) => inPage.has(rowIdentity(row))
   const first = current.findIndex(overlaps)
   if (first === -1) {
-    return page.length === 0 ? current : [...page, ...current.filter(row => row.kind === 'user' && row.optimistic)]
+    return page.length === 0 ? current : [...page, ...current.filter(isUnsent)]
   }
   const held = new Map(current.map(row => [rowIdentity(row), row]))
   const last = current.findLastIndex(overlaps)
+  const unsent = new Map<string, ShownRow[]>()
+  let before = ''
+  for (const row of current.slice(first, last)) {
+    if (overlaps(row)) before = rowIdentity(row)
+    else if (isUnsent(row)) unsent.set(before, [...(unsent.get(before) ?? []), row])
+  }
   const merged = [
     ...current.slice(0, first),
-    ...page.map(row => preserveToolResult(row, held.get(rowIdentity(row)))),
+    ...page.flatMap(row => {
+      const identity = rowIdentity(row)
+      return [preserveToolResult(row, held.get(identity)), ...(unsent.get(identity) ?? [])]
+    }),
     ...current.slice(last + 1),
   ]
   const unchanged = merged.length === current.length && merged.every((row, position) => row === current[position])
