@@ -60,6 +60,18 @@ test('a refresh that misses the rows on screen reads a larger page, and then beg
   expect(keys()).toEqual(['x', 'y', 'user:otid:o1', 'z'])
 })
 
+test('a message on its way stays below a search hit, and joins no pages that are apart', async () => {
+  const { keys, load, store } = await chatWith(page(['a', 'b']))
+  const pending = optimisticUserRow('On its way', 'o1', 0)
+  store.setState(({ chats }) => ({ chats: { c1: { ...chats.c1!, rows: [...chats.c1!.rows, pending] } } }))
+  await load(page(['old']), { cursor: { around: 'm-old' } })
+  expect(keys()).toEqual(['old', 'user:otid:o1'])
+
+  const arrived: ChatRow = { kind: 'user', key: 'm-1', text: 'On its way', otid: 'o1' }
+  await load(samplePage({ rows: [...rows('b'), arrived] }), {})
+  expect(keys()).toEqual(['b', 'm-1'])
+})
+
 test('the newest request wins, and says so', async () => {
   const { get, replies, keys } = await chatWith(page([]))
   const slow = Promise.withResolvers<HistoryPage>()

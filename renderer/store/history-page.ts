@@ -2,7 +2,7 @@
 import type { HistoryPage } from '../../bridge/records/chat.ts'
 import type { HistoryLoad } from './actions.ts'
 import { unansweredCalls } from './channel-calls.ts'
-import { historyConnects, mergeHistory, prependHistory } from './row-merging.ts'
+import { historyConnects, mergeHistory, prependHistory, unsentBeside } from './row-merging.ts'
 import { keepSame } from './same-value.ts'
 import type { ChatState } from './state.ts'
 import { NO_TURN } from './turn-end.ts'
@@ -29,7 +29,7 @@ export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: Pag
   const rows = before
     ? prependHistory(page.rows, chat.rows)
     : around
-      ? page.rows
+      ? [...page.rows, ...unsentBeside(page.rows, chat.rows)]
       : keepsHit
         ? prependHistory(chat.rows, page.rows)
         : mergeHistory(page.rows, chat.rows)

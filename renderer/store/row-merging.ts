@@ -66,42 +66,50 @@ const identities = (rows: Rows) => new Set(rows.map(rowIdentity))
 
 const isUnsent = (row: ShownRow) => row.kind === 'user' && row.optimistic === true
 
+/** Messages on screen that nobody has got yet, so that no page can have them. */
+export function unsentBeside(page: Rows, current: Rows): ShownRow[] {
+  const inPage = identities(page)
+  return current.filter(row => isUnsent(row) && !inPage.has(rowIdentity(row)))
+}
+
 /**
- * Joins the newest page with the rows on screen. The page is the truth for the stretch that it covers, but for messages
- * that nobody has got yet: they stand in no page and stay behind the row that they follow.
+ * Joins the newest page with the rows on screen. The page is the truth for the stretch that it covers; only a message
+ * that nobody has got yet stays there, behind the row that it follows.
  */
 export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
+  if (page.length === 0) return current
   const inPage = identities(page)
-  const overlaps = (row: ShownRow) => inPage.has(rowIdentity(row))
+  const isElsewhere = (row: ShownRow) => !inPage.has(rowIdentity(row))
+  const overlaps = (row: ShownRow) => !isUnsent(row) && !isElsewhere(row)
   const first = current.findIndex(overlaps)
-  if (first === -1) {
-    return page.length === 0 ? current : [...page, ...current.filter(isUnsent)]
-  }
-  const held = new Map(current.map(row => [rowIdentity(row), row]))
+  if (first === -1) return [...page, ...unsentBeside(page, current)]
   const last = current.findLastIndex(overlaps)
+
+  const held = new Map(current.map(row => [rowIdentity(row), row]))
   const unsent = new Map<string, ShownRow[]>()
   let before = ''
   for (const row of current.slice(first, last)) {
-    if (overlaps(row)) before = rowIdentity(row)
+    if (!isElsewhere(row)) before = rowIdentity(row)
     else if (isUnsent(row)) unsent.set(before, [...(unsent.get(before) ?? []), row])
   }
   const merged = [
-    ...current.slice(0, first),
+    ...current.slice(0, first).filter(isElsewhere),
     ...page.flatMap(row => {
       const identity = rowIdentity(row)
       return [preserveToolResult(row, held.get(identity)), ...(unsent.get(identity) ?? [])]
     }),
-    ...current.slice(last + 1),
+    ...current.slice(last + 1).filter(isElsewhere),
   ]
   const unchanged = merged.length === current.length && merged.every((row, position) => row === current[position])
   return unchanged ? current : merged
 }
 
-/** Whether a page overlaps the rows on screen, or there is nothing that it could miss. */
+/** Whether a page overlaps what the chat is known to hold, or there is nothing that it could miss. */
 export function historyConnects(page: Rows, current: Rows): boolean {
-  if (page.length === 0 || current.length === 0) return true
+  const known = current.filter(row => !isUnsent(row))
+  if (page.length === 0 || known.length === 0) return true
   const inPage = identities(page)
-  return current.some(row => inPage.has(rowIdentity(row)))
+  return known.some(row => inPage.has(rowIdentity(row)))
 }
 
 /** Older rows before the ones on screen, without those that are there already. */
