@@ -1,8 +1,10 @@
 // Starts the application as it was built, with the switches given; installs and builds nothing.
 import { spawn } from 'node:child_process'
+import { hasDisplay } from '../platform/electron/programs.ts'
 import { electronBinary, root, withoutElectron } from './steps.ts'
 
 const electron = electronBinary()
+if (!electron && !hasDisplay()) console.warn('There is no display here: Tallowmere runs, but its window can’t be seen.')
 const child = electron
   ? spawn(electron, [root, ...process.argv.slice(2)], { stdio: 'inherit' })
   : // Other instances know the application by this name, whichever shell it runs in.

@@ -40,7 +40,7 @@ const placesThere = () =>
     { cwd: root },
   )
 
-/** The walks start a build of their own: nothing replaces it under them, and it under nobody. */
+/** The walks start a build that nobody replaces under them. */
 function buildForWalks(): boolean {
   const folder = join(root, 'out', `test-${process.pid}`)
   process.env.TALLOWMERE_BUILD_FOLDER = folder
@@ -50,6 +50,9 @@ function buildForWalks(): boolean {
   cpSync(join(root, 'package.json'), join(folder, 'package.json'))
   return build()
 }
+
+// What `npm start` has built stays as it is: other tests build the runtime that they start here, when it has changed.
+process.env.TALLOWMERE_BUILD_FOLDER = join(root, 'out', 'test')
 
 /** Where nobody watches, only what failed is worth a line. */
 const reporter = process.stdout.isTTY ? 'default' : 'minimal'
