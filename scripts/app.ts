@@ -1,8 +1,13 @@
 // Starts the application as it was built, with the switches given; installs and builds nothing.
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { hasDisplay } from '../platform/electron/programs.ts'
-import { electronBinary, root, withoutElectron } from './steps.ts'
+import { electronBinary, mainProgram, root, withoutElectron } from './steps.ts'
 
+if (!existsSync(mainProgram)) {
+  console.error('Nothing is built yet. Run npm start first.')
+  process.exit(1)
+}
 const electron = electronBinary()
 if (!electron && !hasDisplay()) console.warn('There is no display here: Tallowmere runs, but its window can’t be seen.')
 const child = electron

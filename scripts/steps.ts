@@ -9,13 +9,16 @@ export { findChromium }
 
 export const root = resolve(import.meta.dirname, '..')
 
+/** What the build makes of `main/`. */
+export const mainProgram = join(buildFolder, 'out/main/index.js')
+
 /** Arguments with which Node starts the built application where there is no Electron. */
 export const withoutElectron = [
   // Room for what the start makes, so that it isn't tidied up several times before the window is there.
   '--min-semi-space-size=16',
   `--import=${root}/scripts/compile-cache.mjs`,
   `--import=${root}/platform/electron/register.ts`,
-  join(buildFolder, 'out/main/index.js'),
+  mainProgram,
 ]
 
 /** Runs a program in the project's folder with its output shown; gives whether it succeeded. */
