@@ -23,10 +23,10 @@ export function backendKey(settings: SettingsView): string {
   ])
 }
 
-/** Begins anew for another account or connection. A lost Letta sign-in costs nothing that the person wrote. */
+/** Begins anew for another account or connection. What the person wrote here is there again when they come back. */
 export function resetIdentity({ get, set, unsent }: StoreTools, identity: string | null, settings?: SettingsView) {
   const state = get()
-  if (settings && state.settings?.hasLettaSignIn && !settings.hasLettaSignIn) unsent.putAside(state)
+  unsent.putAside(state)
   set({
     ...CLEARED,
     backendEpoch: state.backendEpoch + 1,

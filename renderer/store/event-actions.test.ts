@@ -150,6 +150,13 @@ test('another backend or account begins with nothing of the last one', async () 
   expect([get().chats, get().drafts]).toEqual([{}, {}])
   emit({ type: 'connection', state: { status: 'connecting', backend: 'remote' } })
   expect(get().backendIdentity).toBeNull()
+
+  // What was written for the last one waits there.
+  emit({ type: 'settings.updated', settings: sampleSettings() })
+  emit({ type: 'connection', state: ready })
+  await settled()
+  expect(get().drafts).toEqual({ 'main:anna': 'For Anna' })
+  expect(get().chats.c1).toMatchObject({ queue: [{ id: 'm1' }], queuePaused: true })
 })
 
 test('words and messages outlive a lost Letta sign-in', async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ConversationSummary, NotSubmittedReply } from '../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../bridge/requests/chat.ts'
 import { chatting, refusal } from './chatting.ts'
-import { type Replies, sampleChat, sampleExecution, sampleSettings } from './scripted-bridge.ts'
+import { type Replies, sampleAgent, sampleChat, sampleExecution, sampleSettings } from './scripted-bridge.ts'
 import { settled } from './scripted-store.ts'
 import type { ChatState } from './state.ts'
 
@@ -340,7 +340,8 @@ test('what fails for an account that is no longer the window’s leaves nothing 
   replies.sendMessage = () => reply.promise
   await write('one')
   const settings = sampleSettings({ connectionRevision: 'r2' })
-  Object.assign(replies, { getSettings: () => settings, updateSettings: () => settings })
+  const listAgents = () => [sampleAgent('carl')]
+  Object.assign(replies, { getSettings: () => settings, updateSettings: () => settings, listAgents })
   emit({ type: 'settings.updated', settings })
   reply.reject(new Error('Signed out.'))
   await settled()

@@ -8,8 +8,8 @@ type Kept = Pick<AppState, 'drafts' | 'attachments'> & {
 }
 
 /**
- * What the person wrote and nobody has got yet, kept while the Letta sign-in is gone. A message whose attempt
- * was under way comes back as one that may have arrived.
+ * What the person wrote and nobody has got yet, kept while the window shows another place or the Letta sign-in is
+ * gone. A message whose attempt was under way comes back as one that may have arrived.
  */
 export class UnsentWords {
   #underway = new Map<string, { key: string; message: QueuedMessage }>()
@@ -40,6 +40,8 @@ export class UnsentWords {
   }
 
   putAside(state: AppState): void {
+    // One change of place is told twice, by the settings and by the connection.
+    if (state.agents.length === 0) return
     const queues: Record<string, QueuedMessage[]> = {}
     for (const [key, { queue }] of Object.entries(state.chats)) {
       if (queue.length > 0) queues[key] = queue
