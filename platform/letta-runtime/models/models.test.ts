@@ -163,6 +163,11 @@ test('the built-in model says what it is, and keeps and finds a fact, in another
   expect(found).not.toContain('blue pot')
   expect(textOf(await client.say(other, 'What do you remember?'))).toMatch(/Ana[\s\S]*blue pot/)
   expect(textOf(await client.say(other, 'When is the train?'))).toContain('nothing about that')
+
+  // It is also who answers for a companion that was made without naming a model.
+  const { agent } = await client.request('agent_create', { body: { name: 'Ana' } })
+  const unnamed = await client.open({ agent_id: agent.id, conversation_id: 'default' })
+  expect(textOf(await client.say(unnamed, 'Hello!'))).toContain('not a language model')
 })
 
 test('a question put as data is answered as data', async () => {

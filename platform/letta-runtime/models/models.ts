@@ -84,6 +84,12 @@ export class Models {
     return openAiModel(endpointOf(connection), name, this.windows.read()[handle] ?? DEFAULT_WINDOW)
   }
 
+  /** For a companion that was made without naming one. */
+  get default(): Model {
+    const [first] = this.account?.entries() ?? []
+    return (first && this.find(first.handle)) ?? this.builtIn
+  }
+
   /** The effort that an entry's id stands for. */
   effortOf = (wanted: string): string | undefined => wanted.split('#')[1]
 

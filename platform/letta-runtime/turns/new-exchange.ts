@@ -113,7 +113,7 @@ export async function newExchange(
 
 export function chosenModel(runtime: Runtime, agent: Agent, conversation: Conversation) {
   const handle = conversation.model ?? agent.model
-  if (!handle) throw new ModelFailure('This companion has no model yet. Choose one in its settings.')
+  if (!handle) return runtime.models.default
   const model = runtime.models.find(handle)
   if (!model)
     throw new ModelFailure(`The model "${handle}" isn’t connected. Connect its provider or choose another model.`)
