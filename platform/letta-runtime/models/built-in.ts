@@ -101,7 +101,10 @@ function listed(files: ToolResultMessage): string {
 
 function found(lines: ToolResultMessage, isKnown: boolean): string {
   if (lines.isError) return failed(lines)
-  const hits = [...plainText(lines).matchAll(/^(\S+\.md):\d+: (?:- )?(.+)$/gm)]
+  const all = [...plainText(lines).matchAll(/^(\S+\.md):\d+: (?:- )?(.+)$/gm)]
+  // An index only says what other files are for.
+  const facts = all.filter(([, path]) => !/(?:^|\/)MEMORY\.md$/.test(path!))
+  const hits = facts.length > 0 ? facts : all
   if (hits.length === 0) return `I found nothing about that in my memory.${isKnown ? '' : ` ${WHAT_IT_IS}`}`
   const toldBy = hits.every(([, path]) => path === FACTS) ? 'You told me' : 'In my memory I found'
   return hits.length === 1
