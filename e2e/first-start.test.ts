@@ -59,7 +59,8 @@ test('a new person comes to the first answer of a companion of their own, withou
   await keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
-  await answer('Message Rowan', 'Good morning')
+  // After the tour the keyboard is where one writes.
+  await keyboard.type('Good morning')
   await keyboard.press('Enter')
   await page.getByText('Hello! You wrote:').waitFor()
   expect(models.asked.at(-1)).toMatchObject({ model: 'small' })

@@ -1,5 +1,6 @@
 import { Dialog as Base } from '@base-ui/react/dialog'
 import { type ReactNode, useRef } from 'react'
+import { composerField } from '../chat/composer-focus.ts'
 import { Button } from '../ui/button.tsx'
 import type { TourStop } from './tour-stops.tsx'
 
@@ -28,6 +29,7 @@ export function TourCard({ stop, place, count, at, behind, onNext, onBack, onSki
           <div style={{ flexBasis: at.top }} />
           <Base.Popup
             initialFocus={main}
+            finalFocus={() => composerField() ?? true}
             className="pointer-events-auto shrink-0 rounded-box border border-line bg-card p-4 shadow-lifted"
           >
             <div aria-live="polite" className="leading-normal">
