@@ -106,11 +106,14 @@ test('a sign-in ends when it is cancelled, replaced or out of time, with its pro
   expect(await running()).toEqual([])
   expect(told.filter(({ type }) => type === 'signin.finished')).toEqual([])
 
-  const [first, second] = await Promise.all([start(), start()])
-  expect(await end(first)).toMatchObject({ ok: false, error: 'Sign-in did not complete.' })
+  // Either may come through first.
+  const both = await Promise.all([start(), start()])
+  const replaced = await Promise.any(both.map(end))
+  const left = both.find(sessionId => sessionId !== replaced!.sessionId)!
+  expect(replaced).toMatchObject({ ok: false, error: 'Sign-in did not complete.' })
   expect(await running()).toHaveLength(1)
   clock.advance(15 * 60_000)
-  expect(await end(second)).toMatchObject({ ok: false, error: 'Sign-in timed out. Try again.' })
+  expect(await end(left)).toMatchObject({ ok: false, error: 'Sign-in timed out. Try again.' })
   await providerSignIns.whenEnded()
   expect(await running()).toEqual([])
   expect(told.filter(({ type }) => type === 'signin.finished')).toHaveLength(2)
