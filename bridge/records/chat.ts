@@ -99,7 +99,7 @@ export interface NotSubmittedReply {
   clientMessageId: string
   conversationId: string | null
   error: string
-  reason?: 'retry-later' | 'destination-required'
+  reason?: 'retry-later' | 'destination-required' | 'unreadable-attachment'
 }
 
 export type Attachment =

@@ -3,6 +3,7 @@ import type { SendMessageInput } from '../../bridge/requests/chat.ts'
 import { AdmissionUnsettled } from '../execution/ownership.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { describeConnectionError } from '../live/connection-error.ts'
+import { UnreadableAttachment } from './pdf-text.ts'
 
 /** A reply, a send or a handed-over message has the chat. */
 export class StillWorking extends Error {
@@ -36,5 +37,6 @@ export function notSubmitted(
 
 function reasonOf(failure: unknown): NotSubmittedReply['reason'] {
   if (failure instanceof StillWorking || failure instanceof AdmissionUnsettled) return 'retry-later'
+  if (failure instanceof UnreadableAttachment) return 'unreadable-attachment'
   return failure instanceof DestinationRequired ? 'destination-required' : undefined
 }

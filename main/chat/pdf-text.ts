@@ -14,16 +14,23 @@ interface PdfText {
   cut: boolean
 }
 
+/** Sent again, the message would fail again: the person has to take the file out. */
+export class UnreadableAttachment extends Error {
+  override name = 'UnreadableAttachment'
+}
+
 /** Puts the text of each PDF in its place; fails as a whole when one can't be read. */
 export const resolvePdfs = (attachments: readonly Attachment[]): Promise<ReadAttachment[]> =>
   Promise.all(attachments.map(one => (one.kind === 'pdf' ? pdfAttachmentText(one) : one)))
 
 async function pdfAttachmentText({ name, data }: PdfAttachment): Promise<ReadAttachment> {
   const { text, pages, cut } = await pdfText(Buffer.from(data, 'base64')).catch(cause => {
-    throw new Error(`${name} couldn't be read. It may be damaged or password-protected.`, { cause })
+    throw new UnreadableAttachment(`${name} couldn't be read. It may be damaged or password-protected.`, { cause })
   })
   if (text === '') {
-    throw new Error(`${name} has no text to read (it may be scanned pages). Try sending the pages as images instead.`)
+    throw new UnreadableAttachment(
+      `${name} has no text to read (it may be scanned pages). Try sending the pages as images instead.`,
+    )
   }
   const note = cut ? `\n\n(Only the first part of this ${pages}-page PDF was included.)` : ''
   return { kind: 'text', name, text: text + note }

@@ -110,16 +110,18 @@ test('what is refused is never sent, and says why', async () => {
     [
       await send(wren, '', { attachments: [{ kind: 'pdf', name: 'a.pdf', data: 'AAAA' }] }),
       "a.pdf couldn't be read. It may be damaged or password-protected.",
+      'unreadable-attachment',
     ],
   ]
   fences.fenceAgentForRecovery(wren)
   refusals.push([await send(wren, 'Hello'), expect.stringContaining('fenced for recovery')])
-  for (const [reply, error] of refusals) {
+  for (const [reply, error, reason] of refusals) {
     expect(reply).toEqual({
       kind: 'not-submitted',
       clientMessageId: expect.any(String),
       conversationId: expect.any(String),
       error,
+      ...(reason && { reason }),
     })
   }
   expect(events.filter(({ type }) => type === 'turn.started')).toEqual([])

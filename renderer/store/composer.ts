@@ -2,7 +2,7 @@
 import type { Attachment } from '../../bridge/records/chat.ts'
 import type { ExecutionView } from '../../bridge/records/execution.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
-import { type AppState, EMPTY_CHAT } from './state.ts'
+import { type AppState, EMPTY_CHAT, type QueuedMessage } from './state.ts'
 import { without } from './unread.ts'
 
 const NEW_CHAT = 'new'
@@ -77,6 +77,16 @@ export const clearComposer = (state: AppState, key: string): Partial<AppState> =
   attachments: without(state.attachments, [key]),
   cwdOverrides: without(state.cwdOverrides, [key]),
   modelOverrides: without(state.modelOverrides, [key]),
+})
+
+/** Puts a message back into the composer that it came from, before what was written since. */
+export const backToComposer = (
+  { drafts, attachments }: AppState,
+  key: string,
+  message: Pick<QueuedMessage, 'text' | 'attachments'>,
+): Pick<AppState, 'drafts' | 'attachments'> => ({
+  drafts: { ...drafts, [key]: [message.text, drafts[key]].filter(Boolean).join('\n\n') },
+  attachments: { ...attachments, [key]: [...message.attachments, ...(attachments[key] ?? [])] },
 })
 
 /** What was written while a new chat was being made goes along into it, unless something stands there already. */

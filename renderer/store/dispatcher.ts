@@ -1,6 +1,6 @@
 // One attempt at sending a message, and what follows from how it ended.
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
-import { carryNewChatComposer, newChatKey } from './composer.ts'
+import { backToComposer, carryNewChatComposer, newChatKey } from './composer.ts'
 import { upsertConversation } from './conversation-list.ts'
 import { type Address, followsOwner, isPending, NotSubmitted, readReply, sendInput, shownMessage } from './delivery.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
@@ -73,6 +73,16 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
 
     dropFirstMessage(row)
     const stands = (shown: ShownRow) => shown.kind !== 'user' || !shown.optimistic || shown.otid !== message.id
+    if (reason === 'unreadable-attachment') {
+      // In the queue it could only fail again, or be thrown away with all that is good in it.
+      changeChat(key, ({ rows, queue }) => ({
+        ...(sameOne && IDLE),
+        rows: rows.filter(stands),
+        ...(queue.length > 0 && { queuePaused: true, queuePauseReason: 'failed-send' }),
+      }))
+      retries.forget(key, message.id)
+      return set(state => ({ ...backToComposer(state, key, message), notice }))
+    }
     changeChat(key, ({ rows, queue }) => ({
       ...(sameOne && IDLE),
       rows: rows.filter(stands),

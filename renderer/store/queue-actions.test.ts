@@ -257,6 +257,15 @@ test.each<[string, Partial<ChatState>]>([
   expect(chat().queue).toHaveLength(fields.queue?.length ?? 1)
 })
 
+test('a message with a file that can’t be read is in the composer again', async () => {
+  const { get, store, write, chat } = await chatting({ sendMessage: refusal('unreadable-attachment') })
+  const file = { kind: 'pdf', name: 'torn.pdf', data: 'AAAA' } as const
+  store.setState({ attachments: { c1: [file] } })
+  await write('Look')
+  expect(get()).toMatchObject({ drafts: { c1: 'Look' }, attachments: { c1: [file] }, notice: 'Not now.' })
+  expect(chat()).toMatchObject({ queue: [], queuePaused: false, running: false, rows: [] })
+})
+
 test('a message that lacked a destination goes once one was chosen', async () => {
   const { get, write, sent, chat, change, replies, execution } = await chatting({
     sendMessage: refusal('destination-required'),

@@ -1,3 +1,4 @@
+import { backToComposer } from './composer.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
 import { isGated } from './queue-holds.ts'
 import { type AppState, EMPTY_CHAT } from './state.ts'
@@ -13,11 +14,8 @@ export function takeBackUnreceived(state: AppState, id: string): Partial<AppStat
   // While its delivery isn't settled, it may still arrive.
   if (chat.running || chat.error === null || isGated(chat) || !message) return {}
   if (parseAskUserQuestionNotif(message.text).length > 0) return {}
-  const { chats, drafts, attachments } = state
-  const text = [message.text, drafts[id]].filter(Boolean).join('\n\n')
   return {
-    chats: { ...chats, [id]: { ...chat, rows: chat.rows.filter(other => other !== row) } },
-    drafts: { ...drafts, [id]: text },
-    attachments: { ...attachments, [id]: [...message.attachments, ...(attachments[id] ?? [])] },
+    chats: { ...state.chats, [id]: { ...chat, rows: chat.rows.filter(other => other !== row) } },
+    ...backToComposer(state, id, message),
   }
 }
