@@ -9,7 +9,7 @@ import { windowClock } from './window-clock.ts'
 
 keepPlaceInDialogs()
 createRoot(document.getElementById('root')!).render(
-  <StoreProvider bridge={windowBridge} store={createAppStore(windowBridge, windowClock)}>
+  <StoreProvider bridge={windowBridge} store={createAppStore(windowBridge, windowClock, localStorage)}>
     <App />
   </StoreProvider>,
 )

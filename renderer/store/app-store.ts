@@ -28,10 +28,12 @@ import { DEFAULTS, EMPTY_CHAT, type QueuedMessage } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 import { turnActions } from './turn-actions.ts'
 import { TurnCounts } from './turn-counts.ts'
+import { keepUnsent, type WindowStorage } from './unsent-storage.ts'
 import { UnsentWords } from './unsent-words.ts'
 import { viewActions } from './view-actions.ts'
 
-export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore> {
+/** With a storage, what wasn't sent is there again in the next window. */
+export function createAppStore(bridge: Bridge, clock: Clock, storage?: WindowStorage): StoreApi<AppStore> {
   return createStore<AppStore>()((replace, get, { subscribe }) => {
     // A spread copies a record of this size many times faster than the store's own merging.
     const set: StoreTools['set'] = change => {
@@ -63,6 +65,7 @@ export function createAppStore(bridge: Bridge, clock: Clock): StoreApi<AppStore>
         changeChat(key, ({ queue }) => (queue.some(isIt) ? { queue: queue.filter(message => !isIt(message)) } : {}))
       }),
     }
+    if (storage) keepUnsent(storage, clock, tools.unsent, get, subscribe)
     return {
       ...DEFAULTS,
       ...eventActions(tools),

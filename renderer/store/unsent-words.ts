@@ -1,7 +1,7 @@
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from './state.ts'
 
-type Kept = Pick<AppState, 'drafts' | 'attachments'> & {
+export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
   /** Companions that were listed: seeing one again tells that the account is back. */
   agentIds: string[]
   queues: Record<string, QueuedMessage[]>
@@ -13,7 +13,7 @@ type Kept = Pick<AppState, 'drafts' | 'attachments'> & {
  */
 export class UnsentWords {
   #underway = new Map<string, { key: string; message: QueuedMessage }>()
-  #kept: Kept[] = []
+  #kept: KeptWords[] = []
   #dismiss: (key: string, messageId: string) => void
 
   /** `dismiss` takes a message out of its chat's queue. */
@@ -40,8 +40,18 @@ export class UnsentWords {
   }
 
   putAside(state: AppState): void {
+    this.#kept = this.all(state)
+  }
+
+  /** What was kept by an earlier window. */
+  restore(kept: KeptWords[]): void {
+    this.#kept = kept
+  }
+
+  /** What is put aside, with what the window shows now. */
+  all(state: AppState): KeptWords[] {
     // One change of place is told twice, by the settings and by the connection.
-    if (state.agents.length === 0) return
+    if (state.agents.length === 0) return this.#kept
     const queues: Record<string, QueuedMessage[]> = {}
     for (const [key, { queue }] of Object.entries(state.chats)) {
       if (queue.length > 0) queues[key] = queue
@@ -53,8 +63,10 @@ export class UnsentWords {
       if (!isQueued) queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...queue]
     }
     const { drafts, attachments } = state
+    const isEmpty = ![drafts, attachments, queues].some(words => Object.values(words).some(one => one.length > 0))
+    if (isEmpty) return this.#kept
     const agentIds = state.agents.map(({ id }) => id)
-    this.#kept.push({ agentIds, drafts, attachments, queues })
+    return [...this.#kept, { agentIds, drafts, attachments, queues }]
   }
 
   /** What comes back now that these companions are listed; the queues wait for the person. */
