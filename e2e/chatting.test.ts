@@ -102,9 +102,12 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
       return copy.textContent
     })
   const before = await whole()
+  await field.fill('Half a thought')
+  await page.waitForFunction(() => localStorage.getItem('tallowmere.unsentWords')?.includes('Half a thought'))
   expect(await application.quit()).toBe(0)
   await application.start()
   await said('And the third.').waitFor()
   await eventually(async () => expect(await whole()).toBe(before))
+  expect(await application.page.getByRole('textbox', { name: 'Message Ada' }).inputValue()).toBe('Half a thought')
   expect(application.log()).not.toContain('ERROR')
 })
