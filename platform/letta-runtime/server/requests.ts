@@ -1,5 +1,6 @@
 // How a request reaches the function that serves it, and how its reply leaves.
 import { setTimeout as wait } from 'node:timers/promises'
+import { failureText } from '../failure-text.ts'
 import type { Reply, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Chats } from '../turns/chats.ts'
@@ -61,7 +62,7 @@ export async function serve(handlers: Handlers, call: Call): Promise<void> {
   } catch (error) {
     const { code, message } = error as Error & { code?: string }
     const coded = type.startsWith('chatgpt_') && { code: code ?? 'failed', message }
-    reply({ success: false, error: coded || (error instanceof Error ? error.message : String(error)) })
+    reply({ success: false, error: coded || failureText(error) })
   }
 }
 

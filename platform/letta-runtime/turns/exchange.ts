@@ -1,6 +1,7 @@
 // The heart of a turn: the model answers, its tools run, it reads their results, until it has nothing more to call.
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
+import { failureText } from '../failure-text.ts'
 import { type Model, type ModelEvent, ModelFailure } from '../models/model.ts'
 import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
 import { estimateMessages } from '../store/message-size.ts'
@@ -215,7 +216,7 @@ async function keepPiece(
   message.content = message.content.filter(part => part.type !== 'toolCall')
   if (message.content.length === 0) return
   message.stopReason = stopped ? 'aborted' : 'error'
-  if (!stopped) message.errorMessage = error instanceof Error ? error.message : String(error)
+  if (!stopped) message.errorMessage = failureText(error)
   await append(exchange, [message], true)
 }
 
@@ -246,7 +247,7 @@ async function runCall(
       result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
     } catch (error) {
       exchange.signal.throwIfAborted()
-      result = failed(error instanceof Error ? error.message : String(error))
+      result = failed(failureText(error))
     } finally {
       exchange.executing(call.id, call.name, false)
     }

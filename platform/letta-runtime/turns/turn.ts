@@ -1,4 +1,5 @@
 // One turn of a chat from the person's message to the end of the reply.
+import { failureText } from '../failure-text.ts'
 import { ModelFailure } from '../models/model.ts'
 import type { Runtime } from '../runtime.ts'
 import { estimateMessages } from '../store/message-size.ts'
@@ -47,7 +48,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     return { stopReason: 'end_turn' }
   } catch (error) {
     if (signal.aborted) return { stopReason: 'cancelled' }
-    const message = error instanceof Error ? error.message : String(error)
+    const message = failureText(error)
     const detail = error instanceof ModelFailure ? error.detail : message
     runtime.log(`A turn of ${loop.scope.conversation_id} failed: ${message}`)
     if (!(error instanceof NotFound)) loop.say({ message_type: 'error_message', message, error_detail: detail })
