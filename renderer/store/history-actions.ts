@@ -24,7 +24,7 @@ function pickUp(quote: string | null, date: string | null): string {
 }
 
 export function historyActions(tools: StoreTools): HistoryActions {
-  const { bridge, get, set, chat, changeChat, sameEpoch, sameCompanion, turns } = tools
+  const { bridge, get, set, chat, changeChat, sameEpoch, sameCompanion, turns, unsent } = tools
   /** The newest request of each chat: only its reply is applied. */
   const newest = new Map<string, number>()
 
@@ -55,6 +55,7 @@ export function historyActions(tools: StoreTools): HistoryActions {
         if (!overtaken && page.running && !chat(id).running) turns.learnedFromHistory(id)
         const focused = get().focus?.conversationId === id
         changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken, focused }))
+        unsent.seen(id, page.rows)
         if (overtaken || page.running) return true
         if (!cursor) set(state => takeBackUnreceived(state, id))
         if (turns.endedInHistory(id)) {

@@ -1,39 +1,51 @@
 import { expect, test } from 'vitest'
-import { startedStore } from './scripted-store.ts'
+import { settled, startedStore } from './scripted-store.ts'
 import { EMPTY_CHAT } from './state.ts'
 
-const file = { kind: 'text', name: 'list.md', text: 'Bread' } as const
 const message = { id: 'm1', agentId: 'anna', text: 'Waits', attachments: [], cwd: '/' }
-const withFile = { ...message, id: 'm2', attachments: [file] }
+const fileOf = (text: string) => ({ kind: 'text', name: 'list.md', text }) as const
 
-/** Somebody writes in a window until it ends; gives what the next one begins with. */
-async function nextWindow(hasRoom: (text: string) => boolean) {
+/** Somebody writes in a window until it ends; gives the next one. */
+async function nextWindow(fileText: string) {
   let stored: string | null = null
   const storage = {
     getItem: () => stored,
     setItem(_key: string, text: string) {
-      if (!hasRoom(text)) throw new Error('Full.')
       stored = text
     },
   }
   const { get, store, clock } = await startedStore({}, storage)
   get().setDraft('Half a thought')
+  const withFile = { ...message, id: 'm2', attachments: [fileOf(fileText)] }
   store.setState({
-    attachments: { 'main:anna': [file] },
+    attachments: { 'main:anna': [fileOf(fileText)] },
     chats: { c1: { ...EMPTY_CHAT, queue: [message, withFile] } },
   })
   clock.advance(300)
-  return (await startedStore({}, storage)).get()
+  const arrived = { kind: 'user', key: 'u1', text: 'Waits', otid: 'm1' } as const
+  const page = { nextBefore: null, messageKeys: {}, hasMore: false, running: false, activity: null, usage: null }
+  return startedStore({ loadHistory: id => ({ ...page, rows: id === 'c1' ? [arrived] : [], approvals: [] }) }, storage)
 }
 
 test('what was written and not sent is there in the next window, and waits for the person', async () => {
-  const next = await nextWindow(() => true)
-  expect(next).toMatchObject({ drafts: { 'main:anna': 'Half a thought' }, attachments: { 'main:anna': [file] } })
-  expect(next.chats.c1).toMatchObject({ queue: [message, withFile], queuePaused: true, queuePauseReason: 'offline' })
+  const { get } = await nextWindow('Bread')
+  expect(get()).toMatchObject({
+    drafts: { 'main:anna': 'Half a thought' },
+    attachments: { 'main:anna': [fileOf('Bread')] },
+  })
+  expect(get().chats.c1).toMatchObject({
+    queue: [message, { id: 'm2' }],
+    queuePaused: true,
+    queuePauseReason: 'offline',
+  })
+  // It had gone in the last moment of the window before.
+  await get().loadHistory('c1')
+  await settled()
+  expect(get().chats.c1?.queue.map(({ id }) => id)).toEqual(['m2'])
 })
 
 test('words are kept although there is no room for files', async () => {
-  const next = await nextWindow(text => !text.includes('Bread'))
-  expect([next.drafts, next.attachments]).toEqual([{ 'main:anna': 'Half a thought' }, {}])
-  expect(next.chats.c1?.queue.map(({ id }) => id)).toEqual(['m1'])
+  const { get } = await nextWindow('Bread'.repeat(250_000))
+  expect([get().drafts, get().attachments]).toEqual([{ 'main:anna': 'Half a thought' }, {}])
+  expect(get().chats.c1?.queue.map(({ id }) => id)).toEqual(['m1'])
 })

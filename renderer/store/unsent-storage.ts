@@ -7,6 +7,8 @@ export type WindowStorage = Pick<Storage, 'getItem' | 'setItem'>
 
 const STORAGE_KEY = 'tallowmere.unsentWords'
 const SAVE_PAUSE_MS = 300
+/** Characters of files that are written while the person goes on typing. The storage itself holds some megabytes. */
+const FILES_LIMIT = 1_000_000
 
 export function keepUnsent(
   storage: WindowStorage,
@@ -20,11 +22,15 @@ export function keepUnsent(
   let written = ''
   function save() {
     waits = false
-    const kept = unsent.all(get())
-    const text = JSON.stringify(kept)
+    const all = unsent.all(get())
+    const text = JSON.stringify(filesOf(all) > FILES_LIMIT ? all.map(withoutFiles) : all)
     if (text === written) return
     written = text
-    write(storage, text) || write(storage, JSON.stringify(kept.map(withoutFiles)))
+    try {
+      storage.setItem(STORAGE_KEY, text)
+    } catch (error) {
+      console.warn('What was written and not sent could not be kept for the next window.', error)
+    }
   }
   onChange(() => {
     if (waits) return
@@ -34,16 +40,15 @@ export function keepUnsent(
   window.addEventListener('pagehide', save)
 }
 
-function write(storage: WindowStorage, text: string): boolean {
-  try {
-    storage.setItem(STORAGE_KEY, text)
-    return true
-  } catch {
-    return false
-  }
+function filesOf(kept: KeptWords[]): number {
+  const files = kept.flatMap(({ attachments, queues }) => [
+    ...Object.values(attachments).flat(),
+    ...Object.values(queues).flatMap(queue => queue.flatMap(message => message.attachments)),
+  ])
+  return files.reduce((total, file) => total + (file.kind === 'text' ? file.text : file.data).length, 0)
 }
 
-/** The storage holds some megabytes. A message without its files would be another one. */
+/** A message without its files would be another one. */
 const withoutFiles = ({ queues, ...kept }: KeptWords): KeptWords => ({
   ...kept,
   attachments: {},

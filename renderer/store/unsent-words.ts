@@ -1,4 +1,5 @@
 import type { AgentSummary } from '../../bridge/records/agents.ts'
+import type { ChatRow } from '../../bridge/records/chat.ts'
 import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from './state.ts'
 
 export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
@@ -14,6 +15,8 @@ export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
 export class UnsentWords {
   #underway = new Map<string, { key: string; message: QueuedMessage }>()
   #kept: KeptWords[] = []
+  /** Messages that an earlier window left behind: it may have ended before it noted that they had gone. */
+  #leftBehind = new Set<string>()
   #dismiss: (key: string, messageId: string) => void
 
   /** `dismiss` takes a message out of its chat's queue. */
@@ -46,6 +49,15 @@ export class UnsentWords {
   /** What was kept by an earlier window. */
   restore(kept: KeptWords[]): void {
     this.#kept = kept
+    const queues = kept.flatMap(({ queues }) => Object.values(queues))
+    this.#leftBehind = new Set(queues.flat().map(({ id }) => id))
+  }
+
+  /** A message that stands in its chat waits for nothing any more. */
+  seen(key: string, rows: ChatRow[]): void {
+    for (const row of rows) {
+      if (row.kind === 'user' && row.otid && this.#leftBehind.delete(row.otid)) this.#dismiss(key, row.otid)
+    }
   }
 
   /** What is put aside, with what the window shows now. */
