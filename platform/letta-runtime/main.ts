@@ -2,6 +2,7 @@
 import { parseCommandLine } from './command-line.ts'
 import { searchMessages } from './commands/search-messages.ts'
 import { signIn } from './commands/sign-in.ts'
+import { endWhenLeftAlone } from './left-alone.ts'
 import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
 
@@ -18,6 +19,7 @@ async function run(): Promise<void> {
       if (line.words[1] === 'search') return await searchMessages(line, process.env)
       throw new Error(USAGE)
     case 'connect':
+      endWhenLeftAlone()
       return await signIn(line, process.env)
     default:
       throw new Error(USAGE)

@@ -115,15 +115,15 @@ test('a sign-in shows a link and a code, and its connection is there for the run
   expect(usage).toMatchObject({ providerName: 'chatgpt-plus-pro', limitReached: false })
 })
 
-test('a server whose starter was killed ends by itself, and one on an address of its own stays', async () => {
-  const serve = (listen: string) => {
+test('what was started by a killed program ends by itself, but for a server on an address of its own', async () => {
+  const startAndDie = (...args: string[]) => {
     const home = JSON.stringify(temporaryHome())
-    // The starter tells where its server lives, and is killed before that server has said anything.
+    // The starter tells what it started, and is killed before that has said anything.
     const starter = `
       const { spawn } = require('node:child_process')
-      const child = spawn(process.execPath, ${JSON.stringify([program, 'server', '--listen', listen])}, {
+      const child = spawn(process.execPath, ${JSON.stringify([program, ...args])}, {
         env: { PATH: process.env.PATH, HOME: ${home}, BUILT_IN_SCRIPTS: '1' },
-        stdio: ['ignore', 'pipe', 'pipe'],
+        stdio: 'pipe',
         detached: true,
       })
       require('node:fs').writeSync(1, String(child.pid))
@@ -137,9 +137,9 @@ test('a server whose starter was killed ends by itself, and one on an address of
   await once(taken, 'listening')
   const { port } = taken.address() as AddressInfo
   taken.close()
-  const known = serve(`ws://127.0.0.1:${port}`)
-  const unknown = serve('ws://127.0.0.1:0')
-  onTestFinished(() => void [known, unknown].filter(runs).map(pid => process.kill(pid, 'SIGKILL')))
-  await vi.waitFor(() => expect(runs(unknown)).toBe(false), { timeout: 10_000 })
+  const known = startAndDie('server', '--listen', `ws://127.0.0.1:${port}`)
+  const left = [startAndDie('server', '--listen', 'ws://127.0.0.1:0'), startAndDie('connect', 'codex')]
+  onTestFinished(() => void [known, ...left].filter(runs).map(pid => process.kill(pid, 'SIGKILL')))
+  await vi.waitFor(() => expect(left.filter(runs)).toEqual([]), { timeout: 10_000 })
   expect(runs(known)).toBe(true)
 })

@@ -5,8 +5,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommandLine } from '../command-line.ts'
+import { endWhenLeftAlone } from '../left-alone.ts'
 import { Faults } from './faults.ts'
-import { endWhenLeftAlone } from './left-alone.ts'
 import { Service } from './service.ts'
 
 const MAX_FRAME = 256 * 1024 * 1024
@@ -44,6 +44,7 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   http.listen(Number(port), hostname.replace(/^\[(.*)\]$/, '$1'))
   await new Promise<void>((resolve, reject) => http.once('listening', resolve).once('error', reject))
   service.endWithProcess(() => http.close())
+  // On another port somebody may still find it.
   if (port === '0') endWhenLeftAlone()
   void service.scheduler.look()
 

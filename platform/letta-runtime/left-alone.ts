@@ -3,8 +3,8 @@ import { writeSync } from 'node:fs'
 const LOOK_EVERY_MS = 1_000
 
 /**
- * Ends the server like a polite signal once nobody can read its output any more: the program that started it was killed.
- * Only for a server whose address stands nowhere but in that output; to a file or a terminal it is never left alone.
+ * Ends this process like a polite signal once nobody can read its output any more: the program that started it was
+ * killed. Whoever writes to a file or a terminal is never left alone.
  */
 export function endWhenLeftAlone(): void {
   const timer = setInterval(() => {
@@ -16,5 +16,5 @@ export function endWhenLeftAlone(): void {
       clearInterval(timer)
       process.kill(process.pid, 'SIGTERM')
     }
-  }, LOOK_EVERY_MS)
+  }, LOOK_EVERY_MS).unref()
 }
