@@ -118,7 +118,7 @@ test('a sign-in shows a link and a code, and its connection is there for the run
 test('what was started by a killed program ends by itself, but for a server on an address of its own', async () => {
   const startAndDie = (...args: string[]) => {
     const home = JSON.stringify(temporaryHome())
-    // The starter tells what it started, and is killed before that has said anything.
+    // The starter tells what it started, and is killed once that has said all it had to say.
     const starter = `
       const { spawn } = require('node:child_process')
       const child = spawn(process.execPath, ${JSON.stringify([program, ...args])}, {
@@ -127,7 +127,7 @@ test('what was started by a killed program ends by itself, but for a server on a
         detached: true,
       })
       require('node:fs').writeSync(1, String(child.pid))
-      process.kill(process.pid, 'SIGKILL')`
+      child.stdout.on('data', data => /Listening|enter code/.test(data) && process.kill(process.pid, 'SIGKILL'))`
     return Number(spawnSync(process.execPath, ['-e', starter], { encoding: 'utf8' }).stdout)
   }
   // Nobody may have taken note of an end yet.
