@@ -26,7 +26,7 @@ export default defineConfig({
           name: 'page',
           environment: 'happy-dom',
           include: ['renderer/**/*.test.{ts,tsx}'],
-          setupFiles: 'renderer/ui/test-patience.ts',
+          setupFiles: 'renderer/ui/fixture/patience.ts',
           testTimeout: 60_000,
         },
       },

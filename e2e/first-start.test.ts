@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { Application } from './application.ts'
-import { startModelServer } from './model-server.ts'
+import { Application } from './fixture/application.ts'
+import { startModelServer } from './fixture/model-server.ts'
 
 test('a new person comes to the first answer of a companion of their own, without a mouse or a manual', async () => {
   const models = await startModelServer(

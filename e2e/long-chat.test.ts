@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
-import { Application, eventually } from './application.ts'
-import { plantChat, plantCompanion } from './planted-chat.ts'
+import { Application, eventually } from './fixture/application.ts'
+import { plantChat, plantCompanion } from './fixture/planted-chat.ts'
 
 const CODE = '```js\nconst next = boats.find(boat => boat.leaves > now)\n```'
 const textOf = (index: number) =>

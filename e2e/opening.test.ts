@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../platform/cloud/index.ts'
-import { Application, eventually } from './application.ts'
+import { Application, eventually } from './fixture/application.ts'
 
 test('the application opens, remembers, lives on in the tray, and leaves nothing behind', async () => {
   const application = await Application.start()

@@ -1,15 +1,28 @@
 import './theme.css'
 import { createRoot } from 'react-dom/client'
+import type { Bridge } from '../bridge/bridge.ts'
+import type { Clock } from '../bridge/clock.ts'
 import { App } from './frame/app.tsx'
 import { createAppStore } from './store/app-store.ts'
 import { StoreProvider } from './store/use-app-store.tsx'
-import { keepPlaceInDialogs } from './ui/keep-place.ts'
-import { windowBridge } from './window-bridge.ts'
-import { windowClock } from './window-clock.ts'
+import { keepPlaceInDialogs } from './ui/overlays/keep-place.ts'
+
+declare global {
+  /** Put into the page before its own code runs. */
+  var bridge: Bridge
+}
+
+const windowClock: Clock = {
+  now: Date.now,
+  after(ms, action) {
+    const timer = setTimeout(action, ms)
+    return () => clearTimeout(timer)
+  },
+}
 
 keepPlaceInDialogs()
 createRoot(document.getElementById('root')!).render(
-  <StoreProvider bridge={windowBridge} store={createAppStore(windowBridge, windowClock, localStorage)}>
+  <StoreProvider bridge={bridge} store={createAppStore(bridge, windowClock, localStorage)}>
     <App />
   </StoreProvider>,
 )

@@ -1,5 +1,5 @@
 import { app, dialog } from 'electron'
-import { callbackFromArgv } from '../settings/letta-oauth.ts'
+import { callbackFromArgv } from '../settings/sign-in/letta-oauth.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { createApplication } from './application.ts'
 import { installLogFile, LogFile } from './log-file.ts'

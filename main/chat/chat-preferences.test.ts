@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { validChatIcon } from '../../bridge/chat-icon.ts'
-import { settingsFixture } from '../settings/settings-fixture.ts'
-import { ManualClock } from '../system/manual-clock.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { settingsFixture } from '../settings/fixture/settings.ts'
 import { ChatPreferences } from './chat-preferences.ts'
 
 function preferencesFixture(stored: object = { backend: 'local' }) {

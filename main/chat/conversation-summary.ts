@@ -3,7 +3,7 @@ import type { ConversationSummary, HistoryVolume } from '../../bridge/records/ch
 import { modelOf, storedEffort } from '../companions/agent-record.ts'
 import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
-import { newestMessage } from './message-pages.ts'
+import { newestMessage } from './history/message-pages.ts'
 
 const MAIN_TITLE = 'Main chat'
 const VOLUME = 'tallowmere-history'

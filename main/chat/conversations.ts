@@ -5,9 +5,9 @@ import { PAGE, readPages } from '../companions/record-pages.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
 import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
-import { projectHistory } from './chat-rows.ts'
 import { historyVolumeOf, mainChatSummary, shownTitle, toConversationSummary } from './conversation-summary.ts'
-import { readMessages } from './message-pages.ts'
+import { projectHistory } from './history/chat-rows.ts'
+import { readMessages } from './history/message-pages.ts'
 import { assertWritableConversation } from './writable.ts'
 
 const CONVERSATION_PAGES = 10

@@ -1,13 +1,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { loadHistory } from '../chat/history.ts'
-import { cloudRoad } from '../chat/road-fixture.ts'
-import { respondApproval } from '../chat/turn-approvals.ts'
+import { loadHistory } from '../chat/history/history.ts'
+import { cloudRoad } from '../chat/road.fixture.ts'
+import { respondApproval } from '../chat/turn/turn-approvals.ts'
 import { mainChatId, runtimeScope } from '../live/chat-ids.ts'
 import { CommandRun } from './command-run.ts'
+import { commandsFixture, quickClock } from './commands.fixture.ts'
 import { Commands } from './commands.ts'
-import { commandsFixture, quickClock } from './commands-fixture.ts'
 
 beforeEach(() => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {})

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { composeCompanionPrompt, upgradeCompanionPrompt } from '../../bridge/companion-prompt.ts'
 import { MemoryFiles } from '../memory/memory-files.ts'
-import { backendFixture } from './backend-fixture.ts'
+import { backendFixture } from './backend.fixture.ts'
 import { restoreCompanionPrompt } from './prompt-repair.ts'
 
 beforeEach(() => {

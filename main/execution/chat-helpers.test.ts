@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { withRoad } from '../chat/road-fixture.ts'
+import { withRoad } from '../chat/road.fixture.ts'
 import { mainChatId } from '../live/chat-ids.ts'
-import { liveFixture } from '../live/chat-runtime-fixture.ts'
+import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { HelperFeed } from '../live/helper-feed.ts'
 import { settleHelpers } from './chat-helpers.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { settingsFixture } from '../settings/settings-fixture.ts'
-import { ManualClock } from '../system/manual-clock.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { settingsFixture } from '../settings/fixture/settings.ts'
 import { ExecutionStates } from './execution-states.ts'
 import { IDLE } from './owner-evidence.ts'
 

@@ -1,10 +1,10 @@
 // The connection with real runtimes behind it, and the plug pulled at the worst moments.
 import { readFileSync } from 'node:fs'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
-import { TestServer } from '../../platform/letta-runtime/test-server.ts'
-import { ManualClock } from '../system/manual-clock.ts'
-import { liveFixture } from './chat-runtime-fixture.ts'
+import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
+import { liveFixture } from './chat-runtime.fixture.ts'
 import { shutdownForQuit } from './shutdown.ts'
 import type { Turn } from './turn.ts'
 

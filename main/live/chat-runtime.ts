@@ -1,6 +1,6 @@
 // What is alive in the application now: its connection, and its chats with their turns (live-chats.ts).
 //
-// `main/app/application.ts` makes the one `ChatRuntime` and hands it to each room that works with companions or chats:
+// `createLive` makes the one `ChatRuntime`, which goes to each room that works with companions or chats:
 //
 //     const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers })
 //     const commands = new Commands(live)               // a room keeps it and reads the chats' maps
@@ -11,7 +11,7 @@
 // or closes it. `live.control` asks the runtime one thing at a time, `live.emit` tells the window. After every await the
 // connection may be another one: what was noted before (a `Turn`, the `cloudLink`, a revision) is compared again.
 //
-// A test gets one with a real runtime from `liveFixture()` in chat-runtime-fixture.ts.
+// A test gets one with a real runtime from `liveFixture()` in chat-runtime.fixture.ts.
 import type { AppEvent } from '../../bridge/events.ts'
 import type { TurnUsage } from '../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../bridge/records/execution.ts'

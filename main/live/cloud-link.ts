@@ -1,7 +1,7 @@
 // With which account, and with which secret, the programs of this computer work.
 import type { RuntimeStartOptions } from '../runtime/runtime-process.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
-import type { LettaSignIn } from '../settings/letta-sign-in.ts'
+import type { LettaSignIn } from '../settings/sign-in/letta-sign-in.ts'
 
 /** What a further Letta program needs to work with the same companions as the runtime. */
 export type RuntimeBackend = Pick<RuntimeStartOptions, 'env' | 'credentials'>

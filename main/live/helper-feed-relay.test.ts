@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { playServer } from '../runtime/played-server.ts'
-import { ManualClock } from '../system/manual-clock.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { playServer } from '../runtime/server.fixture.ts'
 import { HelperFeed } from './helper-feed.ts'
 import { observeRemoteHelpers } from './helper-feed-relay.ts'
 

@@ -2,8 +2,8 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { ChatHelper } from '../../bridge/records/chat.ts'
-import { ManualClock } from '../system/manual-clock.ts'
 import { HelperFeed } from './helper-feed.ts'
 
 function openFeed(stored?: string) {

@@ -1,18 +1,9 @@
 import type { RuntimeManager } from '../runtime/runtime-manager.ts'
 import type { Clock } from '../system/clock.ts'
+import type { OwnedWork } from '../system/quit-part.ts'
 import type { ChatRuntime } from './chat-runtime.ts'
 
 const TIMED_OUT = 'Shutdown timed out; installation is blocked until owned processes have exited.'
-
-/** What the other rooms own, in the order in which it ends. */
-export interface OwnedWork {
-  /** Ends at once what only waits for the person, and tells what takes longer that the end has come. */
-  cancel: (() => void)[]
-  /** Each completes when its work has ended; they run side by side. */
-  close: (() => Promise<unknown>)[]
-  /** Makes usable again what was closed, when the application stays after all. */
-  reopen: (() => void)[]
-}
 
 /**
  * Ends everything that the application owns. Fails when something may still run after `limitMs`; the application is

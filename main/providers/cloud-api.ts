@@ -1,5 +1,5 @@
 // Calls to the REST interface of the person's account on Ruror Oviva.
-import type { CloudAuth } from '../settings/letta-sign-in.ts'
+import type { CloudAuth } from '../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../system/clock.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 

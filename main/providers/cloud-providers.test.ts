@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { type Cloud, startCloud } from '../../platform/cloud/index.ts'
-import { callerOf } from '../../platform/cloud/test-caller.ts'
-import { ManualClock } from '../system/manual-clock.ts'
 import { accountOpener, providerError } from './cloud-api.ts'
 import { CLOUD_CATALOG } from './cloud-catalog.ts'
 import { CloudProviders } from './cloud-providers.ts'
-import { modelServer } from './providers-fixture.ts'
+import { modelServer } from './providers.fixture.ts'
 
 let cloud: Cloud
 let clock: ManualClock

@@ -6,12 +6,23 @@ import { Models } from './models.ts'
 import { ProviderSignIns } from './provider-sign-ins.ts'
 import { Providers } from './providers.ts'
 
-/** All of this room, made to work together. */
-export function createProviders(live: ChatRuntime, program: LettaProgram, cloudAccess: CloudAccess) {
+interface Needs {
+  live: ChatRuntime
+  program: LettaProgram
+  cloudAccess: CloudAccess
+}
+
+export function createProviders({ live, program, cloudAccess }: Needs) {
   const providers = new Providers(live, new CloudProviders(accountOpener(cloudAccess, live.clock)))
+  const providerSignIns = new ProviderSignIns({ live, program, providers, cloudAccess })
   return {
     providers,
     models: new Models(live, providers, cloudAccess),
-    providerSignIns: new ProviderSignIns({ live, program, providers, cloudAccess }),
+    providerSignIns,
+    atQuit: {
+      cancel: [() => providerSignIns.cancelAllProviderSignIns()],
+      close: [() => providerSignIns.whenEnded()],
+      reopen: [() => providerSignIns.reopen()],
+    },
   }
 }

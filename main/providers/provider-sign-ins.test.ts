@@ -1,12 +1,12 @@
 // Sign-ins with the real program, whose SIGN_IN_PLAY says how each goes.
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AppEvent, SignInState } from '../../bridge/events.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
-import { callerOf } from '../../platform/cloud/test-caller.ts'
-import { TestServer } from '../../platform/letta-runtime/test-server.ts'
-import { ManualClock } from '../system/manual-clock.ts'
+import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
 import { listProcesses } from '../system/process-tree.ts'
-import { providersFixture } from './providers-fixture.ts'
+import { providersFixture } from './providers.fixture.ts'
 
 const CHATGPT = 'openai-codex-oauth'
 

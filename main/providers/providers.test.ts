@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { TestServer } from '../../platform/letta-runtime/test-server.ts'
-import { ManualClock } from '../system/manual-clock.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
 import { ProviderChecks } from './provider-checks.ts'
+import { modelServer, providersFixture } from './providers.fixture.ts'
 import type { Providers } from './providers.ts'
-import { modelServer, providersFixture } from './providers-fixture.ts'
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { dialog } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { backendFixture } from '../companions/backend-fixture.ts'
+import { backendFixture } from '../companions/backend.fixture.ts'
 import { chatHandlers } from './chat.ts'
 import type { Services } from './services.ts'
 

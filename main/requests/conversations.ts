@@ -1,9 +1,9 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { conversationRequests } from '../../bridge/requests/conversations.ts'
-import { channelActivity } from '../chat/channel-activity.ts'
-import { listConversationPreviews } from '../chat/chat-previews.ts'
-import { loadHistory } from '../chat/history.ts'
-import { latestMessageMark } from '../chat/message-pages.ts'
+import { channelActivity } from '../chat/history/channel-activity.ts'
+import { listConversationPreviews } from '../chat/history/chat-previews.ts'
+import { loadHistory } from '../chat/history/history.ts'
+import { latestMessageMark } from '../chat/history/message-pages.ts'
 import type { Services } from './services.ts'
 
 export const conversationHandlers = ({ live, conversations }: Services) =>

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { shell } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Execution } from '../execution/execution.ts'
-import { liveFixture } from '../live/chat-runtime-fixture.ts'
+import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { mediaHandlers } from './media.ts'
 import type { Services } from './services.ts'
 

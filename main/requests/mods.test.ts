@@ -2,11 +2,11 @@ import { mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, wri
 import { dirname, join } from 'node:path'
 import { dialog } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { commandsFixture } from '../commands/commands-fixture.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { commandsFixture } from '../commands/commands.fixture.ts'
 import { listModFiles, readBoundedFile } from '../commands/mod-files.ts'
 import { ModImports } from '../commands/mod-import.ts'
 import { MemoryFiles } from '../memory/memory-files.ts'
-import { ManualClock } from '../system/manual-clock.ts'
 import { modHandlers } from './mods.ts'
 import type { Services } from './services.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { providersFixture } from '../providers/providers-fixture.ts'
+import { providersFixture } from '../providers/providers.fixture.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { providerHandlers } from './providers.ts'
 import type { Services } from './services.ts'

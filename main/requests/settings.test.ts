@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { nativeTheme } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { MutationGate } from '../recovery/mutation-gate.ts'
-import { settingsFixture } from '../settings/settings-fixture.ts'
+import { settingsFixture } from '../settings/fixture/settings.ts'
 import type { Services } from './services.ts'
 import { settingsHandlers } from './settings.ts'
 

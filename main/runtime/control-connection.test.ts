@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { openAppServerClient } from '#letta-client'
-import { ManualClock } from '../system/manual-clock.ts'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { ControlConnection } from './control-connection.ts'
 import { deviceStatus, runtimeIdle, subagentSnapshot } from './control-probes.ts'
-import { type PlayedFrame, type PlayedServer, playServer } from './played-server.ts'
+import { type PlayedFrame, type PlayedServer, playServer } from './server.fixture.ts'
 
 const servers: PlayedServer[] = []
 afterEach(() => {

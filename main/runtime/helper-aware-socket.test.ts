@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import type WebSocket from 'ws'
 import { helperAwareWebSocket } from './helper-aware-socket.ts'
-import { type PlayedServer, playServer } from './played-server.ts'
+import { type PlayedServer, playServer } from './server.fixture.ts'
 
 const servers: PlayedServer[] = []
 afterEach(() => {

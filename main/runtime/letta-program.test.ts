@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gitHooksHint } from './git-hooks.ts'
 import { agentModsDirectory, isModFileName, machineModsDirectory } from './mods-folders.ts'
-import { installPlayedRuntime, playedProgram } from './played-runtime.ts'
+import { installPlayedRuntime, playedProgram } from './runtime.fixture.ts'
 
 const touch = (...path: string[]) => {
   mkdirSync(join(...path, '..'), { recursive: true })

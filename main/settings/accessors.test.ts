@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 import { DEFAULT_BACKUP_SETTINGS } from './backup-settings.ts'
 import type { StoredConnector } from './connector-settings.ts'
-import { settingsFixture } from './settings-fixture.ts'
+import { settingsFixture } from './fixture/settings.ts'
 
 describe('working folders', () => {
   test('eight recent ones are kept, the newest first', () => {

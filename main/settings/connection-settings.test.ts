@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { Backend } from '../../bridge/records/settings.ts'
-import { settingsFixture } from './settings-fixture.ts'
+import { settingsFixture } from './fixture/settings.ts'
 import type { SettingsChange } from './update-settings.ts'
 
 const credential = { kind: 'oauth', accessToken: 'a', refreshToken: 'r', expiresAt: 1 } as const

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { SettingsChange } from './update-settings.ts'
 
 const electron = resolve(import.meta.dirname, '../../platform/electron/register.ts')
-const walk = resolve(import.meta.dirname, 'keyring-walk.ts')
+const walk = resolve(import.meta.dirname, 'fixture/change-settings.ts')
 /** Unlocks the keyring, made at the first time, for one command. Its daemon ends with the session. */
 const WITH_KEYRING = 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null && "$@"'
 

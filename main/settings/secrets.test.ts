@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ScriptedKeyring } from './scripted-keyring.ts'
+import { ScriptedKeyring } from './fixture/keyring.ts'
 import { createSecrets, SecretStorageUnavailableError } from './secrets.ts'
 
 test.each<[Partial<ScriptedKeyring>, NodeJS.Platform, string]>([

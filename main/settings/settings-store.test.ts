@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
-import { settingsFixture } from './settings-fixture.ts'
+import { settingsFixture } from './fixture/settings.ts'
 
 describe('the file', () => {
   test('nothing is written before the first change', () => {

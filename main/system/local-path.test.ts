@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
+import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { checkLocalPath, MediaPathRefused, resolveWithoutNetwork } from './local-path.ts'
-import { ManualClock } from './manual-clock.ts'
 import { networkDriveList } from './network-drives.ts'
 
 const SHARE = "Files on network shares aren't opened here."

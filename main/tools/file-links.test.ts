@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { shell } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { filePathFromLink, openFileLink } from './file-links.ts'
-import { mediaFolder } from './media-folder.ts'
+import { mediaFolder } from './media-folder.fixture.ts'
 
 const openPath = vi.spyOn(shell, 'openPath')
 const showItemInFolder = vi.spyOn(shell, 'showItemInFolder')

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { MediaPathRefused } from '../system/local-path.ts'
 import { readAudioFile, readImageFile } from './local-media.ts'
-import { dataUrl, JPEG, mediaFolder, PNG } from './media-folder.ts'
+import { dataUrl, JPEG, mediaFolder, PNG } from './media-folder.fixture.ts'
 
 /** What happens between the check of a file and its opening. */
 const inBetween = vi.hoisted(() => ({ run: () => {} }))

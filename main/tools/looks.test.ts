@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { LooksFolder } from './looks.ts'
-import { dataUrl, JPEG, mediaFolder, PNG } from './media-folder.ts'
+import { dataUrl, JPEG, mediaFolder, PNG } from './media-folder.fixture.ts'
 
 const png = dataUrl('png', PNG)
 const jpeg = dataUrl('jpeg', JPEG)

@@ -8,7 +8,7 @@ import { SelfUpdate } from './self-update.ts'
 import { Updater } from './updater.ts'
 
 /** `program` starts the installed release. */
-export function createSelfUpdate(emit: (event: AppEvent) => void, program: string): SelfUpdate {
+export function createSelfUpdate(emit: (event: AppEvent) => void, program: string) {
   const version = app.getVersion()
   const updater = new Updater({
     version,
@@ -18,7 +18,7 @@ export function createSelfUpdate(emit: (event: AppEvent) => void, program: strin
     program,
     quit: () => app.quit(),
   })
-  return new SelfUpdate({
+  const updates = new SelfUpdate({
     updater,
     attempts: new InstallAttempts(userDataPath('update-install-attempts.json')),
     emit,
@@ -26,4 +26,5 @@ export function createSelfUpdate(emit: (event: AppEvent) => void, program: strin
     version,
     packaged: app.isPackaged,
   })
+  return { updates }
 }

@@ -2,8 +2,8 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { playReleases } from './played-releases.ts'
 import { isNewer, notesText } from './release-record.ts'
+import { playReleases } from './releases.fixture.ts'
 import { Updater } from './updater.ts'
 
 async function looking() {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type callerOf, startWithAgent } from './fixture/caller.ts'
 import type { Cloud } from './index.ts'
-import { type callerOf, startWithAgent } from './test-caller.ts'
 
 let cloud: Cloud
 let call: ReturnType<typeof callerOf>

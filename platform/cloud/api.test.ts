@@ -2,8 +2,8 @@ import { appendFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { callerOf, startWithAgent } from './fixture/caller.ts'
 import { type Cloud, startCloud } from './index.ts'
-import { callerOf, startWithAgent } from './test-caller.ts'
 
 let folder: string
 let cloud: Cloud

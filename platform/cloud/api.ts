@@ -1,17 +1,17 @@
 // The API: every route belongs to an account, found by the token of the call.
 import type { IncomingMessage } from 'node:http'
 import { Account, accountFolder } from './account.ts'
-import type { Accounts } from './accounts.ts'
-import { agentRoutes } from './agent-routes.ts'
-import { computerRoutes } from './computer-routes.ts'
-import { conversationRoutes } from './conversation-routes.ts'
+import { agentRoutes } from './chats/agent-routes.ts'
+import { conversationRoutes } from './chats/conversation-routes.ts'
+import { computerRoutes } from './computers/computer-routes.ts'
+import type { SandboxProgram } from './computers/sandboxes.ts'
+import { HttpError, Router } from './http/router.ts'
 import { plantedRoutes } from './planted-routes.ts'
-import { providerRoutes } from './provider-routes.ts'
-import { repositoryRoutes } from './repository-routes.ts'
-import { HttpError, Router } from './router.ts'
+import { providerRoutes } from './providers/provider-routes.ts'
+import { repositoryRoutes } from './repositories/repository-routes.ts'
 import type { Routes } from './routes.ts'
 import { runtimeRoutes } from './runtime-routes.ts'
-import type { SandboxProgram } from './sandboxes.ts'
+import type { Accounts } from './sign-in/accounts.ts'
 
 const FAMILIES = [
   agentRoutes,

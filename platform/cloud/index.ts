@@ -2,15 +2,15 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Accounts, DEFAULT_ACCOUNT } from './accounts.ts'
 import { Api } from './api.ts'
-import { serveSockets } from './computer-sockets.ts'
-import { type Fault, Faults } from './faults.ts'
-import type { Plan } from './plan-usage.ts'
+import { serveSockets } from './computers/computer-sockets.ts'
+import type { Activity } from './computers/runtime-status.ts'
+import { type Fault, Faults } from './http/faults.ts'
+import { listen } from './http/router.ts'
 import type { Planted } from './planted.ts'
-import { listen } from './router.ts'
-import type { Activity } from './runtime-status.ts'
-import { type Decision, SignIn } from './sign-in.ts'
+import type { Plan } from './providers/plan-usage.ts'
+import { Accounts, DEFAULT_ACCOUNT } from './sign-in/accounts.ts'
+import { type Decision, SignIn } from './sign-in/sign-in.ts'
 
 export type CloudOptions = {
   /** Where the state is kept; without one it lives in a temporary folder until `close`. */

@@ -1,5 +1,5 @@
-import { limitOf, pageAfter } from './input.ts'
-import { HttpError } from './router.ts'
+import { limitOf, pageAfter } from './http/input.ts'
+import { HttpError } from './http/router.ts'
 import type { Routes } from './routes.ts'
 
 export const plantedRoutes: Routes = {

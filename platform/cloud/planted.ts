@@ -2,7 +2,7 @@
 // planted by whoever runs the service, and kept like everything else.
 import { join } from 'node:path'
 import { readJson, writeJson } from './files.ts'
-import { HttpError } from './router.ts'
+import { HttpError } from './http/router.ts'
 
 type Record = { id: string; [more: string]: unknown }
 

@@ -2,13 +2,13 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { ContextReader } from '../letta-runtime/store/message-size.ts'
-import { pageQuery } from './conversation-routes.ts'
-import { bodyOf, limitOf } from './input.ts'
-import { wholeMessagePage } from './message-pages.ts'
-import type { Message } from './messages.ts'
-import { HttpError } from './router.ts'
+import { pageQuery } from './chats/conversation-routes.ts'
+import { wholeMessagePage } from './chats/message-pages.ts'
+import type { Message } from './chats/messages.ts'
+import { searchMessages } from './chats/search.ts'
+import { bodyOf, limitOf } from './http/input.ts'
+import { HttpError } from './http/router.ts'
 import type { Routes } from './routes.ts'
-import { searchMessages } from './search.ts'
 
 const message = z.looseObject({
   id: z.string().regex(/^[\w:-]{1,200}$/),

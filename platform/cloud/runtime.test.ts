@@ -1,9 +1,9 @@
 // The real runtime program on an account: its agents live here, and it runs their turns.
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { type TestClient, TestServer, textOf } from '../letta-runtime/test-server.ts'
+import { type TestClient, TestServer, textOf } from '../letta-runtime/server.fixture.ts'
+import { callerOf } from './fixture/caller.ts'
 import { type Cloud, startCloud } from './index.ts'
-import { callerOf } from './test-caller.ts'
 
 let cloud: Cloud
 let call: ReturnType<typeof callerOf>

@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import type { App, Event } from 'electron'
-import { closeChromium } from './chromium.ts'
+import { closeChromium } from './chromium/chromium.ts'
 import { applicationFolder, applicationName, applicationPackage, personsFolder, userDataFolder } from './folders.ts'
 import { handOver, hearSecondStarts, takeInstanceLock } from './instance-lock.ts'
 import { registerProtocol } from './protocol-client.ts'

@@ -9,12 +9,12 @@ import type {
   BrowserWindow as ElectronWindow,
 } from 'electron'
 import { app, preventable, windows, windowWasClosed } from './app.ts'
-import { headless } from './chromium.ts'
+import { headless } from './chromium/chromium.ts'
+import { Page, type Sender } from './chromium/page.ts'
+import type { PageMessage, PageReport, Presence } from './chromium/page-scripts.ts'
 import { note } from './controls.ts'
 import { answer } from './ipc-main.ts'
 import { Menu, menuKeys } from './menu.ts'
-import { Page, type Sender } from './page.ts'
-import type { PageMessage, PageReport, Presence } from './page-scripts.ts'
 import { pageTheme } from './theme.ts'
 
 type WindowSlice = Pick<

@@ -1,6 +1,6 @@
 // Requests of the page: each channel has one handler, each request one answer.
 import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
-import type { Sender } from './page.ts'
+import type { Sender } from './chromium/page.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: as Electron has it
 type Handler = (event: IpcMainInvokeEvent, ...args: any[]) => unknown

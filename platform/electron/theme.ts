@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import type { NativeTheme } from 'electron'
 import { windows } from './app.ts'
-import { headless } from './chromium.ts'
+import { headless } from './chromium/chromium.ts'
 import { controlled } from './controls.ts'
 import { hasSessionBus } from './programs.ts'
 

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { pageScripts, WORLD } from './chromium/page-scripts.ts'
 import { Fixture, operate } from './fixture/start.ts'
-import { pageScripts, WORLD } from './page-scripts.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: what the fixture's page has as globals
 declare const bridge: any, seen: any[], stop: () => void

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type ClientOptions, WebSocket, WebSocketServer } from 'ws'
 import { createAgentClient, LettaConnectionError, LettaTimeoutError, openAppServerClient } from '#letta-client'
-import { chat, TestRuntime } from './test-runtime.ts'
+import { chat, TestRuntime } from './runtime.fixture.ts'
 
 let runtime: TestRuntime
 

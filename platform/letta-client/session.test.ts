@@ -9,7 +9,7 @@ import {
   type SessionOptions,
   type StreamMessage,
 } from '#letta-client'
-import { chat, TestRuntime } from './test-runtime.ts'
+import { chat, TestRuntime } from './runtime.fixture.ts'
 
 let runtime: TestRuntime
 let client: AgentClient

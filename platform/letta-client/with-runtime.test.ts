@@ -10,7 +10,7 @@ import {
   type StreamMessage,
 } from '#letta-client'
 import { startCloud } from '../cloud/index.ts'
-import { start as startProgram, TestServer, temporaryHome } from '../letta-runtime/test-server.ts'
+import { start as startProgram, TestServer, temporaryHome } from '../letta-runtime/server.fixture.ts'
 
 async function start() {
   const runtime = await TestServer.start()

@@ -1,10 +1,10 @@
 // What stands below the transcript: how the reply goes, what it asks, and the place to write.
 
-import { composerKey, selectCwd } from '../store/composer.ts'
+import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { ApprovalPanel } from './approval-panel.tsx'
-import { Composer } from './composer.tsx'
-import { HistoryFooter } from './history-footer.tsx'
+import { ApprovalPanel } from './approvals/approval-panel.tsx'
+import { Composer } from './composer/composer.tsx'
+import { HistoryFooter } from './history/history-footer.tsx'
 import { isStarting, openChat, openRows, openRunning } from './open-chat.ts'
 import { TurnStatus } from './turn-status.tsx'
 

@@ -2,11 +2,11 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import type { ReactNode } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatRow } from '../../bridge/records/chat.ts'
-import { type Replies, sampleChat, samplePage } from '../store/scripted-bridge.ts'
-import { settled, startedStore } from '../store/scripted-store.ts'
+import { type Replies, sampleChat, samplePage } from '../store/fixture/bridge.ts'
+import { settled, startedStore } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
 import { ChatView } from './chat-view.tsx'
-import { HistoryDialog } from './history-dialog.tsx'
+import { HistoryDialog } from './history/history-dialog.tsx'
 
 afterEach(() => {
   vi.useRealTimers()

@@ -1,5 +1,5 @@
 // What the open chat shows; for a new chat that is the first message while the chat is being made.
-import type { ShownRow } from '../store/rows.ts'
+import type { ShownRow } from '../store/rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT } from '../store/state.ts'
 
 const NO_ROWS: ShownRow[] = []

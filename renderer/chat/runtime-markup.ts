@@ -1,6 +1,6 @@
 // What the runtime, and the gateway of the channels, put into a conversation as a user's message.
 import { withoutAttachedFiles } from '../../bridge/message-markup.ts'
-import { savedAudio } from './found-audio.ts'
+import { savedAudio } from './media/found-audio.ts'
 
 export interface ChannelAttachment {
   /** As the channel calls it; "image", "photo", "video", "voice" and "audio" are known. */

@@ -1,10 +1,13 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import type { ActivityPhase } from '../../bridge/records/chat.ts'
 import type { MoveState } from '../../bridge/records/execution.ts'
-import { moveInFlight, moveNotice } from '../execution/move-notice.ts'
-import type { ShownRow } from '../store/rows.ts'
+import { moveNotice } from '../execution/move-notice.ts'
+import { moveInFlight } from '../store/move-phases.ts'
+import type { ShownRow } from '../store/rows/rows.ts'
+import { Disclosure } from '../ui/disclosure.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
+import { READABLE } from './composer/composer-look.ts'
 import {
   type Activity,
   activityKey,
@@ -13,9 +16,7 @@ import {
   isFirstPhrase,
   isWorking,
   phaseOf,
-} from './activity-wording.ts'
-import { READABLE } from './composer-look.ts'
-import { Disclosure } from './disclosure.tsx'
+} from './tool-calls/activity-wording.ts'
 
 interface TurnStatusProps {
   running: boolean

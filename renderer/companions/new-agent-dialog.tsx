@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { Dialog } from '../ui/dialog.tsx'
+import { Dialog } from '../ui/overlays/dialog.tsx'
 import { CompanionBuilder } from './builder/companion-builder.tsx'
 import { NewAgentForm } from './new-agent-form.tsx'
 import { StartChoice } from './start-choice.tsx'

@@ -2,11 +2,11 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
-import { type Replies, sampleAgent } from '../store/scripted-bridge.ts'
+import { type Replies, sampleAgent } from '../store/fixture/bridge.ts'
 import type { AppState } from '../store/state.ts'
-import { after, openScreen, press, submit, type } from '../ui/screen-fixture.tsx'
-import { describeCreateError } from './create-error.ts'
+import { after, openScreen, press, submit, type } from '../ui/fixture/screen.tsx'
 import { NewAgentDialog } from './new-agent-dialog.tsx'
+import { describeCreateError } from './use-creation.ts'
 
 const MODEL: ModelSummary = {
   id: 'm',

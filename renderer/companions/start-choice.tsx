@@ -1,4 +1,4 @@
-import { LargeChoices } from '../ui/large-choices.tsx'
+import { LargeChoices } from '../ui/forms/large-choices.tsx'
 import { Page } from './page.tsx'
 
 const CHOICES = [

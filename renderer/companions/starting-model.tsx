@@ -1,7 +1,7 @@
 import { needsProvider } from '../store/needs-provider.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { ModelPicker } from '../ui/model-picker.tsx'
+import { ModelPicker } from '../ui/forms/model-picker.tsx'
 
 interface StartingModelProps {
   value: string | null

@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import type { NewAgent } from '../../bridge/requests/agents.ts'
-import { requestFailure } from '../request-failure.ts'
 import { needsProvider } from '../store/needs-provider.ts'
+import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { describeCreateError } from './create-error.ts'
-import { useIsShown } from './settings/use-is-shown.ts'
+import { useIsShown } from '../ui/use-is-shown.ts'
 
 interface Wish extends Omit<NewAgent, 'model'> {
   model: string | null
@@ -39,4 +38,11 @@ export function useCreation(onClose: () => void) {
   }
 
   return { busy, error, create, clearError: () => setError(null) }
+}
+
+/** Why a companion couldn't be created, with what helps when it was the model. */
+export function describeCreateError(message: string): string {
+  if (!/unknown model/i.test(message)) return message
+  const name = /unknown model:\s*(\S+)/i.exec(message)?.[1]
+  return `${name ? `The model ${name}` : 'That model'} wasn't accepted when creating the agent. Leave the model on Default and pick it in the chat afterwards, or check its provider in Settings → Providers.`
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import type { ExecutionView, MoveState } from '../../bridge/records/execution.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
+import { isRetryOfSamePlace } from '../store/move-phases.ts'
 import { EMPTY_CHAT } from '../store/state.ts'
 import { executionDestinationNotice, executionHoldNotice, localFolderAvailable } from './hold-notices.ts'
-import { isRetryOfSamePlace, moveNotice } from './move-notice.ts'
+import { moveNotice } from './move-notice.ts'
 import { queueStatusLabel } from './queue-status.ts'
 import { stopControl } from './stop-control.ts'
 

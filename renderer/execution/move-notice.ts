@@ -9,15 +9,6 @@ export interface MoveNotice {
   settled: boolean
 }
 
-const IN_FLIGHT = ['requested', 'unconfirmed', 'waiting-source', 'starting', 'connecting']
-const MAY_BE_RETRIED = ['unconfirmed', 'failed', 'unobserved']
-
-export const moveInFlight = (move: MoveState | undefined) => move !== undefined && IN_FLIGHT.includes(move.phase)
-
-/** The same place may be chosen again when its last move didn't end well, or can't be told to have ended. */
-export const isRetryOfSamePlace = (move: MoveState | undefined, placeId: string) =>
-  move !== undefined && move.place.id === placeId && MAY_BE_RETRIED.includes(move.phase)
-
 function whereItIs({ location, place }: MoveState): string {
   if (location === 'source') return 'It did not move: it stays wherever it already was.'
   if (location === 'destination') return `It is running on ${place.name}.`

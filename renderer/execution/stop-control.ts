@@ -1,5 +1,5 @@
 import type { MoveControls, MoveState } from '../../bridge/records/execution.ts'
-import { moveInFlight } from './move-notice.ts'
+import { moveInFlight } from '../store/move-phases.ts'
 
 const AT_DESTINATION = 'This turn is running on another computer. Stop it there, or in Letta.'
 const MID_MOVE = "This conversation is moving to another computer. Stop can't reach it until the move settles."

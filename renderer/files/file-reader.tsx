@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
-import { MDContent } from '../chat/md-content.tsx'
-import { requestFailure } from '../request-failure.ts'
+import { MDContent } from '../chat/markdown/md-content.tsx'
+import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
-import { Choice } from '../ui/choice.tsx'
+import { Choice } from '../ui/forms/choice.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { staticPage } from './static-page.ts'
 

@@ -1,6 +1,6 @@
 import { act, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
-import { button, click, press, showInChat } from '../chat/shown-chat.tsx'
+import { button, click, press, showInChat } from '../chat/shown-chat.fixture.tsx'
 import { FilesView } from './files-view.tsx'
 import { staticPage } from './static-page.ts'
 

@@ -1,6 +1,6 @@
 // The working folder of the open chat, to look through and read in. Nothing here changes a file.
 import { useState } from 'react'
-import { composerKey, selectCwd } from '../store/composer.ts'
+import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { ScreenHeader } from '../ui/screen-header.tsx'
 import { type FileMode, FileReader } from './file-reader.tsx'

@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useState } from 'react'
-import { Chevron } from '../chat/disclosure.tsx'
-import { requestFailure } from '../request-failure.ts'
+import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { Chevron } from '../ui/disclosure.tsx'
 import { FileIcon, FolderIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 

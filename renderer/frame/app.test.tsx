@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageSearchResult } from '../../bridge/requests/chat.ts'
-import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/scripted-bridge.ts'
-import { scriptedStore, settled } from '../store/scripted-store.ts'
+import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/fixture/bridge.ts'
+import { scriptedStore, settled } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
 import { App } from './app.tsx'
 

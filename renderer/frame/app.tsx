@@ -7,7 +7,7 @@ import { FaultGuard } from './fault-guard.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
 import { usePageLook } from './page-look.ts'
 import { dialogs, screens } from './screens.ts'
-import { Sidebar } from './sidebar.tsx'
+import { Sidebar } from './sidebar/sidebar.tsx'
 
 /** The whole window: the sidebar, one main screen, and what may lie over both. */
 export function App() {

@@ -1,12 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
-import { sampleAgent, sampleChat } from '../store/scripted-bridge.ts'
-import { settled, startedStore } from '../store/scripted-store.ts'
+import { sampleAgent, sampleChat } from '../store/fixture/bridge.ts'
+import { settled, startedStore } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
-import { ArchiveSelection } from './archive-selection.tsx'
-import { ArchivedChatsDialog } from './archived-chats.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
+import { ArchiveSelection } from './sidebar/archive-selection.tsx'
+import { ArchivedChatsDialog } from './sidebar/archived-chats.tsx'
 
 type Scripted = Awaited<ReturnType<typeof startedStore>>
 

@@ -24,5 +24,5 @@ export const dialogs: Partial<Record<DialogName, ComponentType>> = {
 
 /** Lists a companion's read-only history, for those that have some. */
 export const HistoryDialog = later<{ onClose: () => void }>(
-  async () => (await import('../chat/history-dialog.tsx')).HistoryDialog,
+  async () => (await import('../chat/history/history-dialog.tsx')).HistoryDialog,
 )

@@ -4,7 +4,7 @@ import { Button } from '../ui/button.tsx'
 import { Failure } from '../ui/failure.tsx'
 import { CheckIcon } from '../ui/icons.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import { useWork } from '../use-work.ts'
+import { useWork } from '../ui/use-work.ts'
 
 /** Signs in to Ruror Oviva with the person's browser, and out again. */
 export function LettaSignIn({ settings }: { settings: SettingsView }) {

@@ -2,10 +2,10 @@ import { type FormEvent, useState } from 'react'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { ChoiceList } from '../ui/choice-list.tsx'
 import { Failure } from '../ui/failure.tsx'
-import { Field } from '../ui/field.tsx'
-import { useWork } from '../use-work.ts'
+import { ChoiceList } from '../ui/forms/choice-list.tsx'
+import { Field } from '../ui/forms/field.tsx'
+import { useWork } from '../ui/use-work.ts'
 
 interface ProviderFormProps {
   provider: ProviderSummary

@@ -5,7 +5,7 @@ import { Button } from '../ui/button.tsx'
 import { Failure } from '../ui/failure.tsx'
 import { CheckIcon, ChevronRightIcon } from '../ui/icons.tsx'
 import { InlineNotice } from '../ui/notice.tsx'
-import { useWork } from '../use-work.ts'
+import { useWork } from '../ui/use-work.ts'
 import { ProviderForm } from './provider-form.tsx'
 import { SubscriptionSignIn } from './subscription-sign-in.tsx'
 

@@ -1,6 +1,6 @@
 import type { Bridge } from '../../bridge/bridge.ts'
 import type { AppEvent, SignInState } from '../../bridge/events.ts'
-import { requestFailure } from '../request-failure.ts'
+import { requestFailure } from '../store/request-failure.ts'
 
 type SignInEvent = Extract<AppEvent, { type: 'signin.update' | 'signin.finished' }>
 

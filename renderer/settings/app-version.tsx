@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { UpdateCheck } from '../../bridge/records/connection.ts'
-import { requestFailure } from '../request-failure.ts'
+import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { useInstallUpdate } from './install-update.ts'

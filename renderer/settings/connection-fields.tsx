@@ -1,7 +1,7 @@
 import { buildValues } from '../../bridge/build-values.ts'
 import type { Backend, SettingsView } from '../../bridge/records/settings.ts'
 import { LettaSignIn } from '../providers/letta-sign-in.tsx'
-import { Field } from '../ui/field.tsx'
+import { Field } from '../ui/forms/field.tsx'
 
 const SAMPLE_SERVER = 'ws://127.0.0.1:4500'
 

@@ -3,10 +3,10 @@ import type { Backend, SettingsView } from '../../bridge/records/settings.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { ChoiceList } from '../ui/choice-list.tsx'
-import { useWork } from '../use-work.ts'
+import { ConnectionStatus } from '../ui/connection-status.tsx'
+import { ChoiceList } from '../ui/forms/choice-list.tsx'
+import { useWork } from '../ui/use-work.ts'
 import { CloudFields, type ConnectionDraft, ServerFields } from './connection-fields.tsx'
-import { ConnectionStatus } from './connection-status.tsx'
 
 const BACKENDS: { value: Backend; label: string; detail: string }[] = [
   {

@@ -6,9 +6,9 @@ import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { CodeBlock } from '../ui/code-block.tsx'
 import { Failure } from '../ui/failure.tsx'
+import { Switch } from '../ui/forms/switch.tsx'
 import { Spinner } from '../ui/spinner.tsx'
-import { Switch } from '../ui/switch.tsx'
-import { useWork } from '../use-work.ts'
+import { useWork } from '../ui/use-work.ts'
 
 const MOVE_QUESTION =
   "Tallowmere will copy your ~/.letta folder to ~/.letta-backups first, then use it directly. Agents you made in Tallowmere's own folder stay there. Continue?"

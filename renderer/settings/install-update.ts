@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { requestFailure } from '../request-failure.ts'
+import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 
 const updateFailureText = (failure: unknown) =>

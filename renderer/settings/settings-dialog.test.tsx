@@ -2,8 +2,8 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { buildValues } from '../../bridge/build-values.ts'
 import type { DiagnosticsReport } from '../../bridge/requests/application.ts'
-import { type Replies, sampleSettings } from '../store/scripted-bridge.ts'
-import { after, failure, openScreen, press, type } from '../ui/screen-fixture.tsx'
+import { type Replies, sampleSettings } from '../store/fixture/bridge.ts'
+import { after, failure, openScreen, press, type } from '../ui/fixture/screen.tsx'
 import { SettingsDialog } from './settings-dialog.tsx'
 
 async function openSettings(tab: string, replies: Replies = {}) {

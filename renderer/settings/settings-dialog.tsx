@@ -2,14 +2,14 @@ import type { ComponentType } from 'react'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { ProvidersPanel } from '../providers/providers-panel.tsx'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { FullPage } from '../ui/full-page.tsx'
+import { FullPage } from '../ui/overlays/full-page.tsx'
 import { Tabs } from '../ui/tabs.tsx'
 import { AboutSettings } from './about-settings.tsx'
 import { AppearanceSettings } from './appearance-settings.tsx'
 import { ConnectionForm } from './connection-form.tsx'
 import { DiagnosticsPanel } from './diagnostics-panel.tsx'
 import { GeneralSettings } from './general-settings.tsx'
-import { ModsPanel } from './mods-panel.tsx'
+import { ModsPanel } from './mods/mods-panel.tsx'
 
 /** A panel that shows settings waits for them. */
 const withSettings = (Panel: ComponentType<{ settings: SettingsView }>) =>

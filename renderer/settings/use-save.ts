@@ -1,6 +1,6 @@
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { useWork } from '../use-work.ts'
+import { useWork } from '../ui/use-work.ts'
 
 /** For controls that save at once. They go on showing what is stored, so a refused change is seen as none. */
 export function useSave() {

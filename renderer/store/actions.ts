@@ -10,10 +10,10 @@ import type { ChatPreferencePatch } from '../../bridge/requests/chat-preferences
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import type { MemoryFile } from '../../bridge/requests/memory.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
-import type { ComposerSnapshot } from './composer.ts'
-import type { Address } from './delivery.ts'
-import type { AskedQuestion } from './question-answers.ts'
-import type { RuntimeCommand, SlashLine } from './slash-commands.ts'
+import type { ComposerSnapshot } from './composer/composer.ts'
+import type { Address } from './sending/delivery.ts'
+import type { AskedQuestion } from './sending/question-answers.ts'
+import type { RuntimeCommand, SlashLine } from './sending/slash-commands.ts'
 import type { AppState, QueuedMessage } from './state.ts'
 
 export interface EventActions {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ExecutionView } from '../../bridge/records/execution.ts'
-import { sampleExecution } from './scripted-bridge.ts'
-import { startedStore } from './scripted-store.ts'
+import { sampleExecution } from './fixture/bridge.ts'
+import { startedStore } from './fixture/store.ts'
 import { EMPTY_CHAT } from './state.ts'
 
 const message = { id: 'm1', text: 'Later', attachments: [], cwd: '' }

@@ -1,6 +1,6 @@
 import type { ExecutionTarget } from '../../bridge/records/execution.ts'
-import { isRetryOfSamePlace, moveInFlight } from '../execution/move-notice.ts'
 import type { ExecutionActions } from './actions.ts'
+import { isRetryOfSamePlace, moveInFlight } from './move-phases.ts'
 import { errorMessage, type StoreTools } from './store-tools.ts'
 
 /** A read on its way; `applied` tells at its end whether its result was taken. */

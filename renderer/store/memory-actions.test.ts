@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MemoryFile, MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
-import { startedStore } from './scripted-store.ts'
+import { startedStore } from './fixture/store.ts'
 
 const file = (path: string): MemoryFile => ({ path, system: false, content: '', size: 0, kind: 'text', references: [] })
 const overview = (paths: string[], change: Partial<MemoryOverview> = {}): MemoryOverview => ({

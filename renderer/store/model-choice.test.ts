@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
+import { sampleAgent, sampleChat } from './fixture/bridge.ts'
 import {
   modelLabel,
   reasoningChoice,
@@ -10,7 +11,6 @@ import {
   sessionModel,
   valueForModel,
 } from './model-choice.ts'
-import { sampleAgent, sampleChat } from './scripted-bridge.ts'
 
 const model = (id: string, handle: string, efforts: string[] = []): ModelSummary => ({
   id,

@@ -15,7 +15,7 @@ import type { SettingsView } from '../../bridge/records/settings.ts'
 import type { ChatPreference } from '../../bridge/requests/chat-preferences.ts'
 import type { ChatCommandList } from '../../bridge/requests/commands.ts'
 import type { MemoryOverview } from '../../bridge/requests/memory.ts'
-import type { ShownRow, ShownUserRow } from './rows.ts'
+import type { ShownRow, ShownUserRow } from './rows/rows.ts'
 
 /** Rows of a history page when no size is asked for. */
 export const HISTORY_PAGE = 100

@@ -1,9 +1,9 @@
 import type { Bridge } from '../../bridge/bridge.ts'
 import type { Clock } from '../../bridge/clock.ts'
 import type { AppStore } from './actions.ts'
+import type { UnsentWords } from './composer/unsent-words.ts'
 import type { AppState, ChatState } from './state.ts'
 import type { TurnCounts } from './turn-counts.ts'
-import type { UnsentWords } from './unsent-words.ts'
 
 type Change = Partial<AppState>
 

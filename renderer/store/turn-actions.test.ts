@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { chatting } from './chatting.ts'
-import { settled } from './scripted-store.ts'
+import { chatting } from './fixture/chatting.ts'
+import { settled } from './fixture/store.ts'
 
 const allow = { behavior: 'allow' } as const
 const approval = (requestId: string) => ({ requestId, toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] })

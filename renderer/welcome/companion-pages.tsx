@@ -3,7 +3,7 @@ import type { FormEvent } from 'react'
 import { useCreation } from '../companions/use-creation.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { Field } from '../ui/field.tsx'
+import { Field } from '../ui/forms/field.tsx'
 import { GuidePage } from './guide-page.tsx'
 import type { PageProps } from './way.ts'
 

@@ -1,8 +1,8 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { sampleSettings } from '../store/scripted-bridge.ts'
+import { sampleSettings } from '../store/fixture/bridge.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { openScreen } from '../ui/screen-fixture.tsx'
+import { openScreen } from '../ui/fixture/screen.tsx'
 import { GuidedTour } from './guided-tour.tsx'
 import { cardPlace, spotlight } from './tour-card-place.ts'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { requestFailure } from '../request-failure.ts'
+import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { InlineNotice } from '../ui/notice.tsx'

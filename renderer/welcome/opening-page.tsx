@@ -1,4 +1,4 @@
-import { LargeChoices } from '../ui/large-choices.tsx'
+import { LargeChoices } from '../ui/forms/large-choices.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { GuidePage } from './guide-page.tsx'
 import type { PageProps } from './way.ts'

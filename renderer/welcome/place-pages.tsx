@@ -1,10 +1,10 @@
 // Where the companions live: asked of who has some, and of who is new.
 import type { Backend } from '../../bridge/records/settings.ts'
-import { requestFailure } from '../request-failure.ts'
+import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { ChoiceList } from '../ui/choice-list.tsx'
-import { useWork } from '../use-work.ts'
+import { ChoiceList } from '../ui/forms/choice-list.tsx'
+import { useWork } from '../ui/use-work.ts'
 import { GuidePage } from './guide-page.tsx'
 import type { PageId, PageProps } from './way.ts'
 

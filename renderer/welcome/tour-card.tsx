@@ -1,6 +1,6 @@
 import { Dialog as Base } from '@base-ui/react/dialog'
 import { type ReactNode, useRef } from 'react'
-import { composerField } from '../chat/composer-focus.ts'
+import { composerField } from '../chat/composer/composer-focus.ts'
 import { Button } from '../ui/button.tsx'
 import type { TourStop } from './tour-stops.tsx'
 

@@ -2,8 +2,8 @@ import { screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
-import { type Replies, sampleAgent, sampleSettings } from '../store/scripted-bridge.ts'
-import { after, failure, openScreen, press, type } from '../ui/screen-fixture.tsx'
+import { type Replies, sampleAgent, sampleSettings } from '../store/fixture/bridge.ts'
+import { after, failure, openScreen, press, type } from '../ui/fixture/screen.tsx'
 import { WelcomeGuide } from './welcome-guide.tsx'
 
 const refuse = (message: string) => () => Promise.reject(new Error(message))

@@ -1,7 +1,7 @@
 // How soon the window shows an answer, beside the same runtime asked without the application, and how often it is told
 // while a long one streams.
 import { type AgentClient, createAgentClient, createTranscript } from '#letta-client'
-import { Application } from '../../e2e/application.ts'
+import { Application } from '../../e2e/fixture/application.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
 import { startRuntime } from './runtime.ts'

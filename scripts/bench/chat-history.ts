@@ -1,7 +1,7 @@
 // How long the newest page of a chat takes to reach the window when it is opened for the first time, in a long chat
 // beside a short one.
-import { Application } from '../../e2e/application.ts'
-import { plantChat, plantCompanion } from '../../e2e/planted-chat.ts'
+import { Application } from '../../e2e/fixture/application.ts'
+import { plantChat, plantCompanion } from '../../e2e/fixture/planted-chat.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
 

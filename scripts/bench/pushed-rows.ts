@@ -1,7 +1,7 @@
 // What streamed rows cost the window's store, beside carrying the same rows from one process to the other.
 import type { AppEvent } from '../../bridge/events.ts'
 import type { ChatRow } from '../../bridge/records/chat.ts'
-import { startedStore } from '../../renderer/store/scripted-store.ts'
+import { startedStore } from '../../renderer/store/fixture/store.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
 

@@ -1,5 +1,5 @@
 // What one request of the page costs, beside what the page can ask of the browser's own process.
-import { Application } from '../../e2e/application.ts'
+import { Application } from '../../e2e/fixture/application.ts'
 import type { Measure } from '../bench.ts'
 
 export const measure: Measure = async () => {

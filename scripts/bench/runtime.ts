@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { createAgentClient } from '#letta-client'
-import { plantChat, plantCompanion } from '../../e2e/planted-chat.ts'
+import { plantChat, plantCompanion } from '../../e2e/fixture/planted-chat.ts'
 import type { Figure, Measure } from '../bench.ts'
 import { median } from './opening.ts'
 

@@ -2,8 +2,8 @@
 // person types.
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { Application } from '../../e2e/application.ts'
-import { plantChat, plantCompanion } from '../../e2e/planted-chat.ts'
+import { Application } from '../../e2e/fixture/application.ts'
+import { plantChat, plantCompanion } from '../../e2e/fixture/planted-chat.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
 

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Json, Scope } from '../protocol.ts'
-import { type TestClient, TestServer, temporaryHome } from '../test-server.ts'
+import { type TestClient, TestServer, temporaryHome } from '../server.fixture.ts'
 
 async function run(client: TestClient, runtime: Scope, command_id: string, args?: string) {
   const from = client.frames.length

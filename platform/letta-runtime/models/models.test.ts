@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Json } from '../protocol.ts'
-import { TestServer, textOf } from '../test-server.ts'
+import { TestServer, textOf } from '../server.fixture.ts'
 
 type Answer = (body: Json, response: ServerResponse) => void
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { TestServer, textOf } from '../test-server.ts'
+import { TestServer, textOf } from '../server.fixture.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
 
 const at = (text: string) => new Date(text).getTime()

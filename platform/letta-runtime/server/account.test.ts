@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { startCloud } from '../../cloud/index.ts'
 import type { Json } from '../protocol.ts'
-import { start, TestClient, TestServer, temporaryHome, textOf } from '../test-server.ts'
+import { start, TestClient, TestServer, temporaryHome, textOf } from '../server.fixture.ts'
 
 async function account(options: Parameters<typeof startCloud>[0] = {}) {
   const cloud = await startCloud(options)

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { program, start, TestServer, temporaryHome, textOf } from '../test-server.ts'
+import { program, start, TestServer, temporaryHome, textOf } from '../server.fixture.ts'
 
 test('a chat is answered, and everything is there again after a restart', async () => {
   const server = await TestServer.start()

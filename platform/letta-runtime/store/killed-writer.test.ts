@@ -3,7 +3,7 @@ import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, test } from 'vitest'
-import { openStore, said, temporaryFolder } from './store-fixture.ts'
+import { openStore, said, temporaryFolder } from './store.fixture.ts'
 
 const WRITER = `
   const { openLocalStore } = await import(process.argv[1])

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { answered, MANAGED_PROMPT, openStore, said, temporaryFolder } from './store.fixture.ts'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
-import { answered, MANAGED_PROMPT, openStore, said, temporaryFolder } from './store-fixture.ts'
 
 const stats = { context_tokens_before: 900, context_tokens_after: 100 }
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryHome } from '../test-server.ts'
+import { temporaryHome } from '../server.fixture.ts'
 import { fileTools } from './files.ts'
 import type { Input, ToolContext } from './tool.ts'
 

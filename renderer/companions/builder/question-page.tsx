@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
 import { Chip } from '../../ui/chip.tsx'
-import { Field, TextArea } from '../../ui/field.tsx'
+import { Field, TextArea } from '../../ui/forms/field.tsx'
 import { ChevronRightIcon } from '../../ui/icons.tsx'
 import { PageHeading } from './page-heading.tsx'
 import {

@@ -3,11 +3,10 @@ import { expect, test } from 'vitest'
 import { COMPANION_TECHNICAL } from '../../../bridge/companion-prompt.ts'
 import type { AgentDetails, ModelSummary } from '../../../bridge/records/agents.ts'
 import type { ConnectionState } from '../../../bridge/records/connection.ts'
-import { sampleAgent } from '../../store/scripted-bridge.ts'
-import { after, button, openScreen, press, submit, type } from '../../ui/screen-fixture.tsx'
+import { sampleAgent } from '../../store/fixture/bridge.ts'
+import { after, button, openScreen, press, submit, type } from '../../ui/fixture/screen.tsx'
 import { AgentSettingsDialog } from './agent-settings-dialog.tsx'
-import { ContextWindowField } from './context-window-field.tsx'
-import { formatTokens } from './format-tokens.ts'
+import { ContextWindowField, formatTokens } from './context-window-field.tsx'
 
 const model: ModelSummary = {
   id: 'tier-high',

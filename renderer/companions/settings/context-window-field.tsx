@@ -1,6 +1,5 @@
 import { useEffect, useId, useState } from 'react'
 import { Chip } from '../../ui/chip.tsx'
-import { formatTokens } from './format-tokens.ts'
 
 const CONTEXT_PRESETS = [16_000, 32_000, 64_000, 128_000, 200_000, 272_000, 400_000, 1_000_000]
 const LEAST = 4000
@@ -93,3 +92,7 @@ function CustomSize({ value, choices, onChange }: CustomSizeProps) {
     </label>
   )
 }
+
+/** 1M, 1.5M, 272k: a count of tokens in few characters. */
+export const formatTokens = (tokens: number) =>
+  tokens >= 1_000_000 ? `${tokens / 1_000_000}M` : `${Math.round(tokens / 1000)}k`

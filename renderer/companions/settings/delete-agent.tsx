@@ -2,10 +2,10 @@ import { type FormEvent, useState } from 'react'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Failure } from '../../ui/failure.tsx'
-import { Field } from '../../ui/field.tsx'
+import { Field } from '../../ui/forms/field.tsx'
 import { Section } from '../../ui/section.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
-import { useWork } from '../../use-work.ts'
+import { useWork } from '../../ui/use-work.ts'
 
 export function DeleteAgent({ name }: { name: string }) {
   const [isAsking, setAsking] = useState(false)

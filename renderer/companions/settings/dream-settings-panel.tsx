@@ -2,17 +2,24 @@ import { type FormEvent, useState } from 'react'
 import type { DreamSettings } from '../../../bridge/requests/companion.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
-import { ChoiceList } from '../../ui/choice-list.tsx'
 import { Failure } from '../../ui/failure.tsx'
-import { TextArea } from '../../ui/field.tsx'
+import { ChoiceList } from '../../ui/forms/choice-list.tsx'
+import { TextArea } from '../../ui/forms/field.tsx'
 import { InlineNotice } from '../../ui/notice.tsx'
 import { Section } from '../../ui/section.tsx'
-import { useWork } from '../../use-work.ts'
-import { COMPANION_REVIEW_GUIDANCE } from './review-guidance.ts'
+import { useWork } from '../../ui/use-work.ts'
 import { SaveRow } from './save-row.tsx'
 import { StepCount } from './step-count.tsx'
 import { useFirstRead } from './use-first-read.ts'
 import { Waiting } from './waiting.tsx'
+
+/** Ready-made words for whoever reviews the memory updates of a companion. */
+const COMPANION_REVIEW_GUIDANCE = `This agent is a long-term companion to one person. When you review its memory updates, follow these rules:
+- Keep what matters to the relationship: the person's feelings, what they shared, important dates, people, pets, routines and preferences.
+- Preserve the agent's own identity, voice and boundaries; change persona files only with care and a clear cause.
+- Record emotional context as short dated notes (for example "12 May: nervous about the new job"), not as transcripts.
+- Correct outdated facts where they stand instead of adding contradictions.
+- Never store secrets, passwords or anything the person asked to forget.`
 
 /** When a companion reflects on recent chats by itself, and what happens to its memory then. */
 export function DreamSettingsPanel({ agentId }: { agentId: string }) {

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { ToolsetView } from '../../../bridge/requests/companion.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
-import { ChoiceList } from '../../ui/choice-list.tsx'
 import { Failure } from '../../ui/failure.tsx'
+import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { Section } from '../../ui/section.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
-import { useWork } from '../../use-work.ts'
+import { useWork } from '../../ui/use-work.ts'
 import { useFirstRead } from './use-first-read.ts'
 import { Waiting } from './waiting.tsx'
 

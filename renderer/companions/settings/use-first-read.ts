@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { requestFailure } from '../../request-failure.ts'
+import { requestFailure } from '../../store/request-failure.ts'
 
 const WAITING = { value: null, error: null }
 

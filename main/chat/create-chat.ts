@@ -1,0 +1,24 @@
+import type { Models } from '../providers/models.ts'
+import { userDataPath } from '../system/user-data.ts'
+import { ChatPreferences } from './chat-preferences.ts'
+import { Conversations } from './conversations.ts'
+import type { MessageRoad } from './message-road.ts'
+import { stopBeforeRemoval } from './turn/stop-turn.ts'
+
+interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
+  models: Models
+}
+
+export function createChat({ live, execution, fences, models }: Needs) {
+  const road: MessageRoad = {
+    live,
+    execution,
+    fences,
+    forgetListings: () => conversations.forgetListings(),
+    listModels: () => models.listModels(true),
+  }
+  const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
+  const conversations = new Conversations(live, beforeRemoval)
+  const chatPreferences = new ChatPreferences(userDataPath('chat-preferences.json'), live.settings)
+  return { road, conversations, chatPreferences, ...beforeRemoval }
+}

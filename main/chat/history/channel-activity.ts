@@ -1,0 +1,36 @@
+import type { MessageRecord } from '#letta-client'
+import { mainChatId } from '../../live/chat-ids.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import { readMessages } from './message-pages.ts'
+
+const SEEN_MESSAGES = 100
+const WINDOW_MS = 30 * 24 * 60 * 60 * 1000
+/** The clocks of two computers differ. */
+const AHEAD_MS = 60_000
+const NOTICE = /<channel-notification\b[^>]*?\ssource="([^"]{1,40})"/g
+
+/** When somebody last reached the companion through each channel, as ISO text. */
+export async function channelActivity(live: ChatRuntime, agentId: string): Promise<Record<string, string>> {
+  const newest = await readMessages(live, mainChatId(agentId), { limit: SEEN_MESSAGES, order: 'desc' }).catch(
+    () => null,
+  )
+  return latestChannelActivity(newest?.messages ?? [], live.clock.now())
+}
+
+function latestChannelActivity(messages: MessageRecord[], now: number): Record<string, string> {
+  const latest = new Map<string, number>()
+  for (const message of messages) {
+    const time = Date.parse(message.date ?? message.created_at ?? '')
+    const counts = time >= now - WINDOW_MS && time <= now + AHEAD_MS
+    if (!counts || !['user_message', 'user'].includes(message.message_type ?? message.role)) continue
+    for (const [, source] of textOf(message).matchAll(NOTICE)) {
+      const channel = ['discord', 'telegram'].find(name => source!.toLowerCase().includes(name))
+      if (channel) latest.set(channel, Math.max(time, latest.get(channel) ?? 0))
+    }
+  }
+  return Object.fromEntries([...latest].map(([channel, time]) => [channel, new Date(time).toISOString()]))
+}
+
+function textOf({ content }: MessageRecord): string {
+  return typeof content === 'string' ? content : (content ?? []).map(part => part.text ?? '').join('\n')
+}

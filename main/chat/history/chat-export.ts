@@ -1,0 +1,62 @@
+import type { ChatRow } from '../../../bridge/records/chat.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import { shownTitle } from '../conversation-summary.ts'
+import { loadHistory } from './history.ts'
+
+const EXPORT_PAGE = 1000
+const EXPORT_MAX_PAGES = 200
+const INCOMPLETE =
+  "This export starts part-way through the chat: its earliest messages couldn't be read and are not included."
+
+/** The whole chat as a Markdown document, with its title. */
+export async function conversationMarkdown(
+  live: ChatRuntime,
+  chatId: string,
+): Promise<{ markdown: string; title: string }> {
+  const { rows, complete } = await readWholeChat(live, chatId)
+  const title = shownTitle(live, chatId)
+  const agentName = live.agentNameFor(chatId) ?? 'Agent'
+  return { markdown: chatToMarkdown(title, agentName, rows, complete ? undefined : INCOMPLETE), title }
+}
+
+async function readWholeChat(live: ChatRuntime, chatId: string): Promise<{ rows: ChatRow[]; complete: boolean }> {
+  const pages: ChatRow[][] = []
+  let before: string | undefined
+  let complete = false
+  while (!complete && pages.length < EXPORT_MAX_PAGES) {
+    const { rows, hasMore, nextBefore } = await loadHistory(live, chatId, EXPORT_PAGE, { before })
+    pages.push(rows)
+    complete = !hasMore
+    if (nextBefore === null || nextBefore === before) break
+    before = nextBefore
+  }
+  const byKey = new Map<string, ChatRow>()
+  for (const row of pages.reverse().flat()) if (!byKey.has(row.key)) byKey.set(row.key, row)
+  return { rows: [...byKey.values()], complete }
+}
+
+function chatToMarkdown(title: string, agentName: string, rows: ChatRow[], note?: string): string {
+  return [
+    `# ${title}`,
+    '',
+    `With ${agentName}, exported from Tallowmere on ${new Date().toLocaleString()}.`,
+    '',
+    ...(note ? [`> ${note}`, ''] : []),
+    ...rows.flatMap(row => [...linesOf(row, agentName), '']),
+  ].join('\n')
+}
+
+function linesOf(row: ChatRow, agentName: string): string[] {
+  switch (row.kind) {
+    case 'user':
+      return ['**You:**', '', row.text]
+    case 'assistant':
+      return [`**${agentName}:**`, '', row.text]
+    case 'reasoning':
+      return [`> *Thinking:* ${row.text.replaceAll('\n', '\n> ')}`]
+    case 'tool_call':
+      return [`*${agentName} used ${row.toolName}${row.result?.isError ? ' (failed)' : ''}.*`]
+    case 'compaction':
+      return ['---', '', '*Earlier messages were summarised:*', '', row.summary, '', '---']
+  }
+}

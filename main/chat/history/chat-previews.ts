@@ -1,0 +1,53 @@
+import type { ChatRow } from '../../../bridge/records/chat.ts'
+import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
+import { conversationAgent } from '../../companions/conversation-agent.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import { cutText } from '../../system/cut-text.ts'
+import { projectHistory } from './chat-rows.ts'
+import { readMessages } from './message-pages.ts'
+
+const MAX_CHATS = 5
+const PAGE = 8
+const PAGES = 4
+const MAX_TEXT = 240
+
+/** The newest words of each chat; one that can't be read, has none or is another companion's is left out. */
+export async function listConversationPreviews(
+  live: ChatRuntime,
+  agentId: string,
+  chatIds: string[],
+): Promise<ConversationPreview[]> {
+  if (chatIds.length < 1 || chatIds.length > MAX_CHATS || new Set(chatIds).size < chatIds.length) {
+    throw new Error('Presence previews require between one and five unique conversations.')
+  }
+  const previews = await Promise.all(chatIds.map(chatId => previewOf(live, agentId, chatId).catch(() => null)))
+  return previews.filter(preview => preview !== null)
+}
+
+async function previewOf(live: ChatRuntime, agentId: string, chatId: string): Promise<ConversationPreview | null> {
+  if ((await conversationAgent(live, chatId)) !== agentId) return null
+  let before: string | undefined
+  for (let page = 0, left = PAGE * PAGES; page < PAGES && left > 0; page++) {
+    const limit = Math.min(PAGE, left)
+    const { messages, hasMore, nextBefore } = await readMessages(live, chatId, { limit, order: 'desc', before })
+    const row = projectHistory(messages).findLast(isSpoken)
+    if (row) return { conversationId: chatId, kind: row.kind, text: onOneLine(row.text), date: row.date ?? null }
+
+    const next = nextBefore ?? messages.at(-1)?.id
+    const more = hasMore ?? messages.length >= PAGE
+    if (!more || typeof next !== 'string' || next === '' || next === before) return null
+    before = next
+    left -= messages.length
+  }
+  return null
+}
+
+type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'user' | 'assistant' }
+
+const isSpoken = (row: ChatRow): row is SpokenRow =>
+  (row.kind === 'user' || row.kind === 'assistant') && row.text.trim() !== ''
+
+function onOneLine(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return line.length > MAX_TEXT ? `${cutText(line, MAX_TEXT - 1).trimEnd()}…` : line
+}

@@ -1,0 +1,81 @@
+// Finds what was said in any of a companion's chats, with the search of the Letta command-line program.
+import { execFile } from 'node:child_process'
+import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import { mainChatId } from '../../live/chat-ids.ts'
+import type { LettaProgram } from '../../runtime/letta-program.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { withoutReminders } from './chat-rows.ts'
+
+const RESULTS = '30'
+const LIMIT_MS = 60_000
+const MAX_OUTPUT = 20 * 1024 * 1024
+
+export interface SearchServices {
+  settings: Settings
+  lettaSignIn: Pick<LettaSignIn, 'cloudAuth'>
+  program: LettaProgram
+}
+
+type Hit = Record<string, unknown>
+
+export async function searchMessages(
+  services: SearchServices,
+  agentId: string,
+  query: string,
+): Promise<MessageSearchResult[]> {
+  if (services.settings.getConnectionConfig().backend !== 'remote') return search(services, agentId, query)
+  // The program reads this computer's store, which seldom knows the companions of that server.
+  const results = await search(services, agentId, query).catch(() => [])
+  if (results.length === 0) throw new Error("Messages on your own server can't be searched from here.")
+  return results
+}
+
+async function search(services: SearchServices, agentId: string, query: string): Promise<MessageSearchResult[]> {
+  const command = ['messages', 'search', '--query', query, '--agent', agentId, '--limit', RESULTS]
+  const output = await runCli(services, command)
+  const start = output.indexOf('[')
+  const hits: Hit[] = start === -1 ? [] : JSON.parse(output.slice(start))
+  return hits.map(hit => resultOf(hit, agentId)).filter(({ text }) => text !== '')
+}
+
+function resultOf(hit: Hit, agentId: string): MessageSearchResult {
+  const { conversation_id: chat, message_type: type } = hit
+  return {
+    messageId: String(hit.message_id ?? hit.id ?? ''),
+    conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
+    role: String(type ?? '').replace(/_message$/, ''),
+    text: withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text)),
+    date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
+  }
+}
+
+function textOf(content: unknown): string {
+  if (typeof content === 'string') return content
+  return Array.isArray(content) ? content.map(part => part?.text ?? '').join(' ') : ''
+}
+
+/** Gives what the program prints; fails with its last words. */
+async function runCli({ settings, lettaSignIn, program }: SearchServices, args: string[]): Promise<string> {
+  const isCloud = settings.getConnectionConfig().backend === 'cloud'
+  const access: Record<string, string> = {}
+  if (isCloud) {
+    const { baseUrl, token } = await lettaSignIn.cloudAuth()
+    Object.assign(access, { LETTA_API_KEY: token, LETTA_BASE_URL: baseUrl })
+  }
+  const command = [program.resolveLettaCli(), '--backend', isCloud ? 'api' : 'local', ...args]
+  const options = {
+    env: program.runtimeChildEnv(access),
+    timeout: LIMIT_MS,
+    // It only reads, so nothing is lost, and it can't refuse.
+    killSignal: 'SIGKILL',
+    maxBuffer: MAX_OUTPUT,
+    windowsHide: true,
+  } as const
+  return new Promise((resolve, reject) => {
+    execFile(program.executable, command, options, (failure, stdout, stderr) => {
+      if (failure) reject(new Error(stderr.trim().split('\n').at(-1) || failure.message))
+      else resolve(stdout)
+    })
+  })
+}

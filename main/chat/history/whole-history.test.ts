@@ -1,0 +1,104 @@
+// What works over all that was ever said: the search and the export.
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Backend } from '../../../bridge/records/settings.ts'
+import { backendFixture } from '../../companions/backend.fixture.ts'
+import { listAgents } from '../../companions/list-agents.ts'
+import { mainChatId } from '../../live/chat-ids.ts'
+import { Conversations } from '../conversations.ts'
+import { conversationMarkdown } from './chat-export.ts'
+import { searchMessages } from './message-search.ts'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  return () => void vi.restoreAllMocks()
+})
+
+async function spokenTo(backend: Backend = 'local') {
+  const fixture = await backendFixture(backend)
+  const { newCompanion, newChat, say, settings, program } = fixture
+  const agentId = await newCompanion('Wren')
+  const garden = await newChat(agentId, 'Garden')
+  await say(mainChatId(agentId), '!say The heron came back')
+  await say(garden, '!say A heron, too')
+  const { apiKey: token, apiBaseUrl: baseUrl } = settings.getConnectionConfig()
+  const lettaSignIn = { cloudAuth: async () => ({ baseUrl, token }) }
+  const search = (query: string) => searchMessages({ settings, program, lettaSignIn }, agentId, query)
+  return { ...fixture, agentId, garden, search }
+}
+
+test.each(['local', 'cloud'] as const)('words are found in every chat of a companion (%s)', async backend => {
+  const { search, agentId, garden } = await spokenTo(backend)
+  const found = await search('heron')
+  const replies = found.filter(({ role }) => role === 'assistant')
+  expect(replies.map(({ text, conversationId }) => [conversationId, text]).toSorted()).toEqual(
+    [
+      [garden, 'A heron, too'],
+      [mainChatId(agentId), 'The heron came back'],
+    ].toSorted(),
+  )
+  expect(replies[0]).toMatchObject({ messageId: expect.stringMatching(/\S/), date: expect.stringMatching(/^\d{4}-/) })
+  expect(await search('unspoken')).toEqual([])
+})
+
+test('a search that can not work says why', async () => {
+  const own = await spokenTo('remote')
+  await expect(own.search('heron')).rejects.toThrow("Messages on your own server can't be searched from here.")
+  const { agentId, live, search } = await spokenTo()
+  await (await live.connection.ensureClient()).agents.delete(agentId)
+  await expect(search('heron')).rejects.toThrow(/^Agent \S+ not found$/)
+})
+
+test('a chat is written down from its first word to its last', async () => {
+  const { live, agentId, garden, say } = await spokenTo()
+  await listAgents(live)
+  await new Conversations(live, { stopBeforeRemoval: async () => {} }).listConversations(agentId)
+  await say(garden, '!think One\\nTwo\n!call WebSearch {"query":"x"} =! No net\n!say Bye')
+  const { markdown, title } = await conversationMarkdown(live, garden)
+  expect(title).toBe('Garden')
+  const expected = `# Garden
+
+With Wren, exported from Tallowmere on DATE.
+
+**You:**
+
+!say A heron, too
+
+**Wren:**
+
+A heron, too
+
+**You:**
+
+!think One\\nTwo
+!call WebSearch {"query":"x"} =! No net
+!say Bye
+
+> *Thinking:* One
+> Two
+
+*Wren used WebSearch (failed).*
+
+**Wren:**
+
+Bye
+`
+  expect(markdown.replace(/(exported from Tallowmere on ).*/, '$1DATE.')).toBe(expected)
+  expect((await conversationMarkdown(live, mainChatId(agentId))).title).toBe('Main chat')
+})
+
+test('an export takes every page once, and says when the beginning is missing', async () => {
+  const { live, garden } = await spokenTo()
+  const pages = vi.spyOn((await live.connection.ensureClient()).conversations, 'listMessages')
+  const record = (id: number) => ({ id: `m${id}`, message_type: 'user_message', content: `Word ${id}.` })
+  // Each page begins with the last message of the one before.
+  pages.mockImplementation(async (_chat, { before }) => {
+    const newest = before ? Number(before.slice(1)) : 1500
+    const messages = Array.from({ length: 8 }, (_, index) => record(newest - index))
+    return { messages, hasMore: true }
+  })
+  const { markdown } = await conversationMarkdown(live, garden)
+  expect(pages).toHaveBeenCalledTimes(200)
+  expect(markdown).toContain('> This export starts part-way through the chat')
+  const words = [...markdown.matchAll(/^Word (\d+)\.$/gm)].map(([, id]) => Number(id))
+  expect(words).toEqual(Array.from({ length: 200 * 7 + 1 }, (_, index) => 100 + index))
+})

@@ -1,0 +1,84 @@
+// The road of a message on a real runtime, with what the window would see of it.
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
+import type { AppEvent } from '../../bridge/events.ts'
+import type { ChatRow, ConversationSummary, NotSubmittedReply } from '../../bridge/records/chat.ts'
+import type { SendMessageInput } from '../../bridge/requests/chat.ts'
+import { rowIdentity } from '../../bridge/row-identity.ts'
+import { startCloud } from '../../platform/cloud/index.ts'
+import { Execution } from '../execution/execution.ts'
+import { mainChatId } from '../live/chat-ids.ts'
+import { liveFixture } from '../live/chat-runtime.fixture.ts'
+import { RecoveryFences } from '../recovery/recovery-fences.ts'
+import { type Clock, systemClock } from '../system/clock.ts'
+import type { MessageRoad } from './message-road.ts'
+import { sendMessageForIpc } from './turn/send-message.ts'
+
+type LiveFixture = Awaited<ReturnType<typeof liveFixture>>
+
+export function withRoad(fixture: LiveFixture) {
+  const { live, events, folder } = fixture
+  const fences = new RecoveryFences(join(folder, 'recovery-fences.json'))
+  const road: MessageRoad = { live, execution: new Execution(live), fences, forgetListings: () => {} }
+
+  function send(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
+    const conversationId = mainChatId(agentId)
+    return sendMessageForIpc(road, { agentId, conversationId, text, otid: randomUUID(), cwd: folder, ...input })
+  }
+
+  /** Waits for the next end of a reply in the chat, after `from` events. */
+  async function finished(chatId: string, from = 0, limitMs = 15_000) {
+    const isEnd = (event: AppEvent) => event.type === 'turn.finished' && event.conversationId === chatId
+    const end = Date.now() + limitMs
+    for (;;) {
+      const found = events.slice(from).find(isEnd)
+      if (found?.type === 'turn.finished') return found
+      if (Date.now() > end) throw new Error(`The reply didn't end. The last were ${JSON.stringify(events.slice(-5))}`)
+      await new Promise(resolve => setTimeout(resolve, 5))
+    }
+  }
+
+  return {
+    ...fixture,
+    road,
+    fences,
+    send,
+    finished,
+    /** Sends and waits for the end of the reply. */
+    async say(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
+      const from = events.length
+      const chat = sent(await send(agentId, text, input))
+      return { chat, end: await finished(chat.id, from) }
+    },
+    /** The rows as the window has them after all events. */
+    shown(chatId: string): ChatRow[] {
+      const rows = new Map<string, ChatRow>()
+      for (const event of events) {
+        if (event.type === 'turn.rows' && event.conversationId === chatId) {
+          for (const row of event.rows) rows.set(rowIdentity(row), row)
+        } else if (event.type === 'turn.rows.removed' && event.conversationId === chatId) {
+          for (const [identity, row] of rows) if (event.keys.includes(row.key)) rows.delete(identity)
+        }
+      }
+      return [...rows.values()]
+    },
+  }
+}
+
+/** The same on Ruror Oviva, with the service at hand. */
+export async function cloudRoad(clock: Clock = systemClock) {
+  const cloud = await startCloud({ now: clock.now })
+  onTestFinished(cloud.close)
+  const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
+  return { cloud, ...withRoad(await liveFixture({ stored, clock })) }
+}
+
+/** Tries until it works; the machine may be busy. */
+export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, 15_000)
+
+/** The chat of a message that went out. */
+export function sent(reply: ConversationSummary | NotSubmittedReply): ConversationSummary {
+  if ('kind' in reply) throw new Error(`The message wasn't submitted: ${reply.error}`)
+  return reply
+}

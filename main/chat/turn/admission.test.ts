@@ -1,0 +1,87 @@
+// On Ruror Oviva a conversation may be somebody else's, or nobody knows whose.
+import { expect, test, vi } from 'vitest'
+import { mainChatId } from '../../live/chat-ids.ts'
+import { cloudRoad, eventually, sent } from '../road.fixture.ts'
+import { stopTurn } from './stop-turn.ts'
+
+const harness = { connection_id: 'conn-nas', device_id: 'nas', connection_name: 'NAS', managed_sandbox: false }
+
+test('a chat that another computer holds is sent to only after the person chose this application', async () => {
+  const { cloud, newCompanion, send, say, road } = await cloudRoad()
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  cloud.setRuntimeStatus(agentId, 'default', { active_harness: harness })
+  expect(await send(agentId, 'Hello')).toMatchObject({ kind: 'not-submitted', reason: 'destination-required' })
+  expect(await road.execution.getConversationExecution(chatId)).toMatchObject({
+    status: 'confirmed',
+    observed: { connectionId: 'conn-nas' },
+    canMoveExecution: true,
+    controls: { stop: 'unavailable' },
+  })
+  await expect(road.execution.setConversationExecution(chatId, { kind: 'cloud' })).rejects.toThrow(
+    'Nothing was changed.',
+  )
+
+  await road.execution.setConversationExecution(chatId, { kind: 'desktop' })
+  expect((await say(agentId, '!say Here.')).end.error).toBeUndefined()
+})
+
+test('a chat that is busy elsewhere keeps the message until it is free, or until the person stops it', async () => {
+  const { cloud, newCompanion, send, finished, road, eventsOf } = await cloudRoad()
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  const busy = { state: 'RUNNING', active_run_ids: ['run'], active_harness: harness }
+  cloud.setRuntimeStatus(agentId, 'default', busy)
+  const waits = () => eventually(() => expect(road.live.preparingActivity.get(chatId)).toMatch(/^Busy in this chat/))
+
+  const stopped = send(agentId, 'Hello')
+  await waits()
+  await expect(road.execution.setConversationExecution(chatId, { kind: 'desktop' })).rejects.toThrow(
+    'Wait for this chat',
+  )
+  await stopTurn(road, chatId)
+  expect(await stopped).toMatchObject({
+    kind: 'not-submitted',
+    error: "Not sent: you stopped it while this chat was busy somewhere else. It's back in the message box.",
+  })
+
+  const from = eventsOf('turn.finished').length
+  const sending = send(agentId, '!say At last.')
+  await waits()
+  cloud.setRuntimeStatus(agentId, 'default', null)
+  sent(await sending)
+  await eventually(() => expect(eventsOf('turn.finished')).toHaveLength(from + 1))
+  expect((await finished(chatId)).error).toBeUndefined()
+  expect(eventsOf('turn.activity').map(({ activity }) => activity)).toContain('Starting')
+})
+
+test('whoever takes the chat at the last moment keeps it', async () => {
+  const { cloud, newCompanion, send, finished, live, shown } = await cloudRoad()
+  const agentId = await newCompanion()
+  const client = await live.connection.ensureClient()
+  const { resumeSession } = client
+  vi.spyOn(client, 'resumeSession').mockImplementationOnce((...args) => {
+    cloud.setRuntimeStatus(agentId, 'default', { active_harness: harness })
+    return resumeSession.apply(client, args)
+  })
+  const chat = sent(await send(agentId, '!say Hello.'))
+  expect((await finished(chat.id)).error).toMatch(/^Execution ownership changed before sending/)
+  expect(shown(chat.id)).toEqual([])
+})
+
+test('a chat whose place cannot be read says so, and recovers', async () => {
+  const { cloud, newCompanion, road } = await cloudRoad()
+  const chatId = mainChatId(await newCompanion())
+  const { execution } = road
+  const end = cloud.fail('GET /v1/agents/*/runtime-status', { status: 503 }, 9)
+  const unread = await execution.getConversationExecution(chatId)
+  expect(unread).toMatchObject({ status: 'unknown', detail: expect.stringContaining('temporarily unavailable') })
+  end()
+  // Of two reads at once only the later one counts.
+  const [early, late] = await Promise.all([1, 2].map(() => execution.getConversationExecution(chatId)))
+  expect([early!.canMoveExecution, late!.canMoveExecution]).toEqual([false, true])
+  expect(late).toMatchObject({ requiresDestination: false, detail: 'Conversation is idle; no active harness.' })
+  const choices = [1, 2].map(() => execution.setConversationExecution(chatId, { kind: 'desktop' }))
+  const [first, second] = await Promise.allSettled(choices)
+  expect([first!.status, second!.status]).toEqual(['rejected', 'fulfilled'])
+})

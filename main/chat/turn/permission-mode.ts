@@ -1,0 +1,13 @@
+import type { Turn } from '../../live/turn.ts'
+import type { MessageRoad } from '../message-road.ts'
+
+/** Brings the person's permission mode to the replies that run. */
+export function applyPermissionMode({ live, fences }: MessageRoad): void {
+  const mode = live.settings.getPermissionMode()
+  const apply = async ({ conversationId, handoffBlocked, session }: Turn) => {
+    const agentId = live.agentIdFor(conversationId)
+    if (!agentId || handoffBlocked || fences.isManualOnlyRecovery(agentId)) return
+    await session.setPermissionMode(mode)
+  }
+  for (const turn of live.turns.values()) apply(turn).catch(() => {})
+}

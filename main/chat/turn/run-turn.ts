@@ -1,0 +1,158 @@
+// A reply from the last checks before the message leaves until its end, whatever that is.
+import { LettaConnectionError, LettaTimeoutError, type MessageContent, neverLeft } from '#letta-client'
+import { describeError } from '../../../bridge/describe-error.ts'
+import { blockHandoffControls, isHandoffError } from '../../execution/handoff.ts'
+import { runtimeScope } from '../../live/chat-ids.ts'
+import type { DesktopAcceptance } from '../../live/turn.ts'
+import type { MessageRoad } from '../message-road.ts'
+import { type ReadReply, readReply } from './read-reply.ts'
+import type { RunningTurn } from './running-turn.ts'
+import { watchSilence } from './silence-watch.ts'
+
+/** How long the news of a dead runtime may take after its sockets have closed. */
+const LOSS_NEWS_MS = 3000
+const CONNECTION_LOST = 'The connection was lost before this reply ended. Check the chat before you send again.'
+const NOT_SENT = 'The connection was lost before your message left. Nothing was sent.'
+const UNCERTAIN =
+  'Delivery acceptance is uncertain. Keep the original input ID held; inspect it in Letta before resending.'
+const UNCERTAIN_HOLD = 'SDK delivery acceptance is uncertain; do not replay this input.'
+const NO_RESULT =
+  'The source stream ended without a terminal result. Native continuation or ownership is uncertain; queued messages and source controls are held.'
+const MOVED_ON =
+  'Letta reports that this conversation moved or has conflicting listeners. Continuation may still be running elsewhere; queued messages and source controls are held.'
+
+/** Never fails: every outcome ends the turn or holds it. */
+export async function runTurn(road: MessageRoad, turn: RunningTurn, message: MessageContent): Promise<void> {
+  const { live, execution } = road
+  const reply: ReadReply = { hasResult: false }
+  try {
+    const agentId = live.agentIdFor(turn.conversationId)
+    if (!agentId) throw new Error('Cannot verify recovery admission for this conversation.')
+    if (await readyToSend(road, turn, agentId)) {
+      const acceptance = desktopAcceptance(road, turn, agentId)
+      await send(turn, message)
+      turn.desktopAcceptance = acceptance
+      // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
+      if (turn.stopped) turn.session.abort().catch(() => {})
+      recordPlace(road, turn)
+      console.log(`[turn] ${turn.conversationId}: sent, waiting for the runtime`)
+      await readWatched(road, turn, reply)
+    }
+  } catch (error) {
+    reply.failure = turn.delivery === 'sent' ? describeError(error) : await sendFailure(road, turn, error)
+  }
+  if (turn.delivery === 'sent' && !reply.hasResult && !turn.isOver) {
+    await runtimeLoss(road, turn)
+    if (live.connection.cloudLink) blockHandoffControls(execution, turn, NO_RESULT)
+    reply.failure ??= CONNECTION_LOST
+  }
+  if (reply.failure && live.connection.cloudLink && isHandoffError(reply.failure)) {
+    blockHandoffControls(execution, turn, MOVED_ON)
+  }
+  turn.finish(turn.lostBecause ?? reply.failure)
+}
+
+async function send(turn: RunningTurn, message: MessageContent): Promise<void> {
+  turn.delivery = 'leaving'
+  try {
+    await turn.session.send(message, { otid: turn.otid })
+    turn.delivery = 'sent'
+  } catch (error) {
+    turn.delivery = neverLeft(error) ? 'waiting' : 'uncertain'
+    throw error
+  }
+}
+
+/** Why the message hasn't left, or that nobody knows whether it has. */
+async function sendFailure(road: MessageRoad, turn: RunningTurn, error: unknown): Promise<string> {
+  if (turn.delivery === 'uncertain' && road.live.connection.cloudLink) holdUncertain(road, turn)
+  if (!isLostLine(error)) return describeError(error)
+  await runtimeLoss(road, turn)
+  return turn.delivery === 'uncertain' ? CONNECTION_LOST : NOT_SENT
+}
+
+/** Whether the connection is to blame, and not what was asked. */
+function isLostLine(error: unknown): boolean {
+  if (neverLeft(error)) return !(error as Error).cause || isLostLine((error as Error).cause)
+  return error instanceof LettaConnectionError || error instanceof LettaTimeoutError
+}
+
+/** Everything that comes before the message; false when the turn ended meanwhile. */
+async function readyToSend({ live, fences }: MessageRoad, turn: RunningTurn, agentId: string): Promise<boolean> {
+  const { session } = turn
+  fences.assertRecoveryAdmission(agentId)
+  const manualOnly = fences.isManualOnlyRecovery(agentId)
+  await learnConnection(turn)
+  await turn.validateExecutionSource(turn.executionConnectionId)
+  // What an earlier session left open would hold this message up.
+  if (!manualOnly) await session.recoverPendingApprovals().catch(() => {})
+  if (turn.isOver) return false
+  if (!manualOnly && live.settings.getPermissionMode() === 'unrestricted') {
+    await session.setPermissionMode('unrestricted')
+    if (turn.isOver) return false
+  }
+  fences.assertRecoveryAdmission(agentId)
+  if (!turn.executionConnectionId) await learnConnection(turn)
+  await turn.validateExecutionSource(turn.executionConnectionId)
+  return !turn.isOver
+}
+
+/** Under which connection the runtime takes the turn. */
+async function learnConnection(turn: RunningTurn): Promise<void> {
+  const status = await turn.session.deviceStatus().catch(() => null)
+  turn.executionConnectionId = status?.current_connection_id || undefined
+}
+
+function desktopAcceptance({ live }: MessageRoad, turn: RunningTurn, agentId: string): DesktopAcceptance | undefined {
+  const { server, cloudLink: link } = live.connection
+  const { executionConnectionId: connectionId } = turn
+  if (!server || !link || !connectionId) return undefined
+  const account = live.settings.getSettings().connectionRevision
+  return { account, agentId, link, server, generation: live.control.controlGeneration(), connectionId }
+}
+
+/** The message has left: that its place can't be noted doesn't end the reply. */
+function recordPlace({ live, execution }: MessageRoad, turn: RunningTurn): void {
+  const { conversationId, executionConnectionId } = turn
+  try {
+    execution.states.recordDesktopExecution(conversationId, executionConnectionId)
+    if (live.connection.cloudLink) execution.publish(conversationId)
+  } catch (error) {
+    console.warn(`[turn] ${conversationId}: where it runs could not be saved: ${describeError(error)}`)
+  }
+}
+
+async function readWatched(road: MessageRoad, turn: RunningTurn, reply: ReadReply): Promise<void> {
+  const watch = watchSilence(road, turn)
+  try {
+    await readReply(road, turn, reply, watch.heard)
+  } finally {
+    watch.end()
+  }
+}
+
+/** The message may have arrived. It isn't sent again, and nothing else is until that is settled. */
+function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn): void {
+  const { conversationId, otid } = turn
+  turn.submissionUnknown = true
+  blockHandoffControls(execution, turn, UNCERTAIN)
+  const agentId = live.agentIdFor(conversationId)
+  if (!agentId) return
+  const { conversation_id } = runtimeScope(conversationId, agentId)
+  const delivery = { agentId, conversationId: conversation_id, clientMessageId: otid }
+  try {
+    execution.publish(conversationId, execution.states.blockExecution(conversationId, UNCERTAIN_HOLD, delivery))
+    execution.held.follow(conversationId)
+  } catch (error) {
+    console.warn(`[turn] ${conversationId}: the uncertain delivery could not be saved: ${describeError(error)}`)
+  }
+}
+
+/** A runtime of this application that died ends the turn itself, and says so. */
+async function runtimeLoss({ live }: MessageRoad, turn: RunningTurn): Promise<void> {
+  if (!live.connection.server || turn.isOver || turn.handoffBlocked || turn.lostBecause) return
+  const { promise: timeUp, resolve } = Promise.withResolvers<void>()
+  const cancel = live.clock.after(LOSS_NEWS_MS, resolve)
+  await Promise.race([turn.ended, timeUp])
+  cancel()
+}

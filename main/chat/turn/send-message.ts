@@ -1,0 +1,146 @@
+// The road of a message begins here: at most one send, reply or handed-over message has a chat at any time.
+import { randomUUID } from 'node:crypto'
+import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
+import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
+import { adoptConnectedModels } from '../../companions/local-models.ts'
+import { throwIfStopped } from '../../execution/stop-reason.ts'
+import { mainChatId } from '../../live/chat-ids.ts'
+import type { MessageRoad } from '../message-road.ts'
+import { notSubmitted, StillWorking } from './not-submitted.ts'
+import { prepareTurn, type Send, type SendOrigin } from './prepare-turn.ts'
+
+/** Serves the window. A message that provably never left is told as such; a failure means that it may have. */
+export async function sendMessageForIpc(
+  road: MessageRoad,
+  input: SendMessageInput,
+): Promise<ConversationSummary | NotSubmittedReply> {
+  const { live, execution } = road
+  const { conversationId: chatId, otid } = input
+  const { cloudLink } = live.connection
+  const account = live.settings.getSettings().connectionRevision
+  const pendingDelivery = () =>
+    chatId === null ? undefined : execution.states.getExecutionState(chatId).pendingDelivery
+  const wasUnresolved = chatId !== null && (live.isHeld(chatId) || pendingDelivery() !== undefined)
+  const admittedBefore = chatId === null ? undefined : live.admittedInputs.get(chatId)
+  let mayHaveLeft = false
+  try {
+    return await sendMessage(road, input, 'human', () => {
+      mayHaveLeft = true
+    })
+  } catch (failure) {
+    const isSameAccount =
+      live.settings.getSettings().connectionRevision === account &&
+      (cloudLink === null || live.connection.cloudLink === cloudLink)
+    const isRepeated = otid === admittedBefore || otid === pendingDelivery()?.clientMessageId
+    if (mayHaveLeft || !isSameAccount) throw failure
+    if (failure instanceof StillWorking && chatId !== null && !isRepeated) return notSubmitted(live, input, failure)
+    if (wasUnresolved || pendingDelivery()) throw failure
+    return notSubmitted(live, input, failure)
+  }
+}
+
+/** Reserves the chat before anything is waited for, and gives it back when the reply has it or the send failed. */
+export async function sendMessage(
+  road: MessageRoad,
+  input: SendMessageInput,
+  origin: SendOrigin = 'human',
+  submissionPossible = () => {},
+): Promise<ConversationSummary> {
+  const { live, execution, fences } = road
+  const { preparingTurns, admittedInputs } = live
+  const { agentId, conversationId, otid } = input
+  fences.assertRecoveryAdmission(agentId)
+  const preparation = new AbortController()
+  let key = conversationId ?? `new:${randomUUID()}`
+
+  const take = (next: string) => {
+    if (live.isHeld(next)) throw new StillWorking()
+    preparingTurns.set(next, preparation)
+    key = next
+    if (next.startsWith('new:')) return
+    admittedInputs.set(next, otid)
+    execution.publishOwnControls(next)
+  }
+  const release = () => {
+    if (preparingTurns.get(key) === preparation) preparingTurns.delete(key)
+  }
+
+  take(key)
+  try {
+    noteLocalModel(road, input)
+    await giveWaitingModels(road, agentId, preparation.signal)
+    return await prepareOrArchive(road, {
+      input,
+      origin,
+      signal: preparation.signal,
+      submissionPossible,
+      reserve(chatId) {
+        if (chatId === key) return
+        release()
+        take(chatId)
+      },
+    })
+  } finally {
+    release()
+    if (!key.startsWith('new:')) {
+      const isTaken = live.turns.has(key) || live.destinationTurns.has(key)
+      if (admittedInputs.get(key) === otid && !isTaken) admittedInputs.delete(key)
+      execution.publishOwnControls(key)
+    }
+  }
+}
+
+/** A chat that was made for a message that then couldn't leave is put away again. */
+async function prepareOrArchive(road: MessageRoad, send: Omit<Send, 'madeChat'>): Promise<ConversationSummary> {
+  const { live, execution, forgetListings } = road
+  let made: string | undefined
+  let mayHaveLeft = false
+  try {
+    return await prepareTurn(road, {
+      ...send,
+      madeChat: chatId => {
+        made = chatId
+      },
+      submissionPossible: () => {
+        mayHaveLeft = true
+        send.submissionPossible()
+      },
+    })
+  } catch (failure) {
+    const isUsed = (chatId: string) =>
+      live.turns.has(chatId) ||
+      live.destinationTurns.has(chatId) ||
+      execution.states.getExecutionState(chatId).pendingDelivery !== undefined
+    if (made !== undefined && !mayHaveLeft && !isUsed(made)) {
+      const chatId = made
+      live.conversations.delete(chatId)
+      live.settings.forgetConversation(chatId)
+      const archived = live.connection
+        .ensureClient()
+        .then(client => client.conversations.update(chatId, { archived: true }))
+      await archived.catch(() => {})
+      forgetListings()
+    }
+    throw failure
+  }
+}
+
+/** The next companion of this computer begins with the model that is in use. */
+function noteLocalModel({ live }: MessageRoad, { agentId, conversationId, model }: SendMessageInput): void {
+  const { conversations, settings } = live
+  if (settings.getConnectionConfig().backend !== 'local' || settings.agentsAwaitingModel().includes(agentId)) return
+  const known = [conversationId ?? '', mainChatId(agentId)].map(chatId => conversations.get(chatId)?.model)
+  const used = model ?? known.find(handle => handle)
+  if (used) settings.noteLocalModel(used)
+}
+
+async function giveWaitingModels(
+  { live, listModels }: MessageRoad,
+  agentId: string,
+  signal: AbortSignal,
+): Promise<void> {
+  if (!listModels || !live.settings.agentsAwaitingModel().includes(agentId)) return
+  await live.connection.ensureClient()
+  await adoptConnectedModels(live, await listModels().catch(() => [])).catch(() => {})
+  throwIfStopped(signal)
+}

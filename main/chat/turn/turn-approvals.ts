@@ -1,0 +1,94 @@
+// A reply may need the person: to allow a tool, or to answer a question.
+import { randomUUID } from 'node:crypto'
+import { setImmediate as afterReading } from 'node:timers/promises'
+import type { PermissionAnswer, PermissionCallback } from '#letta-client'
+import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
+import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Turn } from '../../live/turn.ts'
+import { type AskPerson, QUESTION_TOOL_NAME } from '../../tools/question-tool.ts'
+import type { MessageRoad } from '../message-road.ts'
+import { flushRows } from './live-transcript.ts'
+
+/** They ask the person themselves, or do nothing that would need asking. */
+const ALWAYS_ALLOWED = new Set([QUESTION_TOOL_NAME])
+
+const QUESTION = 'AskUserQuestion'
+const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
+
+/** Answers the runtime when it asks whether a tool may run. */
+export function permissionCallback({ live }: MessageRoad, turn: Turn, manualOnly: boolean): PermissionCallback {
+  return async (toolName, input, { requestId, toolCallId, suggestions }) => {
+    if (manualOnly) {
+      return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }
+    }
+    if (turn.stopped || turn.finished) return belongsToNewerTurn(live, turn) ? undefined : TURN_ENDED
+    if (ALWAYS_ALLOWED.has(toolName)) return { behavior: 'allow' }
+    return askPerson(live, turn, {
+      requestId: requestId || randomUUID(),
+      toolCallId: toolCallId ?? null,
+      toolName,
+      input,
+      suggestions: suggestions ?? [],
+    })
+  }
+}
+
+/** A tool that is still open after its reply may be asked about what the next reply does. */
+function belongsToNewerTurn(live: ChatRuntime, turn: Turn): boolean {
+  const newer = live.turns.get(turn.conversationId)
+  return !turn.stopped && newer !== undefined && newer !== turn && !newer.finished && !newer.stopped
+}
+
+export function questionCallback({ live }: MessageRoad, turn: Turn): AskPerson {
+  return (toolCallId, input) =>
+    askPerson(live, turn, { requestId: randomUUID(), toolCallId, toolName: QUESTION, input, suggestions: [] })
+}
+
+async function askPerson(live: ChatRuntime, turn: Turn, request: ApprovalRequest): Promise<PermissionAnswer> {
+  // What the runtime streamed before it asked is read first, so that the call already stands in the chat.
+  await afterReading()
+  if (turn.stopped || turn.finished) return TURN_ENDED
+  const { promise, resolve: answer } = Promise.withResolvers<PermissionAnswer>()
+  turn.approvals.set(request.requestId, { request, answer })
+  flushRows(live, turn)
+  if (request.toolName === QUESTION) turn.setActivity('Waiting for your answer')
+  live.emit({ type: 'approval.requested', conversationId: turn.conversationId, request })
+  return promise
+}
+
+/** Hands the person's answer on. One that was given already, or settled by a Stop, has nothing left to do. */
+export function respondApproval(
+  { live }: MessageRoad,
+  chatId: string,
+  requestId: string,
+  decision: ApprovalDecision,
+): void {
+  if (live.destinationTurns.has(chatId)) throw new Error('Answer this approval on the current destination in Letta.')
+  const command = live.commandRuns.get(chatId)
+  if (command?.pending().some(request => request.requestId === requestId)) {
+    command.answer(requestId, decision)
+    return
+  }
+  const turn = live.turns.get(chatId)
+  if (turn?.handoffBlocked) {
+    throw new Error(
+      'Execution ownership changed or is uncertain. Answer this approval on the current runtime, not the old source.',
+    )
+  }
+  const pending = turn?.approvals.get(requestId)
+  if (!turn || !pending) return
+  turn.approvals.delete(requestId)
+  pending.answer(answerOf(decision))
+  live.emit({ type: 'approval.resolved', conversationId: chatId, requestId })
+}
+
+function answerOf(decision: ApprovalDecision): PermissionAnswer {
+  if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message || 'Denied by the user.' }
+  const { updatedInput, suggestionIds } = decision
+  return {
+    behavior: 'allow',
+    ...(updatedInput && { updatedInput }),
+    ...(suggestionIds && { updatedPermissions: suggestionIds }),
+  }
+}

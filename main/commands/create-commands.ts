@@ -1,0 +1,8 @@
+import type { MessageRoad } from '../chat/message-road.ts'
+import type { LettaProgram } from '../runtime/letta-program.ts'
+import { Commands } from './commands.ts'
+import { ModImports } from './mod-import.ts'
+
+export function createCommands({ road, program }: { road: MessageRoad; program: LettaProgram }) {
+  return { commands: new Commands(road), modImports: new ModImports({ live: road.live, program }) }
+}

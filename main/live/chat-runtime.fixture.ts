@@ -1,0 +1,106 @@
+// A chat runtime on settings of its own, with the application's real runtime program behind it.
+import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import type { AppEvent } from '../../bridge/events.ts'
+import { buildRuntime } from '../../platform/letta-runtime/build.ts'
+import { LettaProgram } from '../runtime/letta-program.ts'
+import { checkRuntimeFolder, type RuntimePins } from '../runtime/runtime-folder.ts'
+import { RuntimeManager } from '../runtime/runtime-manager.ts'
+import { settingsFixture } from '../settings/fixture/settings.ts'
+import type { Clock } from '../system/clock.ts'
+import { listProcesses } from '../system/process-tree.ts'
+import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
+import { HelperFeed } from './helper-feed.ts'
+
+/** A copy, since the next build replaces the files; one that replaces them during the copying is waited for. */
+async function installRuntime(folder: string): Promise<RuntimePins> {
+  for (let attempt = 1; ; attempt++) {
+    const built = await buildRuntime()
+    try {
+      cpSync(built, folder, { recursive: true })
+      const pins: RuntimePins = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
+      checkRuntimeFolder(folder, pins)
+      return pins
+    } catch (error) {
+      if (attempt === 5) throw error
+    }
+  }
+}
+
+interface FixtureOptions extends Partial<ChatRuntimeOptions> {
+  /** What stands in `settings.json`; the backend is this computer when it says nothing. */
+  stored?: object
+  /** For the runtime's process, beside what makes it follow scripts. */
+  env?: Record<string, string>
+  /** The clock of the runtime's restarts. */
+  restartClock?: Clock
+}
+
+/**
+ * Everything is real: the first `live.connection.ensureClient()` starts the runtime in a home of its own, and the test's
+ * end stops it. A companion with the model "built-in/companion" follows scripts ("!say Hello", see
+ * platform/letta-runtime/models/script.ts).
+ */
+export async function liveFixture({ stored = {}, env = {}, restartClock, ...options }: FixtureOptions = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'tallowmere-live-'))
+  const appPath = join(folder, 'installed')
+  const pins = await installRuntime(join(appPath, 'build', 'patched-runtime'))
+  const settings = options.settings ?? settingsFixture(stored).settings
+  const program = new LettaProgram({
+    packaged: false,
+    resources: '',
+    appPath,
+    mainFolder: '',
+    userData: folder,
+    realHome: join(folder, 'home'),
+    env: { PATH: process.env.PATH, BUILT_IN_SCRIPTS: '1', ...env },
+    pins,
+  })
+  const runtime = options.runtime ?? new RuntimeManager({ program, ...(restartClock && { clock: restartClock }) })
+  const events: AppEvent[] = []
+  const live = new ChatRuntime({
+    lettaSignIn: { currentLettaAccessToken: async () => null, onLettaAccessToken: () => () => {} },
+    emit: event => events.push(event),
+    helpers: new HelperFeed(),
+    ...options,
+    settings,
+    runtime,
+  })
+  onTestFinished(async () => {
+    live.connection.closeForQuit()
+    await live.connection.disconnect()
+    await runtime.whenStopped(10_000)
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  })
+
+  return {
+    live,
+    settings,
+    runtime,
+    program,
+    folder,
+    /** Everything that the window was told. */
+    events,
+    eventsOf: <Type extends AppEvent['type']>(type: Type) =>
+      events.filter((event): event is Extract<AppEvent, { type: Type }> => event.type === type),
+    /** Waits until the window has been told something that fits; what it was told before counts. */
+    async event(fits: (event: AppEvent) => boolean, limitMs = 10_000): Promise<AppEvent> {
+      const end = Date.now() + limitMs
+      for (;;) {
+        const found = events.find(fits)
+        if (found) return found
+        if (Date.now() > end) throw new Error(`No such event came. The last were ${JSON.stringify(events.slice(-5))}`)
+        await new Promise(resolve => setTimeout(resolve, 5))
+      }
+    },
+    /** The runtime's processes of this fixture. */
+    runtimes: async () => (await listProcesses()).filter(({ command }) => command.includes(folder)),
+    /** A companion that follows scripts. */
+    async newCompanion(name = 'Wren'): Promise<string> {
+      const client = await live.connection.ensureClient()
+      return client.createAgent({ name, model: 'built-in/companion' })
+    },
+  }
+}

@@ -1,0 +1,9 @@
+import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
+import { HelperFeed } from './helper-feed.ts'
+
+type Needs = Pick<ChatRuntimeOptions, 'settings' | 'lettaSignIn' | 'runtime' | 'emit'>
+
+export function createLive({ settings, lettaSignIn, runtime, emit }: Needs) {
+  const helpers = new HelperFeed()
+  return { helpers, live: new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers }) }
+}

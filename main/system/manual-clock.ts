@@ -1,1 +1,0 @@
-export { ManualClock } from '../../bridge/manual-clock.ts'

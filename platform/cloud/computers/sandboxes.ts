@@ -1,0 +1,110 @@
+// Computers that the service itself lends to a conversation: runtimes started here, ended when nobody renews them.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { HttpError } from '../http/router.ts'
+
+const FIRST_LEASE_MINUTES = 5
+const KILL_AFTER_MS = 3_000
+
+export type SandboxProgram = {
+  /** The runtime's program and what stands before its own arguments. */
+  command: string[]
+  /** Gives the program its way into the account. */
+  environment(): Record<string, string>
+  /** Told when the program that had this environment has ended. */
+  ended(environment: Record<string, string>): void
+}
+
+export type Sandbox = { id: string; agentId: string; conversationId: string; deviceId: string; name: string }
+type Running = Sandbox & { child?: ChildProcess; timer?: NodeJS.Timeout }
+
+export class Sandboxes {
+  #folder: string
+  #program: SandboxProgram | undefined
+  #running = new Map<string, Running>()
+
+  constructor(folder: string, program: SandboxProgram | undefined) {
+    this.#folder = join(folder, 'sandboxes')
+    this.#program = program
+  }
+
+  /** The conversation's sandbox; a new one needs some seconds until its computer is online. */
+  for(agentId: string, conversationId: string): Sandbox {
+    const known = [...this.#running.values()].find(
+      sandbox => sandbox.agentId === agentId && sandbox.conversationId === conversationId,
+    )
+    if (known) return known
+    const id = `sandbox-${randomUUID()}`
+    const sandbox: Running = { id, agentId, conversationId, deviceId: `device-${id}`, name: 'Ruror Oviva sandbox' }
+    this.#running.set(id, sandbox)
+    this.#start(sandbox)
+    this.refresh(id, FIRST_LEASE_MINUTES)
+    return sandbox
+  }
+
+  refresh(id: string, minutes: number): void {
+    const sandbox = this.#running.get(id)
+    if (!sandbox) throw new HttpError(404, `Sandbox ${id} not found.`)
+    clearTimeout(sandbox.timer)
+    sandbox.timer = setTimeout(() => this.#end(sandbox), minutes * 60_000).unref()
+  }
+
+  isSandbox(deviceId: string): boolean {
+    return [...this.#running.values()].some(sandbox => sandbox.deviceId === deviceId)
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.#running.values()].map(sandbox => this.#end(sandbox)))
+  }
+
+  /** Without a program the sandbox never comes online by itself. */
+  #start(sandbox: Running): void {
+    if (!this.#program) return
+    const home = join(this.#folder, sandbox.id)
+    mkdirSync(home, { recursive: true, mode: 0o700 })
+    const [program = '', ...first] = this.#program.command
+    const args = ['--backend', 'api', 'server', '--computer-name', sandbox.name, '--lifecycle-output', 'jsonl']
+    const environment = this.#program.environment()
+    const { ended } = this.#program
+    const child = spawn(program, [...first, ...args], {
+      cwd: home,
+      detached: process.platform !== 'win32',
+      stdio: 'ignore',
+      env: {
+        PATH: process.env.PATH,
+        ...environment,
+        HOME: home,
+        USERPROFILE: home,
+        LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: sandbox.deviceId,
+      },
+    })
+    child.on('error', error => console.error('[cloud] A sandbox could not be started:', error.message))
+    // What ended by itself is made anew when it is next asked for.
+    child.on('close', () => {
+      this.#running.delete(sandbox.id)
+      ended(environment)
+    })
+    sandbox.child = child
+  }
+
+  async #end(sandbox: Running): Promise<void> {
+    clearTimeout(sandbox.timer)
+    this.#running.delete(sandbox.id)
+    const { child } = sandbox
+    if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return
+    const gone = new Promise(resolve => child.once('exit', resolve))
+    const signal = (name: NodeJS.Signals) => {
+      try {
+        process.kill(process.platform === 'win32' ? child.pid! : -child.pid!, name)
+      } catch {
+        // It has just ended.
+      }
+    }
+    signal('SIGTERM')
+    const force = setTimeout(() => signal('SIGKILL'), KILL_AFTER_MS)
+    await gone
+    clearTimeout(force)
+  }
+}

@@ -1,0 +1,159 @@
+// Starts the one Chromium of a run and sees to it that nothing of it stays behind.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { statfsSync } from 'node:fs'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import { isDeepStrictEqual } from 'node:util'
+import { applicationName } from '../folders.ts'
+import { takeInstanceLock } from '../instance-lock.ts'
+import { findChromium, hasDisplay } from '../programs.ts'
+import { commandLineSwitch } from '../switches.ts'
+import { expectedWindow, freeProfile, profileFolder, rememberWindow, type WindowLooks } from './chromium-profile.ts'
+import { DevToolsPipe, type OnEvent } from './devtools-pipe.ts'
+
+const CLOSE_LIMIT_MS = 2_000
+const ENOUGH_SHARED_MEMORY = 2 ** 30
+const NOWHERE = 'http://127.0.0.1:9/'
+/** Chromium's switches that Electron takes too, for a page that is to do without something. */
+const PASSED_ON = /^--(disable-3d-apis|disable-gpu|force-prefers-reduced-motion|force-device-scale-factor=.*|lang=.*)$/
+
+export const BLANK_PAGE = new URL('blank.html', import.meta.url).href
+
+/** Without a desktop, or under a test's control, the window lives unseen. */
+export const headless = () => !hasDisplay() || Boolean(process.env.ELECTRON_STANDIN_CONTROL)
+
+let running: Chromium | undefined
+/** Started before anybody asked for a window. */
+let early: { chromium: Chromium; looks: WindowLooks } | undefined
+
+export class Chromium {
+  readonly pipe: DevToolsPipe
+  readonly ended: Promise<void>
+  /** Nothing is told before the first command. */
+  onEvent: OnEvent = () => {}
+  #child: ChildProcess
+
+  constructor(looks: WindowLooks) {
+    const program = findChromium()
+    if (!program) throw new Error('The window needs Chromium, which was not found. Install it and start again.')
+    freeProfile()
+    // A group of its own: Ctrl+C in the terminal asks the application, which then ends this.
+    this.#child = spawn(program, chromiumArguments(looks), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      detached: true,
+    })
+    this.ended = new Promise(resolve => {
+      this.#child.on('error', () => resolve())
+      this.#child.on('exit', () => {
+        this.kill()
+        if (running === this) running = undefined
+        if (early?.chromium === this) early = undefined
+        resolve()
+      })
+    })
+    // Its own messages are about a desktop that may not be there; only the debugger's address is for others.
+    createInterface(this.#child.stderr!).on('line', line => {
+      if (line.startsWith('DevTools listening on')) process.stderr.write(`${line}\n`)
+    })
+    const [, , , output, input] = this.#child.stdio as [null, null, Readable, Writable, Readable]
+    this.pipe = new DevToolsPipe(output, input, (...event) => this.onEvent(...event))
+    running = this
+  }
+
+  /** Lets Chromium write what the page stored, then ends it, at the latest after 2 s. */
+  async close(): Promise<void> {
+    this.pipe.send('Browser.close').catch(() => {})
+    const limit = setTimeout(() => this.kill(), CLOSE_LIMIT_MS)
+    await this.ended
+    clearTimeout(limit)
+  }
+
+  /** With all the processes that it started. */
+  kill(): void {
+    try {
+      process.kill(-this.#child.pid!, 'SIGKILL')
+    } catch {}
+  }
+}
+
+/** Starts while the application's own files are still being read, with the window that it had the last time. */
+export function startEarly(): void {
+  const looks = process.argv.includes('--hidden') ? undefined : expectedWindow()
+  try {
+    // A further start only hands over: it has no window.
+    if (looks && takeInstanceLock()) early = { chromium: new Chromium(looks), looks }
+  } catch {
+    // What is wrong here comes up again when the application asks, and can say so.
+  }
+}
+
+export function openChromium(looks: WindowLooks): Chromium {
+  const expected = early
+  early = undefined
+  if (!isDeepStrictEqual(expected?.looks, looks)) rememberWindow(looks)
+  // Another colour is set right away; another size needs another window.
+  if (expected?.looks.width === looks.width && expected.looks.height === looks.height) return expected.chromium
+  expected?.chromium.kill()
+  return new Chromium(looks)
+}
+
+/** Ends what still runs; a window that was just closed may be on its way out. */
+export const closeChromium = async () => running?.close()
+
+process.on('exit', () => running?.kill())
+
+/** What is free of the memory that Chromium's processes share: containers often have little, and pages then crash. */
+function sharedMemory(): number {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize
+  } catch {
+    return 0
+  }
+}
+
+function chromiumArguments({ width, height, background }: WindowLooks): string[] {
+  const port = commandLineSwitch('remote-debugging-port')
+  return [
+    // A page of ours first, in the colour that the application's will have: it makes a window without a browser's bars,
+    // and being a file too it lends its process to the next one.
+    `--app=${BLANK_PAGE}${background}`,
+    `--user-data-dir=${profileFolder()}`,
+    `--window-size=${width},${height}`,
+    `--class=${applicationName()}`,
+    '--remote-debugging-pipe',
+    ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
+    ...process.argv.filter(argument => PASSED_ON.test(argument)),
+    ...(headless() ? ['--headless=new'] : ['--ozone-platform-hint=auto']),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(sharedMemory() < ENOUGH_SHARED_MEMORY ? ['--disable-dev-shm-usage'] : []),
+    '--allow-file-access-from-files',
+    '--autoplay-policy=no-user-gesture-required',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-client-side-phishing-detection',
+    '--disable-component-extensions-with-background-pages',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-extensions',
+    '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,InterestFeedContentSuggestions,NetworkTimeServiceQuerying',
+    '--disable-quic',
+    '--disable-search-engine-choice-screen',
+    '--disable-session-crashed-bubble',
+    '--disable-sync',
+    // Accounts and updates would still be asked for: a port that Chromium never connects to ends that.
+    `--gaia-url=${NOWHERE}`,
+    `--component-updater=url-source=${NOWHERE}`,
+    '--hide-crash-restore-bubble',
+    '--metrics-recording-only',
+    '--no-default-browser-check',
+    '--no-first-run',
+    '--no-pings',
+    '--no-service-autorun',
+    '--password-store=basic',
+    // The page goes on streaming while its window is hidden or covered.
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+  ]
+}

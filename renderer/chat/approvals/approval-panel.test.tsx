@@ -1,0 +1,104 @@
+import { act, fireEvent, screen } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
+import { button, hasButton, press, showInChat } from '../shown-chat.fixture.tsx'
+import { ApprovalPanel } from './approval-panel.tsx'
+
+afterEach(() => void vi.useRealTimers())
+
+async function ask(toolName: string, input: ApprovalRequest['input'], change: Partial<ApprovalRequest> = {}) {
+  const onDecide = vi.fn()
+  const request = { requestId: 'r', toolCallId: null, toolName, input, suggestions: [], ...change }
+  await showInChat(
+    <>
+      <ApprovalPanel request={request} queued={2} cwd="/home/ada" sending={false} onDecide={onDecide} />
+      <textarea data-composer-field aria-label="Message" />
+    </>,
+  )
+  return onDecide
+}
+
+test('a tool is shown with all that it would be given, and allowed, allowed for good, or denied', async () => {
+  const input = { file_path: '/home/ada/list.md', content: 'Bread\u202e' }
+  const decided = await ask('Write', input, { suggestions: [{ id: 's1', text: 'Always allow Write' }] })
+  expect(screen.getByRole('heading').textContent).toBe('Allow Write?')
+  expect(screen.getByText('2 more waiting')).toBeTruthy()
+  expect(screen.getByText('list.md')).toBeTruthy()
+  expect(screen.getByText('Bread\\u202e')).toBeTruthy()
+  await press('Show everything this would be given')
+  expect(screen.getByText(/"file_path": "\/home\/ada\/list.md"/)).toBeTruthy()
+  for (const name of ['Allow', 'Always allow Write', 'Deny']) await press(name)
+  expect(decided.mock.calls).toEqual([
+    [{ behavior: 'allow' }],
+    [{ behavior: 'allow', suggestionIds: ['s1'] }],
+    [{ behavior: 'deny' }],
+  ])
+})
+
+test('a tool without a summary shows its input once', async () => {
+  await ask('AskUserQuestion', { questions: 'none', more: 1 })
+  expect(screen.getByRole('heading').textContent).toBe('Allow Ask User Question?')
+  expect(screen.getByText(/"questions": "none"/)).toBeTruthy()
+  expect(hasButton(/^Show everything/)).toBe(false)
+})
+
+test('no key that was meant for a sentence answers, nor does one that is held down', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  await ask('Bash', { command: 'ls' })
+  const allow = button('Allow')
+  expect(document.activeElement).toBe(allow)
+  /** Whether the key was left to the button. */
+  const key = (key: string, repeat = false) => {
+    allow.focus()
+    return fireEvent.keyDown(allow, { key, repeat })
+  }
+  const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms))
+  wait(400)
+  expect(key('Enter')).toBe(false)
+  wait(400)
+  expect(key('Enter')).toBe(false)
+  key(' ')
+  expect(document.activeElement).toBe(screen.getByLabelText('Message'))
+  wait(600)
+  expect(key('Enter', true)).toBe(false)
+  expect(key('Enter')).toBe(true)
+  expect(key(' ')).toBe(true)
+  expect(document.activeElement).toBe(allow)
+  key('h')
+  expect(document.activeElement).toBe(screen.getByLabelText('Message'))
+})
+
+const boat = {
+  question: 'Which boat?',
+  header: 'Boat',
+  options: [{ label: 'Early', description: '8:10' }, { label: 'Late' }],
+}
+
+test('one question is answered by one press', async () => {
+  const decided = await ask('AskUserQuestion', { questions: [boat], from: 'ada' })
+  await press(/^Late/)
+  const updatedInput = { questions: [boat], from: 'ada', answers: { 'Which boat?': 'Late' } }
+  expect(decided.mock.calls).toEqual([[{ behavior: 'allow', updatedInput }]])
+})
+
+test('several questions go together, each answered by choices or by words of one’s own', async () => {
+  const luggage = { question: 'What else?', multiSelect: true, options: [{ label: 'Picnic' }, { label: 'Umbrella' }] }
+  const decided = await ask('AskUserQuestion', { questions: [boat, luggage, { question: 'Who comes?' }] })
+  const type = (question: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(`Your own answer to: ${question}`), { target: { value } })
+  await press(/^Early/)
+  await press(/^Late/)
+  for (const label of ['Umbrella', 'Picnic', 'Umbrella', 'Umbrella']) await press(label)
+  type('Who comes?', '  ')
+  expect(button('Send answer').disabled).toBe(true)
+  type('Who comes?', ' Mother ')
+  await press('Send answer')
+  const [[decision]] = decided.mock.calls as [[{ updatedInput: { answers: unknown } }]]
+  expect(decision.updatedInput.answers).toEqual({
+    'Which boat?': 'Late',
+    'What else?': 'Picnic, Umbrella',
+    'Who comes?': 'Mother',
+  })
+  await press('Skip')
+  expect(decided).toHaveBeenLastCalledWith({ behavior: 'deny', message: 'The user skipped the question.' })
+})

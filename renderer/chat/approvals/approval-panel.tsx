@@ -1,0 +1,140 @@
+import { useEffect, useId, useLayoutEffect, useRef } from 'react'
+import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
+import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
+import { Button } from '../../ui/button.tsx'
+import { Disclosure } from '../../ui/disclosure.tsx'
+import { focusComposer, isKeyboardFree } from '../composer/composer-focus.ts'
+import { relativeToFolder, toolLabel, toolSummary } from '../tool-calls/tool-wording.ts'
+import { useAnswerKeys } from './answer-keys.ts'
+import { askedQuestions } from './asked-questions.ts'
+import { QuestionForm } from './question-form.tsx'
+
+interface ApprovalPanelProps {
+  request: ApprovalRequest
+  /** How many more wait behind it. */
+  queued: number
+  /** The working folder, which shortens the paths shown. */
+  cwd: string
+  sending: boolean
+  error?: string | null
+  onDecide: (decision: ApprovalDecision) => void
+}
+
+/** A tool that waits for the person's word, or the companion's questions. */
+export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps) {
+  const { request } = props
+  const onKeyDown = useAnswerKeys()
+  const decide = useReturningFocus(onDecide)
+  const questions = askedQuestions(request)
+  const title = useId()
+  return (
+    <section
+      aria-labelledby={title}
+      onKeyDown={onKeyDown}
+      className="flex max-h-[40vh] flex-col gap-3 rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
+    >
+      {questions ? (
+        <>
+          <h2 id={title} className="sr-only">
+            Questions for you
+          </h2>
+          <QuestionForm
+            questions={questions}
+            onAnswer={answers => decide({ behavior: 'allow', updatedInput: { ...request.input, answers } })}
+            onSkip={() => decide({ behavior: 'deny', message: 'The user skipped the question.' })}
+          />
+        </>
+      ) : (
+        <ToolApproval {...props} title={title} onDecide={decide} />
+      )}
+      {error && (
+        <p role="alert" className="text-bad leading-normal">
+          {error}
+        </p>
+      )}
+    </section>
+  )
+}
+
+/** What had the keyboard goes with the answer; the person goes on in the composer. */
+function useReturningFocus(onDecide: ApprovalPanelProps['onDecide']) {
+  const answered = useRef(false)
+  useLayoutEffect(
+    () => () => {
+      if (!answered.current) return
+      // After this, the next request may take it.
+      queueMicrotask(() => document.activeElement === document.body && focusComposer())
+    },
+    [],
+  )
+  return (decision: ApprovalDecision) => {
+    answered.current = true
+    onDecide(decision)
+  }
+}
+
+interface ToolApprovalProps extends Omit<ApprovalPanelProps, 'error'> {
+  /** The id of the heading. */
+  title: string
+}
+
+function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolApprovalProps) {
+  const { toolName, input, suggestions } = request
+  const allow = useRef<HTMLButtonElement>(null)
+  const what = useId()
+  // Again after an answer that didn't arrive.
+  useEffect(() => {
+    if (!sending && isKeyboardFree()) allow.current?.focus()
+  }, [sending])
+
+  const everything = JSON.stringify(input, null, 2)
+  const summary = relativeToFolder(toolSummary(input), cwd)
+  const proposed = [input.content, input.new_string].find(text => typeof text === 'string' && text !== '')
+  /** The second click of a double click was never meant for what has just appeared. */
+  const button = (decision: ApprovalDecision) => ({
+    disabled: sending,
+    onClick: ({ detail }: { detail: number }) => detail < 2 && onDecide(decision),
+  })
+
+  return (
+    <>
+      <div className="flex items-baseline gap-3">
+        <h2 id={title} className="min-w-0 flex-1 break-words font-semibold">
+          Allow {toolLabel(toolName)}?
+        </h2>
+        {queued > 0 && <span className="shrink-0 text-quiet text-sm">{queued} more waiting</span>}
+      </div>
+      <div className="flex min-h-0 flex-col gap-2 overflow-y-auto">
+        <Code id={what}>{summary || everything}</Code>
+        {typeof proposed === 'string' && <Code>{proposed}</Code>}
+        {summary && Object.keys(input).length > 1 && (
+          <Disclosure summary="Show everything this would be given">{() => <Code>{everything}</Code>}</Disclosure>
+        )}
+      </div>
+      <div className="flex flex-wrap gap-2">
+        <Button ref={allow} look="first" aria-describedby={what} {...button({ behavior: 'allow' })}>
+          Allow
+        </Button>
+        {suggestions.map(({ id, text }) => (
+          <Button key={id} title={text} {...button({ behavior: 'allow', suggestionIds: [id] })} className="max-w-64">
+            <span className="truncate">{text}</span>
+          </Button>
+        ))}
+        <Button {...button({ behavior: 'deny' })}>Deny</Button>
+      </div>
+    </>
+  )
+}
+
+/** They make a text read otherwise than it will be carried out. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
+const asCode = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
+
+const Code = ({ id, children }: { id?: string; children: string }) => (
+  <pre
+    id={id}
+    className="shrink-0 whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-sm leading-normal"
+  >
+    {children.replace(REORDERING, asCode)}
+  </pre>
+)

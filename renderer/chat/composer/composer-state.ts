@@ -1,0 +1,27 @@
+// What the open chat's composer allows, read from the store.
+import { composerKey } from '../../store/composer/composer.ts'
+import { isHeld, isReady } from '../../store/sending/queue-holds.ts'
+import { type AppState, type ChatState, EMPTY_CHAT } from '../../store/state.ts'
+
+/** The open chat's record, or that of the companion's new chat. */
+export const composerChat = (state: AppState): ChatState => state.chats[composerKey(state)] ?? EMPTY_CHAT
+
+/** A reply is being written, or the chat made that will hold it. */
+export const isReplying = (state: AppState): boolean =>
+  state.activeId ? composerChat(state).running : state.pendingFirstMessage !== null
+
+/** A message would wait for more than the reply that is being written. */
+export function isComposerHeld(state: AppState): boolean {
+  const chat = composerChat(state)
+  return isHeld({ ...chat, queuePaused: chat.queuePaused && chat.queue.length > 0 }, isReady(state))
+}
+
+export function hasContent(state: AppState): boolean {
+  const key = composerKey(state)
+  return /\S/.test(state.drafts[key] ?? '') || (state.attachments[key]?.length ?? 0) > 0
+}
+
+export const canSend = (state: AppState): boolean =>
+  state.attachmentReads === 0 &&
+  hasContent(state) &&
+  (state.activeId !== null || (!isComposerHeld(state) && !isReplying(state)))

@@ -1,0 +1,100 @@
+import { type ClipboardEvent, type KeyboardEvent, useId, useLayoutEffect, useState } from 'react'
+import type { ModCommand } from '../../../bridge/requests/commands.ts'
+import { composerKey } from '../../store/composer/composer.ts'
+import { type SlashCommand, suggestCommands, withModCommands } from '../../store/sending/slash-commands.ts'
+import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { CommandList } from './command-list.tsx'
+import { focusComposer, focusOpenedComposer } from './composer-focus.ts'
+import { canSend, composerChat, isReplying } from './composer-state.ts'
+
+const LOWEST_WINDOW = 520
+/** Of the window as it is when the page loads; one that isn't shown yet may have no height. */
+const MAX_HEIGHT = Math.min(240, Math.round(Math.max(LOWEST_WINDOW, window.innerHeight) * 0.3))
+
+const NO_COMMANDS: ModCommand[] = []
+const NONE: SlashCommand[] = []
+
+export function MessageField({ disabled }: { disabled: boolean }) {
+  const store = useStoreApi()
+  const key = useAppStore(composerKey)
+  const draft = useAppStore(state => state.drafts[key] ?? '')
+  const name = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name ?? 'your companion')
+  const replying = useAppStore(state => state.activeId !== null && isReplying(state))
+  const follows = useAppStore(state => composerChat(state).execution?.followsOwner === true)
+  const mods = useAppStore(
+    ({ chatCommands, activeId }) => (activeId && chatCommands[activeId]?.commands) || NO_COMMANDS,
+  )
+  const commands = disabled || follows ? NONE : suggestCommands(draft, withModCommands(mods))
+  const [marked, setMarked] = useState(0)
+  const current = Math.min(marked, commands.length - 1)
+  const listId = useId()
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field, and what asks there comes after it
+  useLayoutEffect(() => (disabled ? undefined : focusOpenedComposer()), [key, disabled])
+
+  function pick({ name, argument, needsArgument }: SlashCommand) {
+    store.getState().setDraft(`/${name}${argument || needsArgument ? ' ' : ''}`)
+    setMarked(0)
+    focusComposer()
+  }
+
+  /** Whether the suggestions took the key. */
+  function movesInCommands({ key, shiftKey }: KeyboardEvent): boolean {
+    const command = commands[current]
+    if (!command) return false
+    if (key === 'ArrowDown' || key === 'ArrowUp') {
+      const step = key === 'ArrowDown' ? 1 : commands.length - 1
+      setMarked((current + step) % commands.length)
+      return true
+    }
+    if (key === 'Escape') {
+      store.getState().setDraft('')
+      return true
+    }
+    if (key !== 'Tab' && !(key === 'Enter' && !shiftKey)) return false
+    if (key === 'Enter' && draft === `/${command.name}` && !command.needsArgument) return false
+    pick(command)
+    return true
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    // An input method's own keys.
+    if (event.nativeEvent.isComposing) return
+    if (movesInCommands(event)) return event.preventDefault()
+    if (event.key !== 'Enter' || event.shiftKey) return
+    event.preventDefault()
+    const state = store.getState()
+    if (!disabled && canSend(state)) void state.send(draft)
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const files = [...event.clipboardData.files]
+    if (files.length === 0) return
+    event.preventDefault()
+    void store.getState().addAttachments(files)
+  }
+
+  const hint = replying ? `Message ${name}… It sends when the current reply finishes.` : `Message ${name}…`
+  return (
+    <>
+      {commands.length > 0 && <CommandList id={listId} commands={commands} current={current} onPick={pick} />}
+      <textarea
+        data-composer-field
+        dir="auto"
+        aria-label={`Message ${name}`}
+        aria-autocomplete="list"
+        aria-controls={commands.length > 0 ? listId : undefined}
+        aria-activedescendant={commands.length > 0 ? `${listId}-${current}` : undefined}
+        placeholder={disabled ? 'Connect to Letta to start' : hint}
+        disabled={disabled}
+        rows={1}
+        value={draft}
+        onChange={event => store.getState().setDraft(event.target.value)}
+        onKeyDown={onKeyDown}
+        onPaste={onPaste}
+        style={{ maxHeight: MAX_HEIGHT }}
+        className="field-sizing-content block w-full resize-none bg-transparent mt-2 px-4 pt-1 pb-1 leading-normal outline-none placeholder-shown:[mask-image:linear-gradient(90deg,#000_calc(100%-48px),transparent)] placeholder:truncate placeholder:text-hint"
+      />
+    </>
+  )
+}

@@ -1,0 +1,116 @@
+import { useEffect, useState } from 'react'
+import type { ChatHelper } from '../../../bridge/records/chat.ts'
+import { requestFailure } from '../../store/request-failure.ts'
+import { useBridge } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { IconButton } from '../../ui/icon-button.tsx'
+import { CloseIcon } from '../../ui/icons.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { HelperRow, isAtWork } from './helper-row.tsx'
+
+interface HelpersPanelProps {
+  /** Null for a new chat. */
+  conversationId: string | null
+  onClose: () => void
+}
+
+/** The helpers that the companion sent off in this chat, and what each did. */
+export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
+  const { helpers, state, load } = useHelpers(conversationId)
+  const groups = [
+    { name: 'Working', members: helpers.filter(isAtWork) },
+    { name: 'Previous', members: helpers.filter(helper => !isAtWork(helper)) },
+  ]
+  return (
+    <section
+      aria-label="Helpers"
+      // Over the chat where there is no room beside it.
+      className="flex w-80 shrink-0 flex-col border-line border-l bg-panel max-[1080px]:fixed max-[1080px]:inset-y-0 max-[1080px]:right-0 max-[1080px]:z-20 max-[1080px]:shadow-lifted"
+    >
+      <header className="drags-window flex h-[52px] shrink-0 items-center border-line border-b pr-3 pl-4">
+        <h2 className="flex-1 font-semibold">Helpers</h2>
+        <IconButton small label="Close helpers" onClick={onClose}>
+          <CloseIcon />
+        </IconButton>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto p-2">
+        {helpers.length === 0 && <Nothing state={state} onTryAgain={load} />}
+        {groups.map(({ name, members }) => {
+          if (members.length === 0) return null
+          return (
+            <div key={name}>
+              <h3 className="px-2 pt-2 pb-1 font-medium text-quiet text-sm">{name}</h3>
+              <ul>
+                {members.map(helper => (
+                  <HelperRow key={helper.id} helper={helper} />
+                ))}
+              </ul>
+            </div>
+          )
+        })}
+      </div>
+    </section>
+  )
+}
+
+type LoadState = 'loading' | 'ready' | { error: string }
+
+function Nothing({ state, onTryAgain }: { state: LoadState; onTryAgain: () => void }) {
+  if (state === 'loading')
+    return (
+      <div role="status" aria-label="Loading" className="grid h-24 place-items-center text-quiet">
+        <Spinner size={20} />
+      </div>
+    )
+  if (state === 'ready')
+    return (
+      <p className="p-2 text-quiet leading-normal">
+        No helpers in this chat yet. When your agent sends one off, it shows here.
+      </p>
+    )
+  return (
+    <div className="flex flex-col items-start gap-3 p-2">
+      <p role="alert" className="break-words leading-normal">
+        Couldn't load the helpers: {state.error}
+      </p>
+      <Button small onClick={onTryAgain}>
+        Try again
+      </Button>
+    </div>
+  )
+}
+
+/** The chat's helpers, kept up with what the main process tells of them. */
+function useHelpers(conversationId: string | null) {
+  const bridge = useBridge()
+  const [attempt, setAttempt] = useState(0)
+  const [helpers, setHelpers] = useState<ChatHelper[]>([])
+  const [state, setState] = useState<LoadState>('loading')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt loads anew
+  useEffect(() => {
+    setHelpers([])
+    setState('loading')
+    if (!conversationId) return
+    let wanted = true
+    /** What was pushed is newer than the reply to a request from before. */
+    let pushed = false
+    const unsubscribe = bridge.onEvent(event => {
+      if (event.type !== 'helpers.changed' || event.conversationId !== conversationId) return
+      pushed = true
+      setHelpers(event.helpers)
+    })
+    bridge.listChatHelpers(conversationId).then(
+      list => {
+        if (!wanted) return
+        if (!pushed) setHelpers(list)
+        setState('ready')
+      },
+      failure => wanted && setState({ error: requestFailure(failure) }),
+    )
+    return () => {
+      wanted = false
+      unsubscribe()
+    }
+  }, [bridge, conversationId, attempt])
+  return { helpers, state, load: () => setAttempt(attempt + 1) }
+}

@@ -1,0 +1,26 @@
+import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { useStoreApi } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { focusedRow, openRows } from '../open-chat.ts'
+import { historyChatTitle } from './history-title.ts'
+
+/** Stands in the composer's place under a read-only volume of older messages. */
+export function HistoryFooter({ volume }: { volume: ConversationSummary }) {
+  const store = useStoreApi()
+  function goOn() {
+    const state = store.getState()
+    const row = focusedRow(state) ?? openRows(state).findLast(({ kind }) => kind === 'user' || kind === 'assistant')
+    const quote = row && 'text' in row ? row.text : null
+    state.continueFromHistory(quote || null, row?.date ?? volume.history?.lastAt ?? null)
+  }
+  return (
+    <div className="flex items-center gap-3 rounded-sheet border border-line bg-panel px-4 py-3 leading-normal">
+      <p role="status" className="min-w-0 flex-1 text-quiet">
+        Older messages from {historyChatTitle(volume)}, kept as they were. Nothing can be sent here.
+      </p>
+      <Button look="first" onClick={goOn}>
+        Continue from here
+      </Button>
+    </div>
+  )
+}

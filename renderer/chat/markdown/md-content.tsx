@@ -1,0 +1,122 @@
+// Shows Markdown that a companion or a file holds. Whoever wrote it: none of its markup becomes part of the page, and
+// reading it fetches nothing but pictures from known places.
+import './markdown.css'
+import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo, useRef } from 'react'
+import Markdown, { type Components } from 'react-markdown'
+import { selectCwd } from '../../store/composer/composer.ts'
+import { requestFailure } from '../../store/request-failure.ts'
+import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { useCodeColours } from './code-colours.ts'
+import { linkKind, markdownUrl } from './markdown-address.ts'
+import { remarkPlugins } from './markdown-dialect.ts'
+import { markdownPieces } from './markdown-pieces.ts'
+
+/** Colouring a code block that is still being written costs more with each of its lines. */
+const COLOURED_WHILE_OPEN = 4000
+
+interface MDContentProps {
+  text: string
+  /** False where reading must fetch nothing at all. */
+  allowImages?: boolean
+}
+
+export const MDContent = memo(function MDContent({ text, allowImages = true }: MDContentProps) {
+  // A key that is pressed while a long text streams in has its turn before the text is parsed again.
+  const settled = useDeferredValue(text)
+  const { pieces, open } = useMemo(() => markdownPieces(settled), [settled])
+  return (
+    <div className="markdown">
+      {pieces.map((piece, place) => (
+        <Piece
+          // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end
+          key={place}
+          text={piece}
+          allowImages={allowImages}
+          plainCode={open && place === pieces.length - 1 && piece.length > COLOURED_WHILE_OPEN}
+        />
+      ))}
+    </div>
+  )
+})
+
+const elements: Components = {
+  a: ({ node, ...props }) => <Link {...props} />,
+  img: ({ src, alt }) => <ChatImage src={typeof src === 'string' ? src : ''} alt={alt} />,
+  table: ({ node, ...props }) => (
+    <div className="wide">
+      <table {...props} />
+    </div>
+  ),
+}
+const elementsWithoutImages: Components = { ...elements, img: ({ alt }) => <ChatImage src="" alt={alt} /> }
+
+/** A text that takes so long, as a table without end does, is shown as it is while it goes on growing. */
+const TOO_SLOW_MS = 300
+
+const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDContentProps> & { plainCode: boolean }) {
+  const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
+  const tooSlow = useRef(false)
+  const formatted = useMemo(() => {
+    if (tooSlow.current) return null
+    const began = performance.now()
+    try {
+      return Markdown({
+        children: text,
+        remarkPlugins,
+        rehypePlugins: colours,
+        urlTransform: (url, key) => markdownUrl(url, key),
+        components: allowImages ? elements : elementsWithoutImages,
+      })
+    } catch {
+      // One text that can't be formatted mustn't take the chat with it.
+      return null
+    } finally {
+      tooSlow.current = performance.now() - began > TOO_SLOW_MS
+    }
+  }, [text, allowImages, colours])
+  return formatted ?? <div className="whitespace-pre-wrap">{text}</div>
+})
+
+function ChatImage({ src, alt = '' }: { src: string; alt?: string }) {
+  if (!src) return <span className="unloaded">Image not loaded{alt ? `: ${alt}` : '.'}</span>
+  return <img src={src} alt={alt} title={alt || undefined} />
+}
+
+const LETTA_CHAT_LINK =
+  "That's a link for Letta's own chat app, which Tallowmere doesn't open yet. Ask your agent for a normal web link or the file itself."
+
+function Link({ href = '', children, ...props }: ComponentProps<'a'>) {
+  const bridge = useBridge()
+  const store = useStoreApi()
+
+  async function follow() {
+    const state = store.getState()
+    const { activeId, setNotice } = state
+    try {
+      if (linkKind(href) === 'letta-computer') {
+        if (activeId) await bridge.openLettaComputer(activeId)
+        return
+      }
+      const cwd = (activeId && selectCwd(state, activeId)) || null
+      const { opened, message } = await bridge.openFileLink(href, cwd, activeId)
+      if (!opened && message) setNotice(message)
+    } catch (failure) {
+      setNotice(requestFailure(failure))
+    }
+  }
+
+  function onClick(event: MouseEvent) {
+    const kind = linkKind(href)
+    if (kind === 'web') return
+    event.preventDefault()
+    if (kind === 'letta-chat') store.getState().setNotice(LETTA_CHAT_LINK)
+    else void follow()
+  }
+
+  // The words of a link may name another place than the one that it leads to.
+  return (
+    <a {...props} href={href || undefined} title={href} target="_blank" rel="noreferrer" onClick={onClick}>
+      {children}
+    </a>
+  )
+}

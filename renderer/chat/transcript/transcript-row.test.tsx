@@ -1,0 +1,207 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, expect, test } from 'vitest'
+import { messageText } from '../../../bridge/message-markup.ts'
+import type { Replies } from '../../store/fixture/bridge.ts'
+import { settled, startedStore } from '../../store/fixture/store.ts'
+import type { ShownRow, ShownUserRow, ToolRow } from '../../store/rows/rows.ts'
+import { prepareAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
+import { StoreProvider } from '../../store/use-app-store.tsx'
+import { GIF_FRAMES_NAME } from '../media/gif-frames.ts'
+import { TranscriptRow, type TranscriptRowProps } from './transcript-row.tsx'
+
+afterEach(cleanup)
+
+async function show(row: ShownRow, props: Partial<TranscriptRowProps> = {}, replies: Replies = {}) {
+  const scripted = await startedStore(replies)
+  const { container } = render(
+    <StoreProvider bridge={scripted.bridge} store={scripted.store}>
+      <TranscriptRow row={row} cwd="/home/p" {...props} />
+    </StoreProvider>,
+  )
+  await act(settled)
+  return { ...scripted, text: () => container.textContent, container }
+}
+
+const user = (text: string, more: Partial<ShownUserRow> = {}): ShownUserRow => ({
+  kind: 'user',
+  key: 'u',
+  text,
+  ...more,
+})
+const tool = (toolName: string, toolInput: unknown, content?: string, isError = false): ToolRow => ({
+  kind: 'tool_call',
+  key: 't',
+  toolCallId: 'call-1',
+  toolName,
+  toolInput,
+  status: 'complete',
+  ...(content !== undefined && { result: { content, isError } }),
+})
+
+const questions = [
+  {
+    question: 'Which boat?',
+    header: 'Boat',
+    options: ['Early', 'Late'].map(label => ({ label, description: label })),
+  },
+]
+const channel = '<channel-notification source="discord">Hi &lt;3</channel-notification>'
+const task = (status: string, summary = '') =>
+  `<task-notification><status>${status}</status><summary>${summary}</summary></task-notification>`
+
+test.each<[string, ShownUserRow, string]>([
+  [
+    'a follow-up before a channel',
+    user(channel, { source: 'controller' }),
+    'Automatic follow-up · app controller, not you',
+  ],
+  ['an alert', user('<system-alert>Stop</system-alert>'), 'Legacy control text · origin unverified'],
+  ['an answer', user(prepareAskUserQuestionNotif('q', questions, { 'Which boat?': 'Early' })), 'BoatEarly'],
+  ['a skipped question', user(prepareAskUserQuestionNotif('q', questions, null)), 'You skipped the questions.'],
+  [
+    'a skill and a channel',
+    user(`<skill_content name="sail">Wind</skill_content>${channel}`),
+    'Loaded the skill · sailShowvia DiscordHi <3',
+  ],
+  [
+    'a finished task',
+    user(task('completed', 'External tool generate_image done')),
+    'Finished in the background · Made an image',
+  ],
+  ['a lost task', user(task('')), "Didn't finish in the background · A task"],
+  ['an attached log', user(messageText('See', [{ kind: 'text', name: 'a.log', text: channel }])), 'Seea.log'],
+  ['markup of the page', user('<b>Hi</b>'), '<b>Hi</b>'],
+  ['a GIF from anywhere', user('<sent-gif title="Cat" url="https://example.org/a.gif" />'), 'Cat'],
+])('a message of the user side may be %s', async (_, row, words) => {
+  const { text, container } = await show(row)
+  expect(text()).toBe(words)
+  expect(container.querySelector('img')).toBeNull()
+})
+
+test('pictures that go out are shown once, and the frames of a GIF never', async () => {
+  const image = (name: string) => ({ kind: 'image' as const, name, mediaType: 'image/png', data: 'AAAA' })
+  const gif = '<sent-gif title="Cat" url="https://example.org/a.gif" />'
+  const sent = [image('sea.png'), image(GIF_FRAMES_NAME)]
+  const { text } = await show(user(messageText(gif, sent), { images: sent }))
+  expect(screen.getAllByRole('img').map(picture => picture.getAttribute('alt'))).toEqual(['sea.png'])
+  expect(text()).toBe('Cat')
+})
+
+test.each<[string, ToolRow, Partial<TranscriptRowProps>, string]>([
+  ['done', tool('Bash', { command: 'ls /home/p/a' }, ''), {}, 'Ran a commandls a'],
+  ['a connector', tool('mcp__git_hub__create_issue', {}, 'ok'), {}, 'Create issue (git hub)'],
+  [
+    'a GIF from elsewhere',
+    tool('send_gif', { query: 'cat' }, 'GIF link: https://example.org/a.gif'),
+    {},
+    'Sent a GIFcat',
+  ],
+  [
+    'being sent',
+    { ...tool('MessageChannel', { channel: 'telegram', chat_id: 1, message: 'On *my* way' }), status: 'running' },
+    { channelPending: true },
+    'via Telegram · Sending…On my wayAttempt details',
+  ],
+  ['sent to nobody knows whom', tool('MessageChannel', { message: 'Hi' }), {}, 'Delivery unconfirmedHiAttempt details'],
+  [
+    'a reaction that failed',
+    tool('message_channel', { channel: 'discord', action: 'react', emoji: '+1' }, 'No such chat', true),
+    {},
+    "via Discord · Channel attempt failed · Reaction attempt+1Didn't go through: No such chatAttempt details",
+  ],
+])('a tool call that is %s claims no more than is known', async (_, row, props, words) => {
+  expect((await show(row, props)).text()).toBe(words)
+})
+
+test('a call without a result turns only while its chat runs', async () => {
+  await show(tool('Bash', {}), { progress: 'running' })
+  expect(screen.getByLabelText('Running')).toBeTruthy()
+  cleanup()
+  await show(tool('Bash', {}))
+  expect(screen.getByTitle('No result')).toBeTruthy()
+  fireEvent.click(screen.getByRole('button', { name: /Tried to run a command/ }))
+  expect(document.querySelector('pre')).toBeNull()
+})
+
+test.each<[ToolRow, TranscriptRowProps['progress'], string]>([
+  [tool('Bash', {}), 'running', 'Running a command'],
+  [tool('Write', {}), 'running', 'Writing a file'],
+  [tool('Bash', {}), 'asked', 'Wants to run a command'],
+  [tool('Bash', {}, 'Denied by the user.', true), undefined, 'Tried to run a command'],
+  [tool('ask_user_question', {}), 'asked', 'Asked you a question'],
+  [tool('mcp__git__create_issue', {}), 'asked', 'Create issue (git)'],
+])('%o that is %s claims nothing that has not happened', async (row, progress, words) => {
+  expect((await show(row, { progress })).text()).toBe(words)
+})
+
+test('questions wait for their answer', async () => {
+  const receipt = JSON.stringify({ type: 'ask_user_question', version: 2, toolCallId: 'q', questions })
+  const asked = tool('AskUserQuestion', {}, receipt)
+  await show(asked)
+  expect(screen.getByText('Which boat?')).toBeTruthy()
+  cleanup()
+  const answer = {
+    type: 'ask_user_question_response',
+    version: 2,
+    toolCallId: 'q',
+    questions,
+    status: 'dismissed',
+  } as const
+  expect((await show(asked, { answer })).text()).toBe("You skipped the agent's questions")
+})
+
+test('a picture that is not on this computer leaves the call and says so', async () => {
+  const { text } = await show(
+    tool('view_image', { path: '/far/away.png' }, 'ok'),
+    {},
+    {
+      readImageFile: () => Promise.reject(new Error('That image is gone.')),
+    },
+  )
+  expect(text()).toContain("The picture stays where the tool ran (not on this computer), so it can't be shown here.")
+  cleanup()
+  const made = tool('generate_image', { prompt: 'A fox' }, 'Reused.\nImage saved as: /p/fox.png')
+  await show(made, {}, { readImageFile: path => `data:image/png;base64,${path.length}` })
+  expect(screen.getByRole('img', { name: 'A fox' }).getAttribute('src')).toBe('data:image/png;base64,10')
+})
+
+test('a text that cannot be formatted is shown as it is', async () => {
+  const nested = `${'>'.repeat(5000)} Deep`
+  const { text } = await show({ kind: 'assistant', key: 'a', text: nested })
+  expect(text()).toBe(nested)
+})
+
+test('links of a text do what they can, and say what they cannot', async () => {
+  const links = [
+    '[a](/x.md)',
+    '[b](#letta-computer)',
+    '[c](#letta-computers)',
+    '[d](javascript:alert(1))',
+    '[e](file:///y)',
+  ]
+  const { get, calls } = await show(
+    { kind: 'assistant', key: 'a', text: links.join(' ') },
+    {},
+    {
+      openFileLink: path => ({ opened: false, path, message: `No ${path}.` }),
+      openLettaComputer: () => Promise.reject(new Error('Not here.')),
+    },
+  )
+  get().openChat('main:anna')
+  const follow = async (name: string) => {
+    await act(async () => {
+      fireEvent.click(screen.getByText(name))
+      await settled()
+    })
+    return get().notice
+  }
+  expect(await follow('a')).toBe('No /x.md.')
+  expect(await follow('b')).toBe('Not here.')
+  expect(await follow('c')).toContain("That's a link for Letta's own chat app")
+  expect(screen.getByText('d').getAttribute('href')).toBeNull()
+  await follow('e')
+  expect(calls('openFileLink')).toEqual([
+    ['/x.md', '/home/person', 'main:anna'],
+    ['file:///y', '/home/person', 'main:anna'],
+  ])
+})

@@ -1,0 +1,121 @@
+import { useEffect, useMemo, useState } from 'react'
+import type { AppState } from '../../store/state.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { ArrowDownIcon } from '../../ui/icons.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { type TranscriptLook, TranscriptLookProvider } from '../messages/message-look.ts'
+import { openChat, openRows } from '../open-chat.ts'
+import { PatientStretches, PatientStretchesContext } from './patient-stretches.ts'
+import { Placeholder } from './placeholder.tsx'
+import { viewerTimeZone } from './transcript-dates.ts'
+import { TranscriptList } from './transcript-list.tsx'
+import { useTranscriptScroll } from './use-transcript-scroll.ts'
+import { viewportOf } from './viewports.ts'
+
+export function Transcript() {
+  const activeId = useAppStore(state => state.activeId)
+  const { loaded, loading, hasMore, error, historyError } = useAppStore(openChat)
+  const empty = useAppStore(state => openRows(state).length === 0)
+  const overPicture = useAppStore(hasBackground)
+  const failure = error ?? historyError
+  const loadingFirst = activeId !== null && !loaded
+  const filled = !empty || loadingFirst || Boolean(failure)
+  const { scroller, content, scope, following, onScroll, jumpToLatest, loadEarlier } = useTranscriptScroll(filled)
+  const [patient] = useState(() => new PatientStretches())
+  useEffect(() => patient.watch(scroller.current!), [patient, scroller])
+  const place = useMemo(() => {
+    const left = viewportOf(scope)
+    return left && !left.atBottom && left.row ? left.row.key : null
+  }, [scope])
+
+  return (
+    <div className="relative min-h-0 flex-1">
+      <div
+        ref={scroller}
+        data-transcript
+        onScroll={onScroll}
+        className="h-full overflow-y-auto px-3.5 pt-5 pb-6 [scrollbar-gutter:stable_both-edges]"
+      >
+        {filled ? (
+          <div ref={content} className="mx-auto max-w-[736px]">
+            {loadingFirst && (
+              <div role="status" aria-label="Loading messages" className="grid place-items-center py-10 text-quiet">
+                <Spinner size={20} />
+              </div>
+            )}
+            {loaded && hasMore && (
+              <div className="flex justify-center pb-2">
+                <Button small look="plain" busy={loading} onClick={loadEarlier}>
+                  Load earlier messages
+                </Button>
+              </div>
+            )}
+            <PatientStretchesContext value={patient}>
+              <Rows place={place} />
+            </PatientStretchesContext>
+            {failure && <Failure text={failure} again={empty} />}
+          </div>
+        ) : (
+          <Placeholder />
+        )}
+      </div>
+      {!overPicture && (
+        // Below it stands what the companion is doing.
+        <div className="pointer-events-none absolute inset-x-3.5 bottom-0 h-8 bg-linear-to-t from-page to-transparent" />
+      )}
+      {!following && !empty && (
+        <button
+          type="button"
+          aria-label="Jump to latest"
+          title="Jump to latest"
+          onClick={jumpToLatest}
+          className="absolute bottom-8 left-1/2 grid size-9 -translate-x-1/2 place-items-center rounded-full border border-line-strong bg-card text-quiet shadow-lifted transition-colors hover:text-ink"
+        >
+          <ArrowDownIcon />
+        </button>
+      )}
+    </div>
+  )
+}
+
+function Failure({ text, again }: { text: string; again: boolean }) {
+  const activeId = useAppStore(state => state.activeId)
+  const loadHistory = useAppStore(state => state.loadHistory)
+  return (
+    <div role="alert" className="flex flex-col items-start gap-2 py-2">
+      <p className="whitespace-pre-wrap text-bad leading-normal [overflow-wrap:anywhere]">{text}</p>
+      {again && activeId && (
+        <Button small onClick={() => void loadHistory(activeId)}>
+          Try again
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const hasBackground = ({ looks, agentId }: AppState) => Boolean(agentId && looks?.agents[agentId]?.background)
+
+function Rows({ place }: { place: string | null }) {
+  const look = useLook()
+  return (
+    <TranscriptLookProvider value={look}>
+      <TranscriptList place={place} />
+    </TranscriptLookProvider>
+  )
+}
+
+function useLook(): TranscriptLook {
+  const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name || 'Agent')
+  const look = useAppStore(({ looks, agentId }) => (agentId ? looks?.agents[agentId] : undefined))
+  const personPicture = useAppStore(({ looks }) => looks?.me.avatar ?? null)
+  const showReasoning = useAppStore(({ settings }) => settings?.showReasoning !== false)
+  const showCompactions = useAppStore(({ settings }) => settings?.showCompactions !== false)
+  const companionPicture = look?.avatar ?? null
+  const overPicture = useAppStore(hasBackground)
+  const [timeZone] = useState(viewerTimeZone)
+  return useMemo(
+    () => ({ companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone }),
+    [companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone],
+  )
+}

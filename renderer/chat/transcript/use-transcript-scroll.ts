@@ -1,0 +1,109 @@
+// Whoever is at the end of a chat follows it; whoever reads further up stays where they are.
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { focusedRow, openChat, openRows, openRunning, openScope } from '../open-chat.ts'
+import { readViewport, rememberViewport, restoreViewport, rowElement, type Viewport, viewportOf } from './viewports.ts'
+
+/** Search hits that were brought into view: each is shown once, then the person scrolls. */
+const shownHits = new WeakSet<object>()
+
+/** `filled` tells whether there is a transcript, and not a placeholder. */
+export function useTranscriptScroll(filled: boolean) {
+  const store = useStoreApi()
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const [following, setFollowingShown] = useState(true)
+  const follows = useRef(true)
+  const lastTop = useRef(0)
+  const scope = useAppStore(openScope)
+  const running = useAppStore(openRunning)
+  const rows = useAppStore(openRows)
+  const loading = useAppStore(state => openChat(state).loading)
+
+  const setFollowing = useCallback((next: boolean) => {
+    follows.current = next
+    setFollowingShown(next)
+  }, [])
+
+  const toBottom = useCallback(() => {
+    const element = scroller.current!
+    element.scrollTop = element.scrollHeight
+    lastTop.current = element.scrollTop
+  }, [])
+
+  const jumpToLatest = useCallback(() => {
+    setFollowing(true)
+    toBottom()
+  }, [setFollowing, toBottom])
+
+  function onScroll() {
+    const element = scroller.current!
+    const viewport = readViewport(element)
+    // What is written in the meantime moves the end away without anybody scrolling.
+    setFollowing(viewport.atBottom || (follows.current && viewport.top >= lastTop.current))
+    lastTop.current = viewport.top
+    rememberViewport(scope, { ...viewport, atBottom: follows.current })
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a placeholder and a transcript are different contents
+  useEffect(() => {
+    const observer = new ResizeObserver(() => follows.current && toBottom())
+    observer.observe(scroller.current!)
+    if (content.current) observer.observe(content.current)
+    return () => observer.disconnect()
+  }, [filled, toBottom])
+
+  const before = useRef({ scope: '', running })
+  useLayoutEffect(() => {
+    const switched = scope !== before.current.scope
+    const started = running && !before.current.running
+    before.current = { scope, running }
+    if (!switched && !started) return
+    const left = started ? undefined : viewportOf(scope)
+    if (left && !left.atBottom) {
+      setFollowing(false)
+      restoreViewport(scroller.current!, left)
+      lastTop.current = scroller.current!.scrollTop
+    } else jumpToLatest()
+  })
+
+  const held = useRef<Viewport | null>(null)
+  function loadEarlier() {
+    const { activeId, loadEarlier } = store.getState()
+    if (!activeId || loading) return
+    held.current = readViewport(scroller.current!)
+    setFollowing(false)
+    void loadEarlier(activeId)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page has come when rows or loading change
+  useLayoutEffect(() => {
+    if (!held.current || loading) return
+    restoreViewport(scroller.current!, held.current)
+    held.current = null
+  }, [rows, loading])
+
+  useSearchHit(scroller, setFollowing)
+
+  return { scroller, content, scope, following, onScroll, jumpToLatest, loadEarlier }
+}
+
+function useSearchHit(scroller: { current: Element | null }, setFollowing: (following: boolean) => void) {
+  const focus = useAppStore(state => state.focus)
+  const key = useAppStore(state => focusedRow(state)?.key)
+  useEffect(() => {
+    if (!focus || !key || shownHits.has(focus)) return
+    setFollowing(false)
+    // Rows around it take their real height once they are in sight, and may move it again.
+    let frames = 0
+    let frame = requestAnimationFrame(function show() {
+      frames += 1
+      if (frames >= 2) {
+        const row = scroller.current && rowElement(scroller.current, key)
+        row?.scrollIntoView({ block: 'center' })
+        if (row) shownHits.add(focus)
+      }
+      if (frames < 6) frame = requestAnimationFrame(show)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [focus, key, scroller, setFollowing])
+}

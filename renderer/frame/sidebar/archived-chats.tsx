@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react'
+import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { errorMessage } from '../../store/store-tools.ts'
+import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { relativeTime } from '../../ui/relative-time.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+
+interface ArchivedChatsProps {
+  agentId: string
+  onClose: () => void
+}
+
+export function ArchivedChatsDialog({ agentId, onClose }: ArchivedChatsProps) {
+  const bridge = useBridge()
+  const store = useStoreApi()
+  const [chats, setChats] = useState<ConversationSummary[] | null>(null)
+  const [restoring, setRestoring] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
+
+  useEffect(() => {
+    let current = true
+    setChats(null)
+    setError(null)
+    bridge.listArchivedConversations(agentId).then(
+      list => current && setChats(list),
+      failure => current && setError(errorMessage(failure)),
+    )
+    return () => {
+      current = false
+    }
+  }, [bridge, agentId])
+
+  async function restore(id: string, open: boolean) {
+    const { backendEpoch } = store.getState()
+    setError(null)
+    setRestoring(id)
+    try {
+      await bridge.restoreConversation(id)
+      setChats(list => list?.filter(chat => chat.id !== id) ?? null)
+      // Meanwhile the person may have gone to another companion, whose chat this isn't.
+      const now = store.getState()
+      if (open && now.agentId === agentId && now.backendEpoch === backendEpoch) {
+        now.openChat(id)
+        onClose()
+      }
+    } catch (failure) {
+      setError(errorMessage(failure))
+    } finally {
+      setRestoring(null)
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title="Archived chats"
+      description="Archived chats keep their messages. Restore one to bring it back to the list."
+    >
+      {error && (
+        <p role="alert" className="mb-3 text-bad">
+          {error}
+        </p>
+      )}
+      {!chats && !error && <Spinner className="mx-auto my-6 text-quiet" />}
+      {chats?.length === 0 && <p className="py-6 text-center text-quiet">Nothing archived yet.</p>}
+      <ul className="flex flex-col">
+        {chats?.map(({ id, title, updatedAt }) => (
+          <li key={id} className="flex items-center gap-2 border-line border-t py-2.5 first:border-t-0">
+            <div className="min-w-0 flex-1">
+              <div className="truncate">{title || 'Untitled chat'}</div>
+              <div className="text-quiet text-sm">{relativeTime(updatedAt) || '—'}</div>
+            </div>
+            <Button small busy={restoring === id} disabled={restoring !== null} onClick={() => void restore(id, false)}>
+              Restore
+            </Button>
+            <Button small disabled={restoring !== null} onClick={() => void restore(id, true)}>
+              Restore & open
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}

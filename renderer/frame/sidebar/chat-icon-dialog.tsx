@@ -1,0 +1,90 @@
+import { useState } from 'react'
+import { validChatIcon } from '../../../bridge/chat-icon.ts'
+import { Button } from '../../ui/button.tsx'
+import { Field } from '../../ui/forms/field.tsx'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
+
+const SYMBOLS = ['💬', '🌱', '🏡', '✨', '❤️', '📚', '🎨', '🎵', '🌙', '☀️', '🌈', '⭐', '◆', '●', '▲', '✦']
+
+interface ChatIconDialogProps {
+  /** The chat's, as it is shown. */
+  title: string
+  icon: string | null
+  /** Settles when it is saved; null takes the icon away. */
+  onSave: (icon: string | null) => Promise<void>
+  onClose: () => void
+}
+
+export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogProps) {
+  const [text, setText] = useState(icon ?? '')
+  const [saving, setSaving] = useState(false)
+  const [failed, setFailed] = useState(false)
+  const valid = validChatIcon(text)
+
+  async function save(chosen: string | null) {
+    setSaving(true)
+    setFailed(false)
+    try {
+      await onSave(chosen)
+      onClose()
+    } catch {
+      setFailed(true)
+      setSaving(false)
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      busy={saving}
+      width="small"
+      title="Choose chat icon"
+      description={`An optional emoji or symbol for ${title}. This does not change its title.`}
+      actions={
+        <>
+          <Button look="plain" disabled={saving} onClick={() => void save(null)} className="mr-auto">
+            Reset icon
+          </Button>
+          <Button look="plain" disabled={saving} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button look="first" disabled={saving || !valid} onClick={() => void save(text)}>
+            {saving ? 'Saving…' : 'Save'}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <fieldset aria-label="Suggested symbols" className="grid grid-cols-8 gap-1">
+          {SYMBOLS.map(symbol => (
+            <button
+              key={symbol}
+              type="button"
+              aria-label={`Choose ${symbol}`}
+              aria-pressed={text === symbol}
+              disabled={saving}
+              onClick={() => setText(symbol)}
+              className="grid h-10 place-items-center rounded-control border border-transparent text-xl transition-colors enabled:hover:bg-hover aria-pressed:border-accent aria-pressed:bg-chosen"
+            >
+              {symbol}
+            </button>
+          ))}
+        </fieldset>
+        <Field
+          label="Custom emoji or symbol"
+          hint="Use one emoji or symbol. Joined emoji and flags are welcome."
+          error={text !== '' && !valid ? 'Choose just one emoji or symbol.' : null}
+          disabled={saving}
+          value={text}
+          onChange={event => setText(event.target.value)}
+        />
+        {failed && (
+          <p role="alert" className="text-bad">
+            Could not save the icon. Try again.
+          </p>
+        )}
+      </div>
+    </Dialog>
+  )
+}

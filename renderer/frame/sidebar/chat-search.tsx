@@ -1,0 +1,98 @@
+import { type KeyboardEvent, useRef, useState } from 'react'
+import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import { errorMessage } from '../../store/store-tools.ts'
+import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+
+interface ChatSearchProps {
+  query: string
+  onQuery: (query: string) => void
+  agentId: string
+}
+
+/** Typing filters the chats by title; Enter looks for messages in all of them. */
+export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
+  const bridge = useBridge()
+  const store = useStoreApi()
+  const openChat = useAppStore(state => state.openChat)
+  const [hits, setHits] = useState<MessageSearchResult[] | null>(null)
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  /** Rises with every word and search: what was asked before it no longer counts. */
+  const latest = useRef(0)
+
+  function change(words: string) {
+    latest.current++
+    setBusy(false)
+    setHits(null)
+    onQuery(words)
+  }
+
+  async function search() {
+    const search = ++latest.current
+    const { backendEpoch } = store.getState()
+    const current = () => search === latest.current && store.getState().backendEpoch === backendEpoch
+    setError(null)
+    setBusy(true)
+    try {
+      const found = await bridge.searchMessages(agentId, query.trim())
+      if (current()) setHits(found)
+    } catch (failure) {
+      if (current()) setError(errorMessage(failure))
+    } finally {
+      if (search === latest.current) setBusy(false)
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter' && query.trim()) void search()
+    if (event.key === 'Escape') change('')
+  }
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="relative">
+        <input
+          aria-label="Search chats"
+          placeholder="Search chats (Enter searches messages)"
+          value={query}
+          onChange={event => change(event.target.value)}
+          onKeyDown={onKeyDown}
+          className="h-8 w-full text-ellipsis rounded-control border border-line-strong bg-card px-2 text-sm placeholder:text-hint placeholder:text-xs focus:border-accent focus:outline-none"
+        />
+        {busy && <Spinner size={14} className="absolute top-[9px] right-2 text-quiet" />}
+      </div>
+      {error && (
+        <p role="alert" className="px-2 text-bad text-sm">
+          {error}
+        </p>
+      )}
+      {hits && (
+        <section
+          aria-label="Message search results"
+          className="max-h-64 overflow-y-auto rounded-box border border-line bg-card p-1 text-sm"
+        >
+          {hits.length === 0 && (
+            <p role="status" className="px-2 py-1.5 text-quiet">
+              No messages found.
+            </p>
+          )}
+          {hits.map(({ messageId, conversationId, text, date }) => (
+            <button
+              key={`${conversationId} ${messageId}`}
+              type="button"
+              onClick={() => openChat(conversationId, messageId)}
+              className="flex w-full flex-col gap-0.5 rounded-control -outline-offset-2 px-2 py-1.5 text-left transition-colors hover:bg-hover"
+            >
+              <span className="line-clamp-2 break-words">{text}</span>
+              {date && <span className="text-hint text-xs">{dateTime(date)}</span>}
+            </button>
+          ))}
+        </section>
+      )}
+    </div>
+  )
+}
+
+const dateTime = (iso: string) => new Date(iso).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })

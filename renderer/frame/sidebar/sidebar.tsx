@@ -1,0 +1,71 @@
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { IconButton } from '../../ui/icon-button.tsx'
+import { PlusIcon, SettingsIcon } from '../../ui/icons.tsx'
+import { AgentSwitcher } from './agent-switcher.tsx'
+import { ChannelServiceNotice } from './channel-service-notice.tsx'
+import { ChatList } from './chat-list.tsx'
+import { ConnectionBadge } from './connection-badge.tsx'
+import { MoreEntries } from './more-entries.tsx'
+import { ScreenEntry } from './screen-entry.tsx'
+import { SidebarEntry } from './sidebar-entry.tsx'
+import { UpdateBanner } from './update-banner.tsx'
+
+export function Sidebar() {
+  const { platform } = useBridge()
+  const agentId = useAppStore(state => state.agentId)
+  const openChat = useAppStore(state => state.openChat)
+  const openSettings = useAppStore(state => state.openSettings)
+  const isMac = platform === 'darwin'
+
+  return (
+    <aside className="flex min-h-0 flex-col overflow-y-auto border-line border-r bg-sidebar">
+      <div className={`drags-window shrink-0 ${isMac ? 'h-12' : 'h-3'}`} />
+      <div data-tour="agents" className="flex shrink-0 items-center gap-1 px-2.5 pb-2">
+        <AgentSwitcher />
+        <NewAgentButton />
+      </div>
+      {/* Where it gets tight, the ways to the screens make room first, then the chats. */}
+      <nav aria-label="Companion" className="flex min-h-9 shrink-[999] flex-col overflow-y-auto px-2.5">
+        <ScreenEntry view="presence" />
+        <SidebarEntry
+          icon={<PlusIcon />}
+          end={isMac ? '⌘N' : 'Ctrl+N'}
+          aria-keyshortcuts={isMac ? 'Meta+N' : 'Control+N'}
+          data-tour="new-chat"
+          disabled={!agentId}
+          onClick={() => openChat(null)}
+        >
+          New chat
+        </SidebarEntry>
+        <ScreenEntry view="memory" />
+        <div data-tour="tools">
+          <ScreenEntry view="skills" />
+          <ScreenEntry view="schedules" />
+          <ScreenEntry view="calendar" />
+        </div>
+        <MoreEntries />
+      </nav>
+      <div className="min-h-16 grow basis-44 overflow-y-auto [scrollbar-gutter:stable]">
+        {agentId && <ChatList key={agentId} agentId={agentId} />}
+      </div>
+      <ChannelServiceNotice />
+      <UpdateBanner />
+      <footer className="flex min-h-12 shrink-0 items-center gap-2 border-line border-t py-1.5 pr-2 pl-4">
+        <ConnectionBadge />
+        <IconButton label="Settings" data-tour="settings" onClick={() => openSettings('general')}>
+          <SettingsIcon />
+        </IconButton>
+      </footer>
+    </aside>
+  )
+}
+
+function NewAgentButton() {
+  const ready = useAppStore(({ connection }) => connection?.status === 'ready')
+  const setNewAgentOpen = useAppStore(state => state.setNewAgentOpen)
+  return (
+    <IconButton label="New companion" disabled={!ready} onClick={() => setNewAgentOpen(true)}>
+      <PlusIcon />
+    </IconButton>
+  )
+}

@@ -1,0 +1,90 @@
+import type { SelectionActions } from '../actions.ts'
+import { mainChatId } from '../conversation-list.ts'
+import { wantsHistory } from '../history/history-page.ts'
+import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
+import { errorMessage, type StoreTools } from '../store-tools.ts'
+
+export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompanion }: StoreTools): SelectionActions {
+  function showsMessage(conversationId: string, messageId: string): boolean {
+    const { rows, messageKeys } = chat(conversationId)
+    const keys = messageKeys?.[messageId] ?? []
+    return rows.some(({ key }) => key.includes(messageId) || keys.includes(key))
+  }
+
+  async function ownerOf(conversationId: string): Promise<string | null> {
+    if (conversationId.startsWith('main:')) return conversationId.slice('main:'.length)
+    const listed = get().conversations.find(({ id }) => id === conversationId)
+    return listed?.agentId ?? bridge.getConversationAgent(conversationId).catch(() => null)
+  }
+
+  return {
+    openChat(conversationId, focusMessageId) {
+      const focus = conversationId && focusMessageId ? { conversationId, messageId: focusMessageId } : null
+      set({ activeId: conversationId, view: 'chat', focus })
+      if (!conversationId) return
+      get().markChatRead(conversationId)
+
+      const { conversations, historyVolumes, settings, connection } = get()
+      const isVolume = historyVolumes.some(({ id }) => id === conversationId)
+      const isHistory = isVolume || (focus !== null && !conversations.some(({ id }) => id === conversationId))
+      if (focus && !showsMessage(conversationId, focus.messageId)) {
+        const limit = isHistory ? HISTORY_MAX : HISTORY_PAGE
+        void get().loadHistory(conversationId, isVolume ? { limit } : { limit, cursor: { around: focus.messageId } })
+      } else if (wantsHistory(chat(conversationId))) {
+        void get().loadHistory(conversationId, isHistory ? { limit: HISTORY_MAX } : {})
+      }
+      if (isHistory) return
+      void get().loadChatCommands(conversationId)
+      if (!chat(conversationId).execution && settings?.backend !== 'cloud' && connection?.status === 'ready') {
+        void get().refreshExecution(conversationId, { background: true })
+      }
+    },
+
+    async openChatOf(agentId, conversationId) {
+      const current = sameEpoch()
+      if (get().agentId !== agentId) {
+        const mainChat = mainChatId(agentId)
+        const mark = get().unread[mainChat]
+        const selected = get().selectAgent(agentId)
+        const { activeId } = get()
+        await selected
+        // Who has opened another chat meanwhile may be writing there.
+        if (!current() || get().agentId !== agentId || get().activeId !== activeId) return
+        // Selecting the companion showed its main chat for a moment only.
+        if (mark && conversationId !== mainChat) set(({ unread }) => ({ unread: { ...unread, [mainChat]: mark } }))
+      }
+      get().openChat(conversationId)
+    },
+
+    async openFinished(conversationId) {
+      const current = sameEpoch()
+      const owner = await ownerOf(conversationId)
+      if (!current()) return
+      if (!owner) {
+        return set({
+          finished: null,
+          notice:
+            "Tallowmere couldn't tell which companion that chat belongs to. Open it from that companion's chat list.",
+        })
+      }
+      const { agentId, agents } = get()
+      if (owner !== agentId && !agents.some(({ id }) => id === owner)) {
+        return set({ finished: null, notice: "That chat belongs to a companion that isn't in the list any more." })
+      }
+      await get().openChatOf(owner, conversationId)
+    },
+
+    async refreshConversations() {
+      const { agentId } = get()
+      if (!agentId) return
+      const current = sameCompanion()
+      try {
+        const conversations = await bridge.listConversations(agentId)
+        if (current()) set({ conversations, conversationsLoaded: true })
+      } catch (error) {
+        // The list that stands is good enough; without one the person must know.
+        if (current() && !get().conversationsLoaded) set({ conversationsLoaded: true, notice: errorMessage(error) })
+      }
+    },
+  }
+}

@@ -1,0 +1,61 @@
+// Reads the files that the person picked, dropped or pasted into what a message can carry.
+import type { Attachment } from '../../../bridge/records/chat.ts'
+import { base64Of, shrinkImage } from './shrink-image.ts'
+
+/** Of one message, with the frames of a GIF. */
+export const MAX_ATTACHMENTS = 8
+
+const KB = 1024
+const MAX_IMAGE_BYTES = 5 * KB * KB
+const MAX_PDF_BYTES = 20 * KB * KB
+const MAX_TEXT_BYTES = 200 * KB
+/** The longest text that a message takes. */
+const MAX_TEXT_LENGTH = 200_000
+
+const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+/** Read as text whatever the system calls them. */
+const TEXT_EXTENSIONS = [
+  ...['txt', 'md', 'markdown', 'json', 'jsonl', 'csv', 'tsv', 'log', 'xml', 'html', 'htm', 'css'],
+  ...['yaml', 'yml', 'toml', 'ini', 'js', 'jsx', 'ts', 'tsx', 'mjs', 'cjs', 'py', 'rb', 'go', 'rs'],
+  ...['java', 'kt', 'c', 'h', 'cpp', 'cs', 'php', 'sh', 'ps1', 'sql'],
+]
+
+function nameOf({ name, type }: File): string {
+  if (name) return name
+  if (!type.startsWith('image/')) return 'pasted.txt'
+  return `pasted-image.${type.slice('image/'.length) || 'png'}`
+}
+
+/** An attachment, or the sentence that says why the file can't be one. */
+async function readFile(file: File): Promise<Attachment | string> {
+  const name = nameOf(file)
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
+  if (IMAGE_TYPES.includes(file.type)) {
+    if (file.size > MAX_IMAGE_BYTES) return `${name} is too big (images can be up to 5 MB).`
+    return { kind: 'image', name, ...(await shrinkImage(file)) }
+  }
+  if (file.type === 'application/pdf' || extension === 'pdf') {
+    if (file.size > MAX_PDF_BYTES) return `${name} is too big (PDFs can be up to 20 MB).`
+    return { kind: 'pdf', name, data: await base64Of(file) }
+  }
+  if (file.type.startsWith('text/') || TEXT_EXTENSIONS.includes(extension)) {
+    const text = file.size > MAX_TEXT_BYTES ? undefined : await file.text()
+    if (text === undefined || text.length > MAX_TEXT_LENGTH) {
+      return `${name} is too big (text files can be up to 200 KB).`
+    }
+    return { kind: 'text', name, text }
+  }
+  return `${name} can't be attached. Images (PNG, JPEG, GIF, WebP), PDFs and text files work.`
+}
+
+/** In the order given; one after another, so that large files aren't all held at once. */
+export async function readAttachments(files: File[]) {
+  const attachments: Attachment[] = []
+  const problems: string[] = []
+  for (const file of files) {
+    const read = await readFile(file)
+    if (typeof read === 'string') problems.push(read)
+    else attachments.push(read)
+  }
+  return { attachments, problems }
+}

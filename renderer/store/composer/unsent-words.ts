@@ -1,0 +1,109 @@
+import type { AgentSummary } from '../../../bridge/records/agents.ts'
+import type { ChatRow } from '../../../bridge/records/chat.ts'
+import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from '../state.ts'
+
+export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
+  /** Companions that were listed: seeing one again tells that the account is back. */
+  agentIds: string[]
+  queues: Record<string, QueuedMessage[]>
+}
+
+/**
+ * What the person wrote and nobody has got yet, kept while the window shows another place or the Letta sign-in is
+ * gone. A message whose attempt was under way comes back as one that may have arrived.
+ */
+export class UnsentWords {
+  #underway = new Map<string, { key: string; message: QueuedMessage }>()
+  #kept: KeptWords[] = []
+  /** Messages that an earlier window left behind: it may have ended before it noted that they had gone. */
+  #leftBehind = new Set<string>()
+  #dismiss: (key: string, messageId: string) => void
+
+  /** `dismiss` takes a message out of its chat's queue. */
+  constructor(dismiss: (key: string, messageId: string) => void) {
+    this.#dismiss = dismiss
+  }
+
+  /** To be called when an attempt begins; `key` is the chat's id or the new chat's composer key. */
+  began(key: string, message: QueuedMessage): void {
+    this.#underway.set(message.id, { key, message })
+  }
+
+  /** To be called when an attempt has ended, however it did. */
+  ended(messageId: string, delivered: boolean): void {
+    const attempt = this.#underway.get(messageId)
+    this.#underway.delete(messageId)
+    if (!delivered || !attempt) return
+    this.#dismiss(attempt.key, messageId)
+    for (const { queues } of this.#kept) {
+      for (const [key, queue] of Object.entries(queues)) {
+        queues[key] = queue.filter(message => message.id !== messageId)
+      }
+    }
+  }
+
+  putAside(state: AppState): void {
+    this.#kept = this.all(state)
+  }
+
+  /** What was kept by an earlier window. */
+  restore(kept: KeptWords[]): void {
+    this.#kept = kept
+    const queues = kept.flatMap(({ queues }) => Object.values(queues))
+    this.#leftBehind = new Set(queues.flat().map(({ id }) => id))
+  }
+
+  /** A message that stands in its chat waits for nothing any more. */
+  seen(key: string, rows: ChatRow[]): void {
+    for (const row of rows) {
+      if (row.kind === 'user' && row.otid && this.#leftBehind.delete(row.otid)) this.#dismiss(key, row.otid)
+    }
+  }
+
+  /** What is put aside, with what the window shows now. */
+  all(state: AppState): KeptWords[] {
+    // One change of place is told twice, by the settings and by the connection.
+    if (state.agents.length === 0) return this.#kept
+    const queues: Record<string, QueuedMessage[]> = {}
+    for (const [key, { queue }] of Object.entries(state.chats)) {
+      if (queue.length > 0) queues[key] = queue
+    }
+    for (const { key, message } of this.#underway.values()) {
+      const queue = queues[key] ?? []
+      // After an earlier loss of the sign-in it may stand there already.
+      const isQueued = queue.some(({ id }) => id === message.id)
+      if (!isQueued) queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...queue]
+    }
+    const { drafts, attachments } = state
+    const isEmpty = ![drafts, attachments, queues].some(words => Object.values(words).some(one => one.length > 0))
+    if (isEmpty) return this.#kept
+    const agentIds = state.agents.map(({ id }) => id)
+    return [...this.#kept, { agentIds, drafts, attachments, queues }]
+  }
+
+  /** What comes back now that these companions are listed; the queues wait for the person. */
+  bringBack(state: AppState, agents: AgentSummary[]): Partial<AppState> {
+    const listed = new Set(agents.map(({ id }) => id))
+    const back = this.#kept.filter(({ agentIds }) => agentIds.some(id => listed.has(id)))
+    if (back.length === 0) return {}
+    this.#kept = this.#kept.filter(kept => !back.includes(kept))
+
+    let { chats, drafts, attachments } = state
+    for (const kept of back) {
+      drafts = { ...kept.drafts, ...drafts }
+      attachments = { ...kept.attachments, ...attachments }
+      for (const [key, queue] of Object.entries(kept.queues)) {
+        if (queue.length > 0) chats = { ...chats, [key]: withQueue(chats[key] ?? EMPTY_CHAT, queue) }
+      }
+    }
+    return { chats, drafts, attachments }
+  }
+}
+
+const withQueue = (chat: ChatState, earlier: QueuedMessage[]): ChatState => ({
+  ...chat,
+  // An attempt that has failed meanwhile put its message back already.
+  queue: [...earlier, ...chat.queue.filter(({ id }) => !earlier.some(message => message.id === id))],
+  queuePaused: true,
+  queuePauseReason: 'offline',
+})

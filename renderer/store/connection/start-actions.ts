@@ -1,0 +1,144 @@
+// The first reads, and which companion is selected.
+import type { AgentSummary } from '../../../bridge/records/agents.ts'
+import type { StartActions } from '../actions.ts'
+import { wantsHistory } from '../history/history-page.ts'
+import { NEWLY_SELECTED } from '../state.ts'
+import { errorMessage, type StoreTools } from '../store-tools.ts'
+import { backendKey, resetIdentity } from './backend-identity.ts'
+import { loadRetry } from './load-retry.ts'
+
+const MODEL_RETRY_MS = 3000
+
+const resultOf = <Value>(read: PromiseSettledResult<Value>, otherwise: Value | null) =>
+  read.status === 'fulfilled' ? read.value : otherwise
+
+export function startActions(tools: StoreTools): StartActions {
+  const { bridge, clock, get, set, chat, sameEpoch, sameCompanion, unsent } = tools
+  const retry = loadRetry(tools, () => void get().refreshAgents())
+  /** A choice that the main process doesn't remember yet. */
+  let unsavedChoice: string | null = null
+
+  async function readModels(mayRetry = true) {
+    const current = sameEpoch()
+    try {
+      const models = await bridge.listModels()
+      if (current()) set({ models })
+    } catch {
+      if (!mayRetry) return
+      clock.after(MODEL_RETRY_MS, () => {
+        if (current()) void readModels(false)
+      })
+    }
+  }
+
+  /** What a lost connection may have cut short is read again. */
+  async function refreshSelected() {
+    void get().loadHistoryVolumes()
+    void get().refreshChatPreferences()
+    await get().refreshConversations()
+    const { activeId } = get()
+    if (!activeId) return
+    void get().refreshExecution(activeId)
+    void get().loadChatCommands(activeId)
+    void get().loadHistory(activeId, { quiet: !wantsHistory(chat(activeId)) })
+  }
+
+  async function settleSelection(agents: AgentSummary[]) {
+    const { agentId, settings } = get()
+    const listed = (id: string | null | undefined) => agents.find(agent => agent.id === id)
+    const chosen = listed(unsavedChoice) ?? listed(settings?.agentId) ?? agents[0]
+    if (!chosen) {
+      set({ ...NEWLY_SELECTED, agentId: null, conversationsLoaded: true })
+    } else if (chosen.id === agentId) await refreshSelected()
+    else await get().selectAgent(chosen.id)
+  }
+
+  return {
+    async bootstrap() {
+      const before = get()
+      const serviceRead = bridge.getChannelServiceStatus().catch(() => null)
+      const reads = await Promise.allSettled([
+        bridge.getSettings(),
+        bridge.getConnection(),
+        bridge.getUpdateReady(),
+        bridge.getLooks(),
+      ])
+      const [settings, connection, updateReady, looks] = reads
+      const channelService = await serviceRead
+      // What was pushed meanwhile is newer than what was read.
+      set(state => ({
+        settings: state.settings === before.settings ? resultOf(settings, state.settings) : state.settings,
+        updateReady: state.updateReady ?? resultOf(updateReady, null),
+        looks: state.looks ?? resultOf(looks, null),
+        channelService:
+          channelService && (state.channelService?.revision ?? -1) <= channelService.revision
+            ? channelService
+            : state.channelService,
+      }))
+      if (!get().connection && connection.status === 'fulfilled') {
+        get().handleEvent({ type: 'connection', state: connection.value })
+      }
+      // The window works with what it has, and the person is told of the rest.
+      const failed = reads.find(read => read.status === 'rejected')
+      if (failed) throw failed.reason
+    },
+
+    async refreshAgents() {
+      let current = sameEpoch()
+      const settingsBefore = get().settings
+      try {
+        const [agents, read] = await Promise.all([bridge.listAgents(), bridge.getSettings()])
+        const { backendIdentity, connection, settings: held } = get()
+        if (!current() || connection?.status !== 'ready') return
+        const settings = held && held !== settingsBefore ? held : read
+        const identity = backendKey(settings)
+        if (backendIdentity !== null && backendIdentity !== identity) {
+          resetIdentity(tools, identity, settings)
+          current = sameEpoch()
+        }
+        retry.succeeded()
+        set(state => ({
+          agents,
+          agentsLoaded: true,
+          settings,
+          backendIdentity: identity,
+          ...unsent.bringBack(state, agents),
+        }))
+        // What no hold keeps back has waited for the connection alone.
+        for (const key of Object.keys(get().chats)) get().flushQueue(key)
+        void readModels()
+        if (connection.providers) void get().loadProviders()
+        await settleSelection(agents)
+      } catch (error) {
+        if (!current() || retry.again()) return
+        set({
+          agentsLoaded: true,
+          notice: `Your companions couldn't be loaded: ${errorMessage(error)} Press Reconnect in the sidebar, or restart Tallowmere.`,
+        })
+      }
+    },
+
+    async selectAgent(agentId) {
+      const sameAccount = sameEpoch()
+      unsavedChoice = agentId
+      set({ ...NEWLY_SELECTED, agentId })
+      const current = sameCompanion()
+      get().openPresence()
+      void get().loadHistoryVolumes()
+      void get().refreshChatPreferences()
+      void bridge.updateSettings({ agentId }).then(
+        settings => {
+          if (unsavedChoice === agentId) unsavedChoice = null
+          if (sameAccount()) set({ settings })
+        },
+        () => {},
+      )
+      try {
+        const conversations = await bridge.listConversations(agentId)
+        if (current()) set({ conversations, conversationsLoaded: true })
+      } catch (error) {
+        if (current()) set({ conversationsLoaded: true, notice: errorMessage(error) })
+      }
+    },
+  }
+}

@@ -1,0 +1,105 @@
+import type { AppEvent } from '../../../bridge/events.ts'
+import type { ConnectionState } from '../../../bridge/records/connection.ts'
+import type { SettingsView } from '../../../bridge/records/settings.ts'
+import type { EventActions } from '../actions.ts'
+import { executionDeviceId } from '../composer/composer.ts'
+import { backendKey, raiseEpoch, resetIdentity } from '../connection/backend-identity.ts'
+import { upsertConversation, withCompanionModel } from '../conversation-list.ts'
+import type { StoreTools } from '../store-tools.ts'
+import { NO_TURN } from '../turn-end.ts'
+import { type EventHandlers, turnEvents } from './turn-events.ts'
+
+/** A burst of changes to the memory gives one reading of it. */
+const MEMORY_PAUSE_MS = 600
+
+export function eventActions(tools: StoreTools): EventActions {
+  const { get, set, chat, changeChat, clock } = tools
+  let cancelMemoryRead = () => {}
+
+  function connectionChanged(connection: ConnectionState) {
+    const before = get().connection
+    const otherBackend = before !== null && before.backend !== connection.backend
+    if (otherBackend) resetIdentity(tools, null)
+    set({ connection })
+    const wasReady = before?.status === 'ready' && !otherBackend
+    if (connection.status === 'ready') {
+      if (!wasReady) void get().refreshAgents()
+    } else if (wasReady) {
+      const elsewhere = connection.activeRemoteConversationIds ?? []
+      set(state =>
+        raiseEpoch(state, (_, id) => ({
+          queuePauseReason: 'offline',
+          ...(elsewhere.includes(id) ? {} : NO_TURN),
+        })),
+      )
+    }
+  }
+
+  function settingsChanged(settings: SettingsView) {
+    const { backendIdentity, connection, settings: before } = get()
+    const identity = backendKey(settings)
+    const ready = connection?.status === 'ready'
+    if (backendIdentity !== null && backendIdentity !== identity) {
+      resetIdentity(tools, identity, settings)
+      if (settings.backend !== 'cloud' && ready) void get().refreshAgents()
+      return
+    }
+    const otherDevice = executionDeviceId(before) !== executionDeviceId(settings)
+    set({ settings })
+    if (!otherDevice) return
+    set(state => raiseEpoch(state, () => ({ queuePauseReason: 'device-change' })))
+    // What was being read for the old epoch is dropped, so it is read again.
+    if (ready) void get().refreshAgents()
+  }
+
+  const showsMemory = () => get().view === 'memory' || get().view === 'presence'
+
+  function memoryChanged() {
+    if (!showsMemory()) return
+    cancelMemoryRead()
+    cancelMemoryRead = clock.after(MEMORY_PAUSE_MS, () => {
+      if (showsMemory()) void get().loadMemory()
+    })
+  }
+
+  const handlers: EventHandlers = {
+    ...turnEvents(tools),
+    connection: ({ state }) => connectionChanged(state),
+    'settings.updated': ({ settings }) => settingsChanged(settings),
+    menu: ({ command }) => (command === 'new-chat' ? get().openChat(null) : get().openSettings('general')),
+    'open.chat': ({ agentId, conversationId }) => void get().openChatOf(agentId, conversationId),
+    'update.ready': ({ version, notes }) => set({ updateReady: { version, notes } }),
+    'looks.changed': ({ looks }) => set({ looks }),
+    'agent.updated': ({ agent }) =>
+      set(({ agents, conversations }) => ({
+        agents: agents.map(known => (known.id === agent.id ? agent : known)),
+        conversations: withCompanionModel(conversations, agent),
+      })),
+    'conversation.updated': ({ conversation }) =>
+      set(({ agentId, conversations }) =>
+        conversation.agentId === agentId ? { conversations: upsertConversation(conversations, conversation) } : {},
+      ),
+    'conversation.execution': ({ state: execution }) => {
+      const id = execution.conversationId
+      if (isOlder(execution, chat(id).execution)) return
+      changeChat(id, { execution, executionError: null })
+      get().flushQueue(id)
+    },
+    'conversation.move': ({ state: move }) => {
+      if (!isOlder(move, chat(move.conversationId).move)) changeChat(move.conversationId, { move })
+    },
+    'channels.service': ({ status }) =>
+      set(({ channelService }) => (isOlder(status, channelService) ? {} : { channelService: status })),
+    'memory.updated': memoryChanged,
+  }
+
+  return {
+    handleEvent(event) {
+      const handle = handlers[event.type] as ((event: AppEvent) => void) | undefined
+      handle?.(event)
+    },
+  }
+}
+
+const isOlder = (state: { revision: number }, held: { revision: number } | null | undefined) =>
+  held != null && held.revision > state.revision

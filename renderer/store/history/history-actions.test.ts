@@ -1,0 +1,144 @@
+import { expect, test, vi } from 'vitest'
+import type { ChatRow, HistoryPage } from '../../../bridge/records/chat.ts'
+import { sampleChat, samplePage } from '../fixture/bridge.ts'
+import { settled, startedStore } from '../fixture/store.ts'
+import { optimisticUserRow } from '../rows/row-merging.ts'
+
+const rows = (...keys: string[]): ChatRow[] => keys.map(key => ({ kind: 'assistant', key, text: key }))
+const page = (keys: string[], change: Partial<HistoryPage> = {}) => samplePage({ rows: rows(...keys), ...change })
+
+async function chatWith(first: HistoryPage) {
+  const scripted = await startedStore()
+  const { get, replies } = scripted
+  const flushed = vi.fn()
+  scripted.store.setState({ flushQueue: flushed })
+  replies.loadHistory = () => first
+  await get().loadHistory('c1')
+  const keys = () => get().chats.c1?.rows.map(({ key }) => key)
+  const load = async (next: HistoryPage | Error, how: Parameters<ReturnType<typeof get>['loadHistory']>[1]) => {
+    replies.loadHistory = () => (next instanceof Error ? Promise.reject(next) : next)
+    return get().loadHistory('c1', how)
+  }
+  return { ...scripted, keys, load, flushed }
+}
+
+test('earlier pages go before the rows on screen until one leads back to where reading was', async () => {
+  const { get, keys, replies, calls } = await chatWith(page(['c', 'd'], { nextBefore: 'm-c', hasMore: true }))
+  replies.loadHistory = () => page(['a', 'b'], { nextBefore: 'm-a', hasMore: true })
+  await get().loadEarlier('c1')
+  expect(keys()).toEqual(['a', 'b', 'c', 'd'])
+  expect(get().chats.c1).toMatchObject({ nextBefore: 'm-a', hasMore: true })
+
+  // A refresh of the newest page leaves the oldest cursor alone.
+  replies.loadHistory = () => page(['c', 'd', 'e'], { nextBefore: 'm-c', hasMore: true })
+  await get().loadHistory('c1', { quiet: true })
+  expect(get().chats.c1).toMatchObject({ nextBefore: 'm-a', historyCursors: ['m-c'] })
+
+  replies.loadHistory = () => page(['a'], { nextBefore: 'm-c', hasMore: true })
+  await get().loadEarlier('c1')
+  expect(get().chats.c1).toMatchObject({ hasMore: false })
+  const made = calls('loadHistory').length
+  await get().loadEarlier('c1')
+  expect(calls('loadHistory')).toHaveLength(made)
+})
+
+test('a refresh that misses the rows on screen reads a larger page, and then begins anew', async () => {
+  const { get, keys, load, calls, store } = await chatWith(page(['a', 'b'], { nextBefore: 'm-a', hasMore: true }))
+  const pending = optimisticUserRow('On its way', 'o1', 0)
+  store.setState(({ chats }) => ({ chats: { c1: { ...chats.c1!, rows: [...chats.c1!.rows, pending] } } }))
+  await load(page(['x', 'y'], { nextBefore: 'm-x', hasMore: true }), { quiet: true })
+  expect(calls('loadHistory').slice(-2)).toEqual([
+    ['c1', 100],
+    ['c1', 500],
+  ])
+  expect(keys()).toEqual(['x', 'y', 'user:otid:o1'])
+  expect(get().chats.c1).toMatchObject({ nextBefore: 'm-x', historyCursors: [] })
+
+  // Rows around a search hit stay ahead of the newest page.
+  store.setState({ focus: { conversationId: 'c1', messageId: 'm' } })
+  await load(page(['z']), { quiet: true })
+  expect(keys()).toEqual(['x', 'y', 'user:otid:o1', 'z'])
+})
+
+test('a message on its way stays below a search hit, and joins no pages that are apart', async () => {
+  const { keys, load, store } = await chatWith(page(['a', 'b']))
+  const pending = optimisticUserRow('On its way', 'o1', 0)
+  store.setState(({ chats }) => ({ chats: { c1: { ...chats.c1!, rows: [...chats.c1!.rows, pending] } } }))
+  await load(page(['old']), { cursor: { around: 'm-old' } })
+  expect(keys()).toEqual(['old', 'user:otid:o1'])
+
+  const arrived: ChatRow = { kind: 'user', key: 'm-1', text: 'On its way', otid: 'o1' }
+  await load(samplePage({ rows: [...rows('b'), arrived] }), {})
+  expect(keys()).toEqual(['b', 'm-1'])
+})
+
+test('the newest request wins, and says so', async () => {
+  const { get, replies, keys } = await chatWith(page([]))
+  const slow = Promise.withResolvers<HistoryPage>()
+  replies.loadHistory = () => slow.promise
+  const first = get().loadHistory('c1')
+  expect(get().chats.c1?.loading).toBe(true)
+  expect(await get().loadHistory('c1', { quiet: true })).toBe(false)
+  replies.loadHistory = () => page(['new'])
+  expect(await get().loadHistory('c1')).toBe(true)
+  slow.resolve(page(['old']))
+  expect(await first).toBe(false)
+  expect(keys()).toEqual(['new'])
+})
+
+test('live events know better than a page that they overtook', async () => {
+  const { get, replies, emit } = await chatWith(page([]))
+  const slow = Promise.withResolvers<HistoryPage>()
+  replies.loadHistory = () => slow.promise
+  const loaded = get().loadHistory('c1', { quiet: true })
+  emit({ type: 'turn.started', conversationId: 'c1' })
+  slow.resolve(page(['a']))
+  await loaded
+  expect(get().chats.c1).toMatchObject({ running: true, activity: 'Starting', loaded: true })
+})
+
+test('a turn that only history tells of lets the queue go on when it ends', async () => {
+  const { get, load, flushed, store } = await chatWith(page([]))
+  await load(page([], { running: true, activity: 'Thinking' }), { quiet: true })
+  expect(get().chats.c1).toMatchObject({ running: true, activity: 'Thinking' })
+  store.setState(({ chats }) => ({ chats: { c1: { ...chats.c1!, stopRequested: true } } }))
+  await load(page([]), { quiet: true })
+  expect(get().chats.c1).toMatchObject({ running: false, activity: null, stopRequested: false })
+  expect(flushed).toHaveBeenCalledExactlyOnceWith('c1')
+})
+
+test('a failure is told unless the read was quiet', async () => {
+  const { get, load, keys } = await chatWith(page(['a']))
+  await load(new Error('Gone.'), { quiet: true })
+  expect(get().chats.c1?.historyError).toBeNull()
+  await load(new Error('Timed out waiting for list_messages'), {})
+  expect(get().chats.c1).toMatchObject({
+    loading: false,
+    historyError:
+      "Letta took too long to send this chat's messages. It may be busy with a reply in this chat. Try again in a moment.",
+  })
+  expect(keys()).toEqual(['a'])
+})
+
+test('an open volume is read whole once it is known as one', async () => {
+  const { get, replies, calls } = await startedStore()
+  get().openChat('v1')
+  await settled()
+  replies.listHistory = () => [sampleChat('v1')]
+  await get().loadHistoryVolumes()
+  expect(calls('loadHistory').at(-1)).toEqual(['v1', 500])
+  replies.listHistory = () => Promise.reject(new Error('Busy.'))
+  await get().loadHistoryVolumes()
+  expect(get()).toMatchObject({ historyVolumes: [{ id: 'v1' }], historyVolumesError: 'Busy.' })
+})
+
+test('a new chat takes up an old one after what is already written there', async () => {
+  const { get } = await startedStore()
+  const quote = Array.from({ length: 20 }, (_, line) => `line ${line + 1}`).join('\n')
+  get().continueFromHistory(quote, null)
+  const carried = get().drafts['new:anna']!
+  expect(carried).toMatch(/^Picking up from our earlier chat:\n> line 1\n(?:> line \d+\n){10}> line 12\n\n$/)
+  get().setDraft('Mine  ')
+  get().continueFromHistory(quote, null)
+  expect(get()).toMatchObject({ activeId: null, view: 'chat', drafts: { 'new:anna': `Mine\n\n${carried}` } })
+})

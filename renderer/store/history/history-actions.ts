@@ -1,0 +1,110 @@
+import type { HistoryActions } from '../actions.ts'
+import { newChatKey } from '../composer/composer.ts'
+import { historyConnects } from '../rows/row-merging.ts'
+import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
+import { errorMessage, type StoreTools } from '../store-tools.ts'
+import { withHistoryPage } from './history-page.ts'
+import { takeBackUnreceived } from './unreceived-message.ts'
+
+const QUOTED_LINES = 12
+
+function historyFailure(error: unknown): string {
+  const reason = errorMessage(error)
+  return reason.startsWith('Timed out waiting for')
+    ? "Letta took too long to send this chat's messages. It may be busy with a reply in this chat. Try again in a moment."
+    : reason
+}
+
+/** What the person said last time, as the beginning of a new message. */
+function pickUp(quote: string | null, date: string | null): string {
+  if (!quote) return ''
+  const on = date ? ` on ${new Date(date).toLocaleDateString()}` : ''
+  const lines = quote.trim().split('\n').slice(0, QUOTED_LINES)
+  return `Picking up from our earlier chat${on}:\n${lines.map(line => `> ${line}`).join('\n')}\n\n`
+}
+
+export function historyActions(tools: StoreTools): HistoryActions {
+  const { bridge, get, set, chat, changeChat, sameEpoch, sameCompanion, turns, unsent } = tools
+  /** The newest request of each chat: only its reply is applied. */
+  const newest = new Map<string, number>()
+
+  return {
+    async loadHistory(id, load = {}) {
+      const { quiet = false, cursor } = load
+      if (quiet && chat(id).loading) return false
+      const sameOne = sameEpoch()
+      const request = (newest.get(id) ?? 0) + 1
+      newest.set(id, request)
+      const valid = () => sameOne() && newest.get(id) === request
+      const turnMark = () => turns.turnChanges(id, chat(id).running)
+      const markBefore = turnMark()
+      const limit = Math.min(Math.max(load.limit ?? HISTORY_PAGE, 1), HISTORY_MAX)
+      if (!quiet) changeChat(id, { loading: true, limit })
+
+      try {
+        let page = await (cursor ? bridge.loadHistory(id, limit, cursor) : bridge.loadHistory(id, limit))
+        if (!valid()) return false
+        const isVolume = get().historyVolumes.some(volume => volume.id === id)
+        const hitInVolume = cursor !== undefined && 'around' in cursor && isVolume
+        const leavesGap = quiet && limit < HISTORY_MAX && !historyConnects(page.rows, chat(id).rows)
+        if (hitInVolume || leavesGap) {
+          page = await bridge.loadHistory(id, HISTORY_MAX)
+          if (!valid()) return false
+        }
+        const overtaken = turnMark() !== markBefore
+        if (!overtaken && page.running && !chat(id).running) turns.learnedFromHistory(id)
+        const focused = get().focus?.conversationId === id
+        changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken, focused }))
+        unsent.seen(id, page.rows)
+        if (overtaken || page.running) return true
+        if (!cursor) set(state => takeBackUnreceived(state, id))
+        if (turns.endedInHistory(id)) {
+          get().flushQueue(id)
+          get().recheckExecutionGate(id)
+        }
+        return true
+      } catch (error) {
+        if (valid() && !quiet) changeChat(id, { loaded: true, loading: false, historyError: historyFailure(error) })
+        return false
+      }
+    },
+
+    async loadEarlier(id) {
+      const { loaded, loading, hasMore, nextBefore } = chat(id)
+      if (!loaded || loading || !hasMore || !nextBefore) return
+      await get().loadHistory(id, { limit: HISTORY_PAGE, cursor: { before: nextBefore } })
+    },
+
+    async loadHistoryVolumes() {
+      const { agentId } = get()
+      if (!agentId) return
+      const current = sameCompanion()
+      try {
+        const historyVolumes = await bridge.listHistory(agentId)
+        if (!current()) return
+        set({ historyVolumes, historyVolumesError: null })
+        const { activeId, focus } = get()
+        if (!activeId || !historyVolumes.some(({ id }) => id === activeId)) return
+        const { loaded, limit } = chat(activeId)
+        if (loaded && (limit < HISTORY_MAX || focus?.conversationId === activeId)) {
+          void get().loadHistory(activeId, { limit: HISTORY_MAX })
+        }
+      } catch (error) {
+        if (current()) set({ historyVolumesError: errorMessage(error) })
+      }
+    },
+
+    continueFromHistory(quote, date) {
+      const { agentId } = get()
+      if (!agentId) return
+      const key = newChatKey(agentId)
+      const text = pickUp(quote, date)
+      set(({ drafts }) => ({
+        activeId: null,
+        view: 'chat',
+        focus: null,
+        drafts: { ...drafts, [key]: drafts[key] ? `${drafts[key].trimEnd()}\n\n${text}` : text },
+      }))
+    },
+  }
+}

@@ -1,0 +1,66 @@
+// How a history page joins what is on screen.
+import type { HistoryPage } from '../../../bridge/records/chat.ts'
+import type { HistoryLoad } from '../actions.ts'
+import { unansweredCalls } from '../rows/channel-calls.ts'
+import { historyConnects, mergeHistory, prependHistory, unsentBeside } from '../rows/row-merging.ts'
+import { keepSame } from '../rows/same-value.ts'
+import type { ChatState } from '../state.ts'
+import { NO_TURN } from '../turn-end.ts'
+
+/** Whether who opens the chat still waits for its messages; a read that failed is tried again. */
+export const wantsHistory = ({ loaded, loading, historyError }: ChatState) =>
+  !loading && (!loaded || Boolean(historyError))
+
+export interface PageArrival extends HistoryLoad {
+  /** Live events came while the page was on its way: they know better what runs. */
+  overtaken: boolean
+  /** The person looks at a search hit in this chat. */
+  focused: boolean
+}
+
+export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: PageArrival): Partial<ChatState> {
+  const { cursor, quiet = false, limit, overtaken, focused } = arrival
+  const before = cursor && 'before' in cursor ? cursor.before : null
+  const around = cursor !== undefined && 'around' in cursor
+  const connects = historyConnects(page.rows, chat.rows)
+  const keepsHit = !cursor && quiet && focused && !connects
+  const replaced = !cursor && !keepsHit && !connects
+
+  const rows = before
+    ? prependHistory(page.rows, chat.rows)
+    : around
+      ? [...page.rows, ...unsentBeside(page.rows, chat.rows)]
+      : keepsHit
+        ? prependHistory(chat.rows, page.rows)
+        : mergeHistory(page.rows, chat.rows)
+
+  const used = chat.historyCursors ?? []
+  const takesCursor =
+    cursor !== undefined || chat.nextBefore === undefined || (!quiet && limit !== undefined) || replaced
+  // A page that leads back to where reading already was would be offered for ever.
+  const loops = before !== null && page.nextBefore !== null && [...used, before].includes(page.nextBefore)
+
+  const running = overtaken ? chat.running : page.running
+  return {
+    rows,
+    ...(takesCursor && { nextBefore: page.nextBefore, hasMore: page.hasMore && !loops }),
+    historyCursors: around || replaced ? [] : before ? [...used, before] : used,
+    messageKeys: around ? page.messageKeys : { ...chat.messageKeys, ...page.messageKeys },
+    loaded: true,
+    loading: false,
+    historyError: null,
+    ...turnFields(chat, page, rows, running),
+    ...(!overtaken && !running && { stopRequested: false }),
+    approvals: overtaken ? chat.approvals : keepSame(chat.approvals, page.approvals),
+    usage: keepSame(chat.usage, page.usage ?? chat.usage),
+  }
+}
+
+function turnFields(chat: ChatState, page: HistoryPage, rows: ChatState['rows'], running: boolean): Partial<ChatState> {
+  if (running) {
+    const liveChannelCallIds = unansweredCalls(rows, chat.liveChannelCallIds ?? [])
+    return { running, liveChannelCallIds, activity: chat.activity ?? page.activity }
+  }
+  const { liveChannelCallIds, activity, activityPhase, activityDetail } = NO_TURN
+  return { running, liveChannelCallIds, activity, activityPhase, activityDetail }
+}

@@ -1,0 +1,119 @@
+// A chat's rows come from three sides: shown at once when a message is sent, streamed, and read in pages. Here
+// they meet in one list, in which a row that didn't change stays the same object, so that it isn't drawn again.
+import { rowIdentity } from '../../../bridge/row-identity.ts'
+import type { ShownRow, ShownUserRow } from './rows.ts'
+import { keepSame } from './same-value.ts'
+
+type Rows = readonly ShownRow[]
+
+/** A user's row that stands until the main process tells of the message. */
+export const optimisticUserRow = (text: string, otid: string, now: number): ShownUserRow => ({
+  kind: 'user',
+  key: `user:otid:${otid}`,
+  text,
+  otid,
+  date: new Date(now).toISOString(),
+  optimistic: true,
+})
+
+/** A result once shown isn't lost to a late copy without it. */
+function preserveToolResult(incoming: ShownRow, current: ShownRow | undefined): ShownRow {
+  const losesResult =
+    incoming.kind === 'tool_call' &&
+    current?.kind === 'tool_call' &&
+    incoming.toolCallId !== '' &&
+    incoming.toolCallId === current.toolCallId &&
+    incoming.toolName === current.toolName &&
+    !incoming.result &&
+    current.result !== undefined
+  if (losesResult) return current
+  return current ? keepSame(current, incoming) : incoming
+}
+
+/** Identity to position. It goes along from each list to the next, so that a streamed row needs no scan. */
+const positions = new WeakMap<Rows, Map<string, number>>()
+
+const indexed = (rows: Rows) => new Map(rows.map((row, position) => [rowIdentity(row), position]))
+
+/** Known rows are replaced where they stand, new ones follow in the order of their arrival. */
+export function upsertRows(rows: ShownRow[], incoming: Rows): ShownRow[] {
+  const index = positions.get(rows) ?? indexed(rows)
+  let merged = rows
+  const change = () => {
+    if (merged === rows) merged = rows.slice()
+    return merged
+  }
+  for (const row of incoming) {
+    const identity = rowIdentity(row)
+    const position = index.get(identity) ?? merged.length
+    const held = merged[position]
+    const kept = held ? preserveToolResult(withDate(row, held), held) : row
+    if (kept !== held) change()[position] = kept
+    index.set(identity, position)
+  }
+  positions.delete(rows)
+  positions.set(merged, index)
+  return merged
+}
+
+function withDate(row: ShownRow, held: ShownRow): ShownRow {
+  const takesDate =
+    row.kind !== 'tool_call' && row.kind !== 'compaction' && !row.date && row.kind === held.kind && held.date
+  return takesDate ? { ...row, date: held.date } : row
+}
+
+const identities = (rows: Rows) => new Set(rows.map(rowIdentity))
+
+const isUnsent = (row: ShownRow) => row.kind === 'user' && row.optimistic === true
+
+/** Messages on screen that nobody has got yet, so that no page can have them. */
+export function unsentBeside(page: Rows, current: Rows): ShownRow[] {
+  const inPage = identities(page)
+  return current.filter(row => isUnsent(row) && !inPage.has(rowIdentity(row)))
+}
+
+/**
+ * Joins the newest page with the rows on screen. The page is the truth for the stretch that it covers; only a message
+ * that nobody has got yet stays there, behind the row that it follows.
+ */
+export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
+  if (page.length === 0) return current
+  const inPage = identities(page)
+  const isElsewhere = (row: ShownRow) => !inPage.has(rowIdentity(row))
+  const overlaps = (row: ShownRow) => !isUnsent(row) && !isElsewhere(row)
+  const first = current.findIndex(overlaps)
+  if (first === -1) return [...page, ...unsentBeside(page, current)]
+  const last = current.findLastIndex(overlaps)
+
+  const held = new Map(current.map(row => [rowIdentity(row), row]))
+  const unsent = new Map<string, ShownRow[]>()
+  let before = ''
+  for (const row of current.slice(first, last)) {
+    if (!isElsewhere(row)) before = rowIdentity(row)
+    else if (isUnsent(row)) unsent.set(before, [...(unsent.get(before) ?? []), row])
+  }
+  const merged = [
+    ...current.slice(0, first).filter(isElsewhere),
+    ...page.flatMap(row => {
+      const identity = rowIdentity(row)
+      return [preserveToolResult(row, held.get(identity)), ...(unsent.get(identity) ?? [])]
+    }),
+    ...current.slice(last + 1).filter(isElsewhere),
+  ]
+  const unchanged = merged.length === current.length && merged.every((row, position) => row === current[position])
+  return unchanged ? current : merged
+}
+
+/** Whether a page overlaps what the chat is known to hold, or there is nothing that it could miss. */
+export function historyConnects(page: Rows, current: Rows): boolean {
+  const known = current.filter(row => !isUnsent(row))
+  if (page.length === 0 || known.length === 0) return true
+  const inPage = identities(page)
+  return known.some(row => inPage.has(rowIdentity(row)))
+}
+
+/** Older rows before the ones on screen, without those that are there already. */
+export function prependHistory(older: Rows, current: Rows): ShownRow[] {
+  const shown = identities(current)
+  return [...older.filter(row => !shown.has(rowIdentity(row))), ...current]
+}

@@ -1,0 +1,20 @@
+import type { Attachment, ChatRow, UserRow } from '../../../bridge/records/chat.ts'
+
+export interface RowImage {
+  name: string
+  mediaType: string
+  data: string
+}
+
+/** A row as the window shows it: a message may stand there before the main process has told of it. */
+export type ShownRow = Exclude<ChatRow, UserRow> | ShownUserRow
+
+export interface ShownUserRow extends UserRow {
+  optimistic?: true
+  /** Of an optimistic row, the pictures that go with the message. */
+  images?: RowImage[]
+  /** Of an optimistic row, what the person wrote. */
+  message?: { text: string; attachments: Attachment[] }
+}
+
+export type ToolRow = Extract<ChatRow, { kind: 'tool_call' }>

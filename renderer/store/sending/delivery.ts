@@ -1,0 +1,86 @@
+// What goes out for a message, and what the main process's reply proves about it.
+import { messageText } from '../../../bridge/message-markup.ts'
+import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
+import type { PendingDelivery } from '../../../bridge/records/execution.ts'
+import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
+import { mainChatId } from '../conversation-list.ts'
+import { optimisticUserRow } from '../rows/row-merging.ts'
+import type { ShownUserRow } from '../rows/rows.ts'
+import type { AppState, QueuedMessage } from '../state.ts'
+
+/** Where a message goes: into a chat, or with null into a new one of the companion. */
+export interface Address {
+  agentId: string
+  conversationId: string | null
+}
+
+/** Its turns run wherever its owner's do, in that place's folder and with its model. */
+export const followsOwner = ({ chats }: AppState, conversationId: string | null) =>
+  conversationId !== null && chats[conversationId]?.execution?.followsOwner === true
+
+export function sendInput(state: AppState, { agentId, conversationId }: Address, message: QueuedMessage) {
+  const follows = followsOwner(state, conversationId)
+  const listed = state.conversations.find(({ id }) => id === conversationId)
+  const { id: otid, text, attachments, cwd, model, reasoningEffort } = message
+  const newModel = !follows && model !== undefined && model !== listed?.model
+  const newEffort = !follows && reasoningEffort !== undefined && (newModel || reasoningEffort !== listed?.effort)
+  return {
+    agentId,
+    conversationId,
+    text,
+    otid,
+    cwd: follows ? '' : cwd,
+    ...(newModel && { model }),
+    ...(newEffort && { reasoningEffort }),
+    ...(attachments.length > 0 && { attachments }),
+  } as SendMessageInput
+}
+
+/** The message as the transcript shows it until it is told of the real one. */
+export function shownMessage({ id, text, attachments }: QueuedMessage, now: number): ShownUserRow {
+  const images = attachments.filter(attachment => attachment.kind === 'image')
+  return {
+    ...optimisticUserRow(messageText(text, attachments), id, now),
+    message: { text, attachments },
+    ...(images.length > 0 && { images: images.map(({ name, mediaType, data }) => ({ name, mediaType, data })) }),
+  }
+}
+
+/** The message provably never left. */
+export class NotSubmitted extends Error {
+  readonly reason: NotSubmittedReply['reason']
+
+  constructor({ error, reason }: NotSubmittedReply) {
+    super(error)
+    this.reason = reason
+  }
+}
+
+/**
+ * The chat that took the message; fails otherwise. `proves` tells whether a receipt can still be believed: one from
+ * before a reconnection, or beside a delivery that isn't settled, can't.
+ */
+export function readReply(
+  reply: unknown,
+  conversationId: string | null,
+  messageId: string,
+  proves: boolean,
+): ConversationSummary {
+  const fields = (reply ?? {}) as Partial<ConversationSummary & NotSubmittedReply>
+  if (fields.kind === undefined && typeof fields.id === 'string' && typeof fields.agentId === 'string') {
+    return fields as ConversationSummary
+  }
+  const isReceipt =
+    fields.kind === 'not-submitted' &&
+    fields.clientMessageId === messageId &&
+    fields.conversationId === conversationId &&
+    typeof fields.error === 'string'
+  if (isReceipt && proves) throw new NotSubmitted(fields as NotSubmittedReply)
+  throw new Error('Delivery response could not be verified.')
+}
+
+/** Whether the chat's unsettled delivery is this very message. */
+export const isPending = (pending: PendingDelivery | undefined, { agentId, conversationId }: Address, id: string) =>
+  pending?.clientMessageId === id &&
+  pending.agentId === agentId &&
+  pending.conversationId === (conversationId === mainChatId(agentId) ? 'default' : conversationId)

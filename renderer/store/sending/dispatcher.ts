@@ -1,0 +1,126 @@
+// One attempt at sending a message, and what follows from how it ended.
+import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { backToComposer, carryNewChatComposer, newChatKey } from '../composer/composer.ts'
+import { upsertConversation } from '../conversation-list.ts'
+import { upsertRows } from '../rows/row-merging.ts'
+import type { ShownRow, ShownUserRow } from '../rows/rows.ts'
+import type { QueuedMessage, QueuePauseReason } from '../state.ts'
+import { errorMessage, type StoreTools } from '../store-tools.ts'
+import { IDLE } from '../turn-end.ts'
+import { type Address, followsOwner, isPending, NotSubmitted, readReply, sendInput, shownMessage } from './delivery.ts'
+import { parseAskUserQuestionNotif } from './question-answers.ts'
+import type { SendRetries } from './send-retries.ts'
+
+interface Attempt {
+  to: Address
+  /** The chat's id, or the new chat's composer key. */
+  key: string
+  message: QueuedMessage
+  row: ShownUserRow
+}
+
+export function dispatcher(tools: StoreTools, retries: SendRetries) {
+  const { bridge, clock, get, set, chat, changeChat, sameEpoch, turns, unsent } = tools
+
+  function show({ to, row }: Attempt) {
+    if (!to.conversationId) return set({ pendingFirstMessage: row })
+    turns.noteTurnChange(to.conversationId)
+    changeChat(to.conversationId, ({ rows }) => ({
+      ...IDLE,
+      rows: upsertRows(rows, [row]),
+      running: true,
+      activity: 'Starting',
+      error: null,
+    }))
+  }
+
+  const dropFirstMessage = (row: ShownUserRow) =>
+    set(({ pendingFirstMessage }) => (pendingFirstMessage === row ? { pendingFirstMessage: null } : {}))
+
+  function accepted({ to, message, row }: Attempt, reply: ConversationSummary) {
+    const hasModel = message.model && !followsOwner(get(), to.conversationId)
+    const conversation = hasModel ? { ...reply, model: message.model ?? null } : reply
+    if (get().agentId === to.agentId) {
+      set(({ conversations }) => ({ conversations: upsertConversation(conversations, conversation) }))
+    }
+    if (!to.conversationId) created(to.agentId, conversation.id, row)
+  }
+
+  /** A new chat opens when the person is still where they wrote its first message. */
+  function created(agentId: string, id: string, row: ShownUserRow) {
+    const state = get()
+    const opens = state.agentId === agentId && state.pendingFirstMessage === row && !state.activeId
+    changeChat(id, ({ rows }) => ({ rows: upsertRows([row], rows), loaded: true }))
+    if (!opens) return dropFirstMessage(row)
+    set({ activeId: id, pendingFirstMessage: null, ...carryNewChatComposer(state, newChatKey(agentId), id) })
+    if (state.view === 'chat') get().openChat(id)
+  }
+
+  function failed({ to, key, message, row }: Attempt, error: unknown, sameOne: boolean) {
+    const { execution, stopRequested } = chat(key)
+    const notice = errorMessage(error)
+    if (to.conversationId && isPending(execution?.pendingDelivery, to, message.id)) {
+      // The main process follows it from here.
+      set({ notice })
+      return changeChat(key, { queuePaused: true, queuePauseReason: 'delivery' })
+    }
+    const neverLeft = error instanceof NotSubmitted
+    const reason = neverLeft ? error.reason : undefined
+    const heldReason = reason === 'destination-required' ? reason : undefined
+    // A chat without a record was archived meanwhile.
+    const mayRetry = sameOne && !stopRequested && to.conversationId !== null && key in get().chats
+    const again = reason === 'retry-later' && mayRetry && retries.mayWait(message.id)
+
+    dropFirstMessage(row)
+    const stands = (shown: ShownRow) => shown.kind !== 'user' || !shown.optimistic || shown.otid !== message.id
+    if (reason === 'unreadable-attachment') {
+      // In the queue it could only fail again, or be thrown away with all that is good in it.
+      changeChat(key, ({ rows, queue }) => ({
+        ...(sameOne && IDLE),
+        rows: rows.filter(stands),
+        ...(queue.length > 0 && { queuePaused: true, queuePauseReason: 'failed-send' }),
+      }))
+      retries.forget(key, message.id)
+      return set(state => ({ ...backToComposer(state, key, message), notice }))
+    }
+    changeChat(key, ({ rows, queue }) => ({
+      ...(sameOne && IDLE),
+      rows: rows.filter(stands),
+      queue: queue.some(({ id }) => id === message.id)
+        ? queue
+        : [{ ...message, deliveryUnconfirmed: !neverLeft, heldReason }, ...queue],
+      ...(!again && { queuePaused: true, queuePauseReason: pauseReason(message, heldReason) }),
+    }))
+    if (again) return retries.wait(key, message.id)
+    retries.forget(key, message.id)
+    set({ notice })
+  }
+
+  return async (to: Address, message: QueuedMessage): Promise<void> => {
+    const { backendIdentity } = get()
+    const sameOne = sameEpoch()
+    const key = to.conversationId ?? newChatKey(to.agentId)
+    const attempt = { to, key, message, row: shownMessage(message, clock.now()) }
+    const input = sendInput(get(), to, message)
+    unsent.began(key, message)
+    show(attempt)
+    let conversation: ConversationSummary
+    try {
+      const reply = await bridge.sendMessage(input)
+      const proves = sameOne() && !chat(key).execution?.pendingDelivery
+      conversation = readReply(reply, to.conversationId, message.id, proves)
+    } catch (error) {
+      unsent.ended(message.id, false)
+      // With another account or connection the chat is gone, and the message with it.
+      if (get().backendIdentity === backendIdentity) failed(attempt, error, sameOne())
+      return
+    }
+    unsent.ended(message.id, true)
+    retries.forget(key, message.id)
+    if (sameOne()) accepted(attempt, conversation)
+    else dropFirstMessage(attempt.row)
+  }
+}
+
+const pauseReason = ({ text }: QueuedMessage, heldReason: QueuedMessage['heldReason']): QueuePauseReason =>
+  parseAskUserQuestionNotif(text).length > 0 ? 'error' : (heldReason ?? 'failed-send')

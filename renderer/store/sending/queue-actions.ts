@@ -1,0 +1,74 @@
+// A message leaves its queue when nothing holds it, and is tried at most once. When an attempt fails, the message
+// is back at the front, and the queue waits for the person.
+import type { QueueActions } from '../actions.ts'
+import { composerKey, isNewChatKey } from '../composer/composer.ts'
+import type { StoreTools } from '../store-tools.ts'
+import { dispatcher } from './dispatcher.ts'
+import { executionRechecks } from './execution-rechecks.ts'
+import { hasUnconfirmed, isGated, isReady, isStaleHold, maySendNext } from './queue-holds.ts'
+import { SendRetries } from './send-retries.ts'
+
+const UNPAUSED = { queuePaused: false, queuePauseReason: undefined }
+
+export function queueActions(tools: StoreTools): QueueActions {
+  const { get, chat, changeChat, clock } = tools
+  const retries = new SendRetries(clock, key => get().flushQueue(key))
+
+  /** New chats are made one at a time, each by its first message. */
+  const isMakingChat = (key: string) => isNewChatKey(key) && get().pendingFirstMessage !== null
+
+  return {
+    dispatch: dispatcher(tools, retries),
+    recheckExecutionGate: executionRechecks(tools),
+
+    flushQueue(key) {
+      const { agentId: selected } = get()
+      const held = chat(key)
+      if (retries.isWaiting(key) || isMakingChat(key) || !maySendNext(held, isReady(get()))) return
+      const isNew = isNewChatKey(key)
+      const next = held.queue.find(({ agentId }) => !isNew || !agentId || agentId === selected)
+      const agentId = next?.agentId ?? selected
+      if (!next || !agentId) return
+      const queue = held.queue.filter(message => message !== next)
+      // No turn's end will ever send on what waits for a new chat, so the person does.
+      const waits = isNew && queue.length > 0
+      changeChat(key, { queue, ...(waits && { queuePaused: true, queuePauseReason: 'failed-send' }) })
+      void get().dispatch({ agentId, conversationId: isNew ? null : key }, next)
+    },
+
+    removeQueued(messageId) {
+      const key = composerKey(get())
+      const { agentId: selected } = get()
+      changeChat(key, ({ queue, queuePaused, queuePauseReason }) => {
+        const left = queue.filter(({ id, agentId }) => id !== messageId || (agentId && agentId !== selected))
+        return { queue: left, ...(left.length > 0 ? { queuePaused, queuePauseReason } : UNPAUSED) }
+      })
+      retries.forget(key, messageId)
+      get().flushQueue(key)
+    },
+
+    sendQueueNow() {
+      const key = composerKey(get())
+      const held = chat(key)
+      if (held.queue.length === 0 || hasUnconfirmed(held) || isGated(held) || held.stopRequested) return
+      if (!isReady(get()) || isMakingChat(key)) return
+      changeChat(key, UNPAUSED)
+      retries.cancel(key)
+      get().flushQueue(key)
+    },
+
+    dropStaleEmptyHold(key) {
+      if (isStaleHold(chat(key))) changeChat(key, UNPAUSED)
+    },
+
+    resumeAfterDestination(id, epoch, identity) {
+      const { backendEpoch, backendIdentity } = get()
+      const held = chat(id)
+      const waited = held.queuePauseReason === 'destination-required' && held.queue[0]?.heldReason !== undefined
+      if (backendEpoch !== epoch || backendIdentity !== identity || !waited || !held.execution) return
+      if (!maySendNext({ ...held, queuePaused: false }, isReady(get()))) return
+      changeChat(id, UNPAUSED)
+      get().flushQueue(id)
+    },
+  }
+}

@@ -1,0 +1,42 @@
+// What keeps a chat's messages from going out.
+import type { AppState, ChatState, QueuePauseReason } from '../state.ts'
+
+export const isReady = ({ connection }: AppState) => connection?.status === 'ready'
+
+/** Where the chat runs is being settled, or what was sent there last is. */
+const isUnsettled = ({ execution, executionSaving }: ChatState) =>
+  executionSaving === true || execution?.status === 'blocked' || Boolean(execution?.pendingDelivery)
+
+const needsDestination = ({ execution }: ChatState) => execution?.requiresDestination === true
+
+/** Nothing can go out for now, whatever the person says. */
+export const isGated = (chat: ChatState) => isUnsettled(chat) || needsDestination(chat)
+
+/** Held for another reason than that the chat needs a destination. */
+export const isDeliveryHeld = (chat: ChatState, ready: boolean) =>
+  !ready || chat.queuePaused || chat.stopRequested === true || isUnsettled(chat)
+
+export const isHeld = (chat: ChatState, ready: boolean) => isDeliveryHeld(chat, ready) || needsDestination(chat)
+
+/** A message may have arrived: until the person dismisses it, nothing may overtake it. */
+export const hasUnconfirmed = ({ queue }: ChatState) => queue.some(message => message.deliveryUnconfirmed)
+
+/** The chat could take its next message now. */
+export const maySendNext = (chat: ChatState, ready: boolean) =>
+  !chat.running && !isHeld(chat, ready) && !hasUnconfirmed(chat)
+
+/** Nothing but the place where the chat runs keeps its queue back. */
+export const waitsOnlyOnExecution = (chat: ChatState, ready: boolean) =>
+  chat.queue.length > 0 &&
+  isGated(chat) &&
+  !chat.executionSaving &&
+  maySendNext({ ...chat, execution: undefined }, ready)
+
+const ONLY_FOR_WHAT_WAS_QUEUED: (QueuePauseReason | undefined)[] = ['offline', 'detached', 'device-change']
+
+/** A pause that holds no message any more, and stands for nothing else. */
+export const isStaleHold = (chat: ChatState) =>
+  chat.queuePaused &&
+  chat.queue.length === 0 &&
+  !chat.stopRequested &&
+  (!isGated(chat) || ONLY_FOR_WHAT_WAS_QUEUED.includes(chat.queuePauseReason))

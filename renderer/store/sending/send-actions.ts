@@ -1,0 +1,85 @@
+import '../rules-without-eval.ts'
+import { chatRequests } from '../../../bridge/requests/chat.ts'
+import type { SendActions } from '../actions.ts'
+import { MAX_ATTACHMENTS } from '../composer/attachment-files.ts'
+import { clearComposer, composerKey, composerMatches, selectCwd } from '../composer/composer.ts'
+import { sessionModel } from '../model-choice.ts'
+import type { AppState, QueuedMessage } from '../state.ts'
+import { errorMessage, type StoreTools } from '../store-tools.ts'
+import { sendInput } from './delivery.ts'
+import { isReady } from './queue-holds.ts'
+import { readSlash } from './slash-commands.ts'
+
+/** The model that was picked for a message, else the chat's own. */
+function chosenModel({ modelOverrides, models, conversations }: AppState, key: string) {
+  const picked = modelOverrides[key]
+  if (picked) return sessionModel(picked, models)
+  const chat = conversations.find(({ id }) => id === key)
+  return { ...(chat?.model && { model: chat.model }), ...(chat?.effort && { reasoningEffort: chat.effort }) }
+}
+
+export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
+  /** Every message to a chat goes through its queue, if only for a moment. */
+  function enqueue(id: string, message: QueuedMessage) {
+    const ready = isReady(get())
+    changeChat(id, ({ queue, stopRequested }) => ({
+      queue: [...queue, message],
+      ...(stopRequested && { queuePaused: true, queuePauseReason: 'stopped' }),
+      ...(!ready && { queuePaused: true, queuePauseReason: 'offline' }),
+    }))
+    get().flushQueue(id)
+    get().recheckExecutionGate(id)
+  }
+
+  return {
+    async send(typed, extra = [], snapshot) {
+      const notice = (text: string) => set({ notice: text })
+      const before = get()
+      if (snapshot && !composerMatches(before, snapshot)) {
+        return notice(
+          "The chat or draft changed while the GIF loaded. Nothing was sent. Choose the GIF again when you're ready.",
+        )
+      }
+      if (!isReady(before) && !(before.activeId && before.agentId && before.backendIdentity)) return
+      if (before.attachmentReads > 0) return notice('Attachments are still being prepared. Wait before sending.')
+      const own = before.attachments[composerKey(before)] ?? []
+      const attachments = [...own, ...extra]
+      if (attachments.length > MAX_ATTACHMENTS) {
+        return notice(
+          `Up to ${MAX_ATTACHMENTS} attachments per message, including GIF frames. Remove an attachment and try again.`,
+        )
+      }
+      let text = typed.trim()
+      if (!text && attachments.length === 0) return
+      get().dropStaleEmptyHold(composerKey(before))
+      const command = own.length === 0 ? readSlash(text) : undefined
+      if (command) {
+        const entered = get().enterCommand(command, text)
+        if (typeof entered !== 'string') return entered
+        text = entered
+      }
+
+      const state = get()
+      const { activeId, agentId, pendingFirstMessage } = state
+      if (!agentId || (!activeId && pendingFirstMessage)) return
+      const key = composerKey(state)
+      const message = {
+        id: crypto.randomUUID(),
+        agentId,
+        text,
+        attachments,
+        cwd: selectCwd(state, key),
+        ...chosenModel(state, key),
+      }
+      const to = { agentId, conversationId: activeId }
+      try {
+        chatRequests.sendMessage.parse('sendMessage', [sendInput(state, to, message)])
+      } catch (error) {
+        return notice(errorMessage(error))
+      }
+      set(clearComposer(state, key))
+      if (activeId) enqueue(activeId, message)
+      else await get().dispatch(to, message)
+    },
+  }
+}

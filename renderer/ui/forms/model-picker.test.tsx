@@ -1,0 +1,38 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ModelSummary } from '../../../bridge/records/agents.ts'
+import { ModelPicker, searchModels } from './model-picker.tsx'
+
+const model = (id: string, source: string): ModelSummary => ({
+  id,
+  handle: `p/${id}`,
+  label: `Model ${id}`,
+  reasoning: [{ id: `${id}-high`, effort: 'high' }],
+  source: { kind: 'key', label: source },
+})
+const models = [model('one', 'Acme'), model('two', 'Acme'), model('three', 'Own server')]
+
+afterEach(cleanup)
+
+test('every word of a search must occur, wherever it stands', () => {
+  const found = (query: string) => searchModels(models, query).map(({ id }) => id)
+  expect(found('')).toEqual(['one', 'two', 'three'])
+  expect(found('  ACME p/t ')).toEqual(['two'])
+  expect(found('acme server')).toEqual([])
+  const many = Array.from({ length: 61 }, (_, number) => model(`${number}`, 'Acme'))
+  expect(searchModels(many, 'acme')).toHaveLength(60)
+})
+
+test('a model is found by typing and taken with Enter, at the level in force', () => {
+  const onChange = vi.fn()
+  render(<ModelPicker value="one" effort="high" models={models} onChange={onChange} />)
+  fireEvent.click(screen.getByRole('combobox', { name: 'Model: Model one' }))
+  const search = screen.getByPlaceholderText('Search models')
+  expect(screen.getByRole('option', { selected: true }).textContent).toContain('Model one')
+  fireEvent.change(search, { target: { value: 'nothing like it' } })
+  expect(screen.getByText('No models match.')).toBeTruthy()
+  fireEvent.change(search, { target: { value: 'own' } })
+  fireEvent.keyDown(search, { key: 'Enter' })
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('three-high')
+  expect(search.getAttribute('aria-expanded')).toBe('false')
+})
