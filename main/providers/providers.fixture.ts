@@ -1,8 +1,5 @@
 // This room with a real runtime behind it, and a model server to connect.
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { onTestFinished } from 'vitest'
+import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { createProviders } from './create-providers.ts'
 
@@ -23,7 +20,7 @@ type Mood = 'well' | 'silent' | 'gibberish' | 'broken' | 'web page'
 export async function modelServer({ key }: { key?: string } = {}) {
   let mood: Mood = 'well'
   const asked: string[] = []
-  const server = createServer((request, response) => {
+  const { url, close } = await serveOnLoopback((request, response) => {
     asked.push(`${request.method} ${request.url}`)
     if (mood === 'silent') return
     if (mood === 'gibberish') return void request.socket.end('What?\r\n\r\n')
@@ -34,15 +31,8 @@ export async function modelServer({ key }: { key?: string } = {}) {
     response.writeHead(200, { 'Content-Type': 'text/event-stream' })
     response.end('data: {"choices":[{"delta":{"content":"Hello!"},"finish_reason":"stop"}]}\n\ndata: [DONE]\n\n')
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const close = () => {
-    server.close()
-    server.closeAllConnections()
-  }
-  onTestFinished(close)
-  const { port } = server.address() as AddressInfo
   return {
-    baseUrl: `http://127.0.0.1:${port}/v1`,
+    baseUrl: `${url}/v1`,
     asked,
     close,
     is(next: Mood): void {

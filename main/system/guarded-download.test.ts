@@ -1,31 +1,24 @@
-import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { RequestListener } from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 import { DownloadTooBig, hostIsOrUnder, readCapped, safeFetch } from './guarded-download.ts'
 
 /** Every https address leads to this server of the test; "/to?address" sends there. */
 async function web(answer: RequestListener = (_, response) => response.end('Hello')) {
   const asked: string[] = []
-  const server = createServer((request, response) => {
+  const { port } = await serveOnLoopback((request, response) => {
     asked.push(`${request.headers['x-host']}${request.url} ${request.headers.authorization ?? '-'}`)
     const [path, target] = request.url!.split('?')
     if (path !== '/to') return answer(request, response)
     response.writeHead(302, target ? { Location: decodeURIComponent(target) } : {}).end('Elsewhere')
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
   const realFetch = fetch
   vi.stubGlobal('fetch', (address: URL, options: RequestInit) => {
     const headers = new Headers(options.headers)
     headers.set('x-host', address.host)
     return realFetch(`http://127.0.0.1:${port}${address.pathname}${address.search}`, { ...options, headers })
   })
-  onTestFinished(() => {
-    vi.unstubAllGlobals()
-    server.close()
-    server.closeAllConnections()
-  })
+  onTestFinished(() => void vi.unstubAllGlobals())
   return { asked }
 }
 

@@ -1,7 +1,5 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 import { fetchGif, listGifs } from './gif-service.ts'
 
 afterEach(() => {
@@ -12,13 +10,11 @@ afterEach(() => {
 /** The GIF service, which answers with `reply`. */
 async function gifService(reply: { status?: number; body: string }) {
   const asked: URL[] = []
-  const server = createServer((request, response) => {
+  const { url } = await serveOnLoopback((request, response) => {
     asked.push(new URL(request.url!, 'http://gifs.test'))
     response.writeHead(reply.status ?? 200).end(reply.body)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void server.close())
-  vi.stubEnv('TALLOWMERE_GIF_API_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  vi.stubEnv('TALLOWMERE_GIF_API_URL', url)
   vi.stubEnv('TALLOWMERE_GIF_API_KEY', 'k/y')
   vi.stubEnv('TALLOWMERE_GIF_SITE_URL', 'https://gifs.test')
   return { asked }

@@ -1,9 +1,7 @@
 // A maker's release folder on this computer, for tests.
+
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { onTestFinished } from 'vitest'
+import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 import type { Release } from './release-record.ts'
 
 const keys = () => generateKeyPairSync('ed25519')
@@ -11,21 +9,16 @@ const keys = () => generateKeyPairSync('ed25519')
 export async function playReleases() {
   const files = new Map<string, string>()
   const asked: string[] = []
-  const server = createServer(({ url }, response) => {
+  const { url } = await serveOnLoopback(({ url }, response) => {
     const name = url!.slice('/releases/'.length)
     asked.push(name)
     const content = files.get(name)
     response.writeHead(content === undefined ? 404 : 200).end(content)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => {
-    server.close()
-    server.closeAllConnections()
-  })
   const maker = keys()
 
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases/`,
+    url: `${url}/releases/`,
     key: maker.publicKey.export({ format: 'der', type: 'spki' }).toString('base64'),
     /** What is served, by name. */
     files,
