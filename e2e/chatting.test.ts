@@ -28,6 +28,7 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await press(/^Blank agent/)
   await page.keyboard.type('Ada')
   await page.keyboard.press('Enter')
+  await application.openMainChat()
   await page.getByText('Talk with Ada.').waitFor()
 
   // The working folder, a picture and a file.
