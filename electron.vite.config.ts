@@ -1,4 +1,5 @@
-import { resolve } from 'node:path'
+import { globSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
@@ -11,6 +12,11 @@ import { runtimePins } from './platform/letta-runtime/pins.ts'
 const at = (path: string) => resolve(import.meta.dirname, path)
 const into = (path: string) => resolve(buildFolder, path)
 
+/** What runs in a thread of its own is a file of its own; see main/system/worker.ts. */
+const workers = Object.fromEntries(
+  globSync('main/**/*.worker.ts', { cwd: import.meta.dirname }).map(path => [basename(path, '.ts'), at(path)]),
+)
+
 /** Where the page may show pictures from, beside its own. */
 const { gifMediaHost, lettaChatHost } = buildValues
 const imageSources = [gifMediaHost && `https://${gifMediaHost}`, lettaChatHost && `https://${lettaChatHost}/artifacts/`]
@@ -22,7 +28,10 @@ export default defineConfig({
       outDir: into('out/main'),
       // Built in, it loads in half the time.
       externalizeDeps: { exclude: ['zod'] },
-      rollupOptions: { input: { index: at('main/app/main.ts') }, output: { chunkFileNames: '[name]-[hash].js' } },
+      rollupOptions: {
+        input: { index: at('main/app/main.ts'), ...workers },
+        output: { chunkFileNames: '[name]-[hash].js' },
+      },
     },
   },
   // The page is sandboxed: its bridge script has to be one CommonJS file.
