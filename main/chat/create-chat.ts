@@ -14,6 +14,8 @@ export function createChat({ live, execution, fences, models }: Needs) {
     live,
     execution,
     fences,
+    // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
+    toolLenders: [],
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),
   }

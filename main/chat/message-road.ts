@@ -1,6 +1,7 @@
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import type { Execution } from '../execution/execution.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { AgentTool, ToolLender } from '../tools/agent-tool.ts'
 
 /** Which companions may work: a recovery copy may be locked, or chat with the person without tools. */
 export interface RecoveryAdmission {
@@ -14,6 +15,10 @@ export interface MessageRoad {
   live: ChatRuntime
   execution: Execution
   fences: RecoveryAdmission
+  /** The rooms whose tools a reply gets, in the order in which the companion sees them. */
+  toolLenders: ToolLender[]
+  /** `onError` hears of each connector that can't be reached. */
+  connectorToolsFor?(agentId: string, onError: (message: string) => void): Promise<AgentTool[]>
   /** To be told when a chat was made or put away. */
   forgetListings(): void
   /** The connected models, read afresh. */

@@ -20,7 +20,7 @@ type LiveFixture = Awaited<ReturnType<typeof liveFixture>>
 export function withRoad(fixture: LiveFixture) {
   const { live, events, folder } = fixture
   const fences = new RecoveryFences(join(folder, 'recovery-fences.json'))
-  const road: MessageRoad = { live, execution: new Execution(live), fences, forgetListings: () => {} }
+  const road: MessageRoad = { live, execution: new Execution(live), fences, toolLenders: [], forgetListings: () => {} }
 
   function send(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
     const conversationId = mainChatId(agentId)

@@ -7,3 +7,19 @@ export const textResult = (text: string): ClientToolResult => ({ content: [{ typ
 
 /** A failure is told to the companion, so that it can go on. */
 export const errorResult = (text: string): ClientToolResult => ({ ...textResult(text), isError: true })
+
+/** The reply for which tools are made. */
+export interface ToolOccasion {
+  agentId: string
+  conversationId: string
+  /** True until the reply's session is closed. */
+  isLive(): boolean
+}
+
+/** How a room gives its tools to replies. */
+export interface ToolLender {
+  /** Asked anew for each reply, so that it follows the settings. */
+  toolsFor(occasion: ToolOccasion): AgentTool[]
+  /** The names of those that run without asking the person. */
+  alwaysAllowed?: readonly string[]
+}

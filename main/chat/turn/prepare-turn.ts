@@ -9,7 +9,6 @@ import { throwIfStopped } from '../../execution/stop-reason.ts'
 import { mainChatAgent } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
-import { createQuestionTool } from '../../tools/question-tool.ts'
 import { mainChatSummary, toConversationSummary } from '../conversation-summary.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { HISTORY_READ_ONLY } from '../writable.ts'
@@ -19,7 +18,8 @@ import { messageContent } from './message-content.ts'
 import { resolvePdfs } from './pdf-text.ts'
 import { runTurn } from './run-turn.ts'
 import { RunningTurn } from './running-turn.ts'
-import { permissionCallback, questionCallback } from './turn-approvals.ts'
+import { permissionCallback } from './turn-approvals.ts'
+import { connectorTools, turnTools } from './turn-tools.ts'
 
 /** Who sends: the person, or the application by itself. */
 export type SendOrigin = 'human' | 'controller'
@@ -63,6 +63,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   if (send.origin === 'human') live.settings.setAgentId(known.agentId)
   const conversation = asSent(live, known, input)
   await waitWhileBusyElsewhere(execution, conversation, signal)
+  const gathered = await connectorTools(road, conversation.agentId, signal)
   checkSource()
   await checkOwner()
   checkSource()
@@ -72,7 +73,8 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
     await checkOwner(reported)
     checkSource()
   })
-  await openSession(road, turn, conversation, send, checkSource)
+  const options = () => sessionOptions(road, turn, conversation.agentId, input, gathered)
+  await openSession(road, turn, options, signal, checkSource)
   startTurn(road, turn, conversation)
   send.submissionPossible()
   void runTurn(road, turn, messageContent(text, attachments))
@@ -131,14 +133,14 @@ function asSent(live: ChatRuntime, known: ConversationSummary, input: SendMessag
 async function openSession(
   road: MessageRoad,
   turn: RunningTurn,
-  conversation: ConversationSummary,
-  { input, signal }: Send,
+  options: () => SessionOptions,
+  signal: AbortSignal,
   checkSource: () => void,
 ): Promise<void> {
-  const { id, agentId } = conversation
+  const id = turn.conversationId
   const client = await road.live.connection.ensureClient()
   checkSource()
-  turn.session = client.resumeSession(mainChatAgent(id) ?? id, sessionOptions(road, turn, agentId, input))
+  turn.session = client.resumeSession(mainChatAgent(id) ?? id, options())
   const close = () => turn.closeSession()
   signal.addEventListener('abort', close)
   try {
@@ -158,6 +160,7 @@ function sessionOptions(
   turn: RunningTurn,
   agentId: string,
   { cwd, model, reasoningEffort }: SendMessageInput,
+  gathered: AgentTool[],
 ): SessionOptions {
   const { live, fences } = road
   const manualOnly = fences.isManualOnlyRecovery(agentId)
@@ -168,15 +171,10 @@ function sessionOptions(
     ...(mode !== 'unrestricted' && { permissionMode: mode }),
     ...(model && { model }),
     ...(reasoningEffort && { reasoningEffort }),
-    ...(manualOnly ? { allowedTools: [] } : { tools: turnTools(road, turn).map(tool => turn.trackTool(tool)) }),
+    ...(manualOnly ? { allowedTools: [] } : { tools: turnTools(road, turn, agentId, gathered) }),
     canUseTool: permissionCallback(road, turn, manualOnly),
   }
 }
-
-/** What the application lends to the companion for this reply. */
-const turnTools = (road: MessageRoad, turn: RunningTurn): AgentTool[] => [
-  createQuestionTool(questionCallback(road, turn)),
-]
 
 /** The chat is the turn's from here on. */
 function startTurn({ live, execution }: MessageRoad, turn: RunningTurn, conversation: ConversationSummary): void {

@@ -10,20 +10,23 @@ import { type AskPerson, QUESTION_TOOL_NAME } from '../../tools/question-tool.ts
 import type { MessageRoad } from '../message-road.ts'
 import { flushRows } from './live-transcript.ts'
 
-/** They ask the person themselves, or do nothing that would need asking. */
-const ALWAYS_ALLOWED = new Set([QUESTION_TOOL_NAME])
-
 const QUESTION = 'AskUserQuestion'
 const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
 
 /** Answers the runtime when it asks whether a tool may run. */
-export function permissionCallback({ live }: MessageRoad, turn: Turn, manualOnly: boolean): PermissionCallback {
+export function permissionCallback(
+  { live, toolLenders }: MessageRoad,
+  turn: Turn,
+  manualOnly: boolean,
+): PermissionCallback {
+  // They ask the person themselves, or do nothing that would need asking.
+  const alwaysAllowed = new Set([QUESTION_TOOL_NAME, ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? [])])
   return async (toolName, input, { requestId, toolCallId, suggestions }) => {
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }
     }
     if (turn.stopped || turn.finished) return belongsToNewerTurn(live, turn) ? undefined : TURN_ENDED
-    if (ALWAYS_ALLOWED.has(toolName)) return { behavior: 'allow' }
+    if (alwaysAllowed.has(toolName)) return { behavior: 'allow' }
     return askPerson(live, turn, {
       requestId: requestId || randomUUID(),
       toolCallId: toolCallId ?? null,

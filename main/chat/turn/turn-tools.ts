@@ -1,0 +1,27 @@
+// What the application lends to a companion for one reply.
+import { unlessAborted } from '../../system/unless-aborted.ts'
+import type { AgentTool } from '../../tools/agent-tool.ts'
+import { createQuestionTool } from '../../tools/question-tool.ts'
+import type { MessageRoad } from '../message-road.ts'
+import type { RunningTurn } from './running-turn.ts'
+import { questionCallback } from './turn-approvals.ts'
+
+/** A connector that fails costs the reply only its own tools. Stop ends the wait at once; the connects go on. */
+export async function connectorTools(road: MessageRoad, agentId: string, signal: AbortSignal): Promise<AgentTool[]> {
+  if (!road.connectorToolsFor || road.fences.isManualOnlyRecovery(agentId)) return []
+  const warn = (message: string) => console.warn(`[connectors] ${message}`)
+  return unlessAborted(road.connectorToolsFor(agentId, warn), signal).catch(error => {
+    if (!signal.aborted) warn(error.message)
+    return []
+  })
+}
+
+/** `gathered` are the tools that had to be waited for; they come first. */
+export function turnTools(road: MessageRoad, turn: RunningTurn, agentId: string, gathered: AgentTool[]): AgentTool[] {
+  const occasion = { agentId, conversationId: turn.conversationId, isLive: () => !turn.sessionClosed }
+  return [
+    ...gathered,
+    ...road.toolLenders.flatMap(lender => lender.toolsFor(occasion)),
+    createQuestionTool(questionCallback(road, turn)),
+  ].map(tool => turn.trackTool(tool))
+}
