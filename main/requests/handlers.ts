@@ -17,6 +17,7 @@ import { providerHandlers } from './providers.ts'
 import type { Services } from './services.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
+import { skillHandlers } from './skills.ts'
 import { updateHandlers } from './update.ts'
 import { workingFolderHandlers } from './working-folder.ts'
 
@@ -41,6 +42,7 @@ export function createHandlers(services: Services) {
     ...executionHandlers(services),
     ...providerHandlers(services),
     ...memoryHandlers(services),
+    ...skillHandlers,
     ...lookHandlers(services),
     ...mediaHandlers(services),
     ...updateHandlers(services),
