@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../../system/clock.ts'
 import { requiredBuildValue } from '../build-values.ts'
-import type { LettaCredential } from '../connection-settings.ts'
+import type { ConnectionConfig, LettaCredential } from '../connection-settings.ts'
 import type { Settings } from '../settings-store.ts'
 import {
   buildAuthorizeUrl,
@@ -139,11 +139,21 @@ export class LettaSignIn {
     return this.#renewal.currentToken()
   }
 
-  /** A signed-in person is never silently switched to the API key, which may belong to another account. */
+  /**
+   * The token of a call to Ruror Oviva; null when there is neither a sign-in nor an API key. A signed-in person is never
+   * silently switched to the API key, which may belong to another account.
+   */
+  async cloudToken({ apiKey, lettaSignedIn }: ConnectionConfig): Promise<string | null> {
+    const token = await this.currentLettaAccessToken()
+    if (!token && lettaSignedIn) throw new Error(SIGN_IN_NOT_RENEWED)
+    return token || apiKey || null
+  }
+
   async cloudAuth(): Promise<CloudAuth> {
-    const { apiKey, apiBaseUrl, lettaSignedIn } = this.#settings.getConnectionConfig()
-    const token = (await this.currentLettaAccessToken()) ?? (lettaSignedIn ? '' : apiKey)
-    if (!token) throw new Error(lettaSignedIn ? SIGN_IN_NOT_RENEWED : 'Sign in to Ruror Oviva first.')
+    const config = this.#settings.getConnectionConfig()
+    const { apiBaseUrl } = config
+    const token = await this.cloudToken(config)
+    if (!token) throw new Error('Sign in to Ruror Oviva first.')
     return { baseUrl: (apiBaseUrl || this.#defaultApiUrl()).replace(/\/+$/, ''), token }
   }
 
