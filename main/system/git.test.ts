@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
-import { type GitOptions, runGit } from './git.ts'
+import { GitFailure, type GitOptions, runGit } from './git.ts'
 import { listProcesses } from './process-tree.ts'
 
 function inFolder() {
@@ -50,6 +50,7 @@ test.each(['time', 'aborted'])('what git started ends with it: %s', async reason
   await vi.waitUntil(() => existsSync(join(cwd, 'pid')), 15_000)
   if (reason === 'time') clock.advance(5000)
   else stopper.abort()
+  expect(await failure).toBeInstanceOf(GitFailure)
   expect(await failure).toMatchObject({ reason })
   const helper = Number(readFileSync(join(cwd, 'pid'), 'utf8'))
   expect((await listProcesses()).map(({ pid }) => pid)).not.toContain(helper)
