@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto'
 import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { build } from 'vite'
+import { build, type Rolldown } from 'vite'
 import { buildFolder } from '../build-folder.ts'
 import { pinsFile } from './pins.ts'
 import { VERSION } from './server/version.ts'
@@ -27,22 +27,9 @@ export async function buildRuntime(): Promise<string> {
   if (isCurrent(upstreamSha256)) return folder
   // Made beside the folder and moved in piece by piece, the manifest last: a start in between finds old or new files.
   const fresh = `${folder}.${process.pid}`
-  await build({
-    configFile: false,
-    logLevel: 'warn',
-    root: import.meta.dirname,
-    // Optional native parts of `ws`, which does without them.
-    define: { 'process.env.WS_NO_BUFFER_UTIL': '"1"', 'process.env.WS_NO_UTF_8_VALIDATE': '"1"' },
-    ssr: { noExternal: true, target: 'node' },
-    build: {
-      ssr: join(import.meta.dirname, 'main.ts'),
-      outDir: fresh,
-      emptyOutDir: true,
-      target: 'node24',
-      minify: false,
-      rollupOptions: { output: { format: 'es', entryFileNames: 'letta.js', codeSplitting: false } },
-    },
-  })
+  const script = await bundle()
+  mkdirSync(fresh, { recursive: true })
+  writeFileSync(join(fresh, 'letta.js'), script)
   copyFileSync(join(import.meta.dirname, 'policy.mjs'), join(fresh, 'tallowmere-runtime-policy.mjs'))
   const digestOf = (name: string) => sha256(readFileSync(join(fresh, name)))
   const pins = {
@@ -63,6 +50,34 @@ export async function buildRuntime(): Promise<string> {
   renameSync(`${pinsFile}.${process.pid}`, pinsFile)
   return folder
 }
+
+/** The whole program as one script: the loader, then a module for the start and one for each `import()`. */
+async function bundle(): Promise<string> {
+  const { output } = (await build({
+    configFile: false,
+    logLevel: 'warn',
+    root: import.meta.dirname,
+    // Optional native parts of `ws`, which does without them.
+    define: { 'process.env.WS_NO_BUFFER_UTIL': '"1"', 'process.env.WS_NO_UTF_8_VALIDATE': '"1"' },
+    ssr: { noExternal: true, target: 'node' },
+    build: {
+      ssr: join(import.meta.dirname, 'main.ts'),
+      write: false,
+      target: 'node24',
+      minify: false,
+      rollupOptions: {
+        output: { format: 'es', entryFileNames: 'main.js', chunkFileNames: '[name].js', comments: { jsdoc: false } },
+      },
+    },
+  })) as Rolldown.RolldownOutput
+  const modules = output.flatMap(file => (file.type === 'chunk' ? [`"${file.fileName}": ${literal(file.code)},`] : []))
+  const loader = readFileSync(join(import.meta.dirname, 'loader.mjs'), 'utf8')
+  return [loader, 'await run({', ...modules, '})', ''].join('\n')
+}
+
+/** In ASCII alone: one other character would double the memory that the whole script takes. */
+const literal = (text: string) =>
+  JSON.stringify(text).replace(/[\u0080-\uffff]/g, other => `\\u${other.charCodeAt(0).toString(16).padStart(4, '0')}`)
 
 function isCurrent(upstreamSha256: string): boolean {
   if (!existsSync(pinsFile) || !existsSync(join(folder, 'manifest.json'))) return false
