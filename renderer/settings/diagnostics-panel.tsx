@@ -7,6 +7,7 @@ import { Button } from '../ui/button.tsx'
 import { CodeBlock } from '../ui/code-block.tsx'
 import { Failure } from '../ui/failure.tsx'
 import { Switch } from '../ui/forms/switch.tsx'
+import { ConfirmDialog } from '../ui/overlays/confirm-dialog.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { useWork } from '../ui/use-work.ts'
 
@@ -20,6 +21,7 @@ export function DiagnosticsPanel({ settings }: { settings: SettingsView }) {
   const saveSettings = useAppStore(state => state.saveSettings)
   const { busy, error, run } = useWork()
   const [moved, setMoved] = useState<string | null>(null)
+  const [asking, setAsking] = useState(false)
   const [report, setReport] = useState<DiagnosticsReport | null>(null)
   const read = useCallback(() => void bridge.getDiagnostics().then(setReport, () => {}), [bridge])
   useEffect(read, [read])
@@ -31,12 +33,16 @@ export function DiagnosticsPanel({ settings }: { settings: SettingsView }) {
   }
 
   function switchHome(on: boolean) {
-    if (on && !confirm(MOVE_QUESTION)) return
     change(async () => {
       const { backup } = await bridge.setUseRealLettaHome(on)
       setMoved(describeMove(on, backup))
       read()
     })
+  }
+
+  function answer(yes: boolean) {
+    setAsking(false)
+    if (yes) switchHome(true)
   }
 
   return (
@@ -59,8 +65,11 @@ export function DiagnosticsPanel({ settings }: { settings: SettingsView }) {
         hint="For people moving over from Verur Uzaz: your local agents, memory and chats appear here. Tallowmere backs the folder up first."
         checked={settings.useRealLettaHome}
         disabled={busy}
-        onChange={switchHome}
+        onChange={on => (on ? setAsking(true) : switchHome(false))}
       />
+      <ConfirmDialog open={asking} onAnswer={answer} yes="Continue">
+        {MOVE_QUESTION}
+      </ConfirmDialog>
       <p role="status" className="break-words leading-normal empty:hidden">
         {moved}
       </p>

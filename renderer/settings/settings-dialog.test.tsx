@@ -113,8 +113,6 @@ const REPORT: DiagnosticsReport = {
 }
 
 test("the runtime's home moves only after a yes, and the outcome is told", async () => {
-  const asked = vi.fn(() => false)
-  vi.stubGlobal('confirm', asked)
   const { calls, replies } = await openSettings('diagnostics', {
     getDiagnostics: () => REPORT,
     setUseRealLettaHome: () => ({ backup: '/backup' }),
@@ -123,9 +121,12 @@ test("the runtime's home moves only after a yes, and the outcome is told", async
   expect(screen.getByText('(empty)')).toBeTruthy()
   const home = /^Use my existing/
   await press(home, 'switch')
+  expect(screen.getByRole('alertdialog', { name: /^Tallowmere will copy your .* Continue\?$/ })).toBeTruthy()
+  await press('Cancel')
   expect(calls('setUseRealLettaHome')).toEqual([])
-  asked.mockReturnValue(true)
   await press(home, 'switch')
+  await press('Continue')
+  expect(calls('setUseRealLettaHome')).toEqual([[true]])
   expect(status()).toBe('Backed up to /backup. Now using your ~/.letta.')
   expect(calls('getDiagnostics')).toHaveLength(2)
 

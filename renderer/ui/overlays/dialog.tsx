@@ -5,6 +5,16 @@ import { CloseIcon } from '../icons.tsx'
 
 const WIDTHS = { small: 'max-w-md', medium: 'max-w-xl', large: 'max-w-4xl' }
 
+/** What every dialog looks like. */
+export const SHEET = {
+  backdrop:
+    'fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0',
+  viewport: 'fixed inset-0 z-30 flex items-center justify-center p-6',
+  popup:
+    'floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted outline-none',
+  footer: 'flex justify-end gap-2 border-line border-t px-5 py-3',
+}
+
 interface DialogProps {
   open: boolean
   onClose: () => void
@@ -37,8 +47,8 @@ export function DialogSheet({ open, onClose, size, children }: SheetProps) {
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
-        <Base.Backdrop className="fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0" />
-        <Base.Viewport className="fixed inset-0 z-30 flex items-center justify-center p-6">
+        <Base.Backdrop className={SHEET.backdrop} />
+        <Base.Viewport className={SHEET.viewport}>
           <Base.Popup
             ref={popup}
             initialFocus={() =>
@@ -46,7 +56,7 @@ export function DialogSheet({ open, onClose, size, children }: SheetProps) {
               !popup.current?.contains(document.activeElement) &&
               (popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? popup.current)
             }
-            className={`floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted outline-none ${size}`}
+            className={`${SHEET.popup} ${size}`}
           >
             {children}
           </Base.Popup>
@@ -70,7 +80,7 @@ export function Dialog(props: DialogProps) {
         </Base.Close>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
-      {actions && <footer className="flex justify-end gap-2 border-line border-t px-5 py-3">{actions}</footer>}
+      {actions && <footer className={SHEET.footer}>{actions}</footer>}
     </DialogSheet>
   )
 }
