@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { pageScripts, WORLD } from './chromium/page-scripts.ts'
+import { PART, pageScripts, WORLD } from './chromium/page-scripts.ts'
 import { Fixture, operate } from './fixture/start.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: what the fixture's page has as globals
@@ -91,6 +91,16 @@ test('eight attachments of 28 million characters arrive, there and back', async 
   })
   expect(lengths).toEqual([Array(8).fill(28_000_000), [28_000_000]])
 }, 60_000)
+
+test('a long text may be cut into parts in the middle of any character', async () => {
+  const page = await new Fixture().page()
+  const same = await page.evaluate(async repeats => {
+    // Of an odd length, so that the cuts fall on each of its places in turn.
+    const text = '😀"é\\語xyz'.repeat(repeats)
+    return (await bridge.ask('echo', text)) === text
+  }, PART)
+  expect(same).toBe(true)
+})
 
 test('no link leads the window away, opens a second one or starts a program', async () => {
   const fixture = new Fixture()

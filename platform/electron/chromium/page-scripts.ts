@@ -31,8 +31,12 @@ export type PageReport =
 export const WORLD = 'electron'
 export const SEND = 'electronSend'
 export const RECEIVE = 'electronReceive'
-/** A message longer than this crosses in parts: the protocol takes no more than 100 MB at once. */
-export const PART = 8_000_000
+/**
+ * A message longer than this crosses in parts. The protocol takes no more than 100 MB at once, and on its way each part is
+ * copied a dozen times: small ones use the same memory again, while each copy of a large one gets new memory from the
+ * system, which takes three times as long in all.
+ */
+export const PART = 30_000
 
 type MainWorld = {
   expose(key: string, api: unknown): void
