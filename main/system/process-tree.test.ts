@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { afterEach, expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { commandLine, endProcessTree, hasEnded, listProcesses, processExists } from './process-tree.ts'
 
 const started: number[] = []
@@ -56,4 +59,35 @@ test('a process that nothing ends is a failure', async () => {
 test('a command line is read as it was given', async () => {
   const { below } = await startShell('sleep 100 & echo $!; wait')
   await expect.poll(() => commandLine(below[0]!)).toBe('sleep 100')
+})
+
+/** Both as on a Japanese computer: "表" comes in UTF-8 only to whoever asks for that, from PowerShell with a mark first. */
+const LISTERS = {
+  'powershell.exe': String.raw`
+    case "$4" in '[Console]::OutputEncoding = [Text.Encoding]::UTF8;'*) printf '\357\273\277'; name='表' ;; *) name=$(printf '\225\134') ;; esac
+    case "$4" in
+      *ConvertTo-Json) printf '[{"ProcessId":7,"ParentProcessId":4,"CommandLine":"edit %s.txt"}]\r\n' "$name" ;;
+      *) printf 'edit %s.txt\r\n' "$name" ;;
+    esac`,
+  ps: `
+    case "$LC_ALL" in *.UTF-8) name='表' ;; *) name='M-hM-!M-(' ;; esac
+    case "$1" in
+      -axww) echo "    7     4     0 Ss   edit $name.txt"; echo '    8     4     0 Z    <defunct>' ;;
+      *) echo "edit $name.txt" ;;
+    esac`,
+}
+
+test.each(['win32', 'darwin'] as const)('on %s a command line is read whatever letters it holds', async platform => {
+  const folder = mkdtempSync(join(tmpdir(), 'listers-'))
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  for (const [name, script] of Object.entries(LISTERS))
+    writeFileSync(join(folder, name), `#!/bin/sh${script}`, { mode: 0o755 })
+  vi.stubEnv('PATH', folder)
+  vi.stubEnv('LC_ALL', undefined)
+  expect(await listProcesses(platform)).toEqual([{ pid: 7, parent: 4, group: 0, command: 'edit 表.txt' }])
+  // No process here has this id.
+  expect(await commandLine(2 ** 30, platform)).toBe('edit 表.txt')
 })

@@ -106,10 +106,10 @@ export function processExists(pid: number): boolean {
 }
 
 /** Every process that still runs; those that have ended and wait for their parent's notice don't count. */
-export async function listProcesses(): Promise<ProcessEntry[]> {
-  if (process.platform === 'linux') return listFromProc()
-  if (process.platform === 'win32') return listOnWindows()
-  const lines = (await output('ps', ['-axww', '-o', 'pid=,ppid=,pgid=,stat=,command='])) ?? ''
+export async function listProcesses(platform = process.platform): Promise<ProcessEntry[]> {
+  if (platform === 'linux') return listFromProc()
+  if (platform === 'win32') return listOnWindows()
+  const lines = (await ps(['-axww', '-o', 'pid=,ppid=,pgid=,stat=,command='])) ?? ''
   return lines.split('\n').flatMap(line => {
     const [, pid, parent, group, state, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? []
     if (!state || state.startsWith('Z')) return []
@@ -139,7 +139,7 @@ async function readFromProc(pid: string): Promise<ProcessEntry | null> {
 
 async function listOnWindows(): Promise<ProcessEntry[]> {
   const query = 'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine | ConvertTo-Json'
-  const text = await output('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', query])
+  const text = await powerShell(query)
   const rows: { ProcessId: number; ParentProcessId: number; CommandLine: string | null }[] = JSON.parse(text || '[]')
   return rows.map(row => ({
     pid: row.ProcessId,
@@ -150,21 +150,30 @@ async function listOnWindows(): Promise<ProcessEntry[]> {
 }
 
 /** A process's command line; null when it can't be read. */
-export async function commandLine(pid: number): Promise<string | null> {
-  if (process.platform === 'win32') {
+export async function commandLine(pid: number, platform = process.platform): Promise<string | null> {
+  if (platform === 'win32') {
     const query = `(Get-CimInstance Win32_Process -Filter "ProcessId=${pid}").CommandLine`
     // Of a process that isn't ours to look at it prints nothing.
-    return (await output('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', query])) || null
+    return (await powerShell(query)) || null
   }
   const fromProc = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => null)
-  return fromProc === null ? output('ps', ['-o', 'command=', '-p', `${pid}`], 5000) : unseparated(fromProc)
+  return fromProc === null ? ps(['-o', 'command=', '-p', `${pid}`], 5000) : unseparated(fromProc)
 }
 
 const unseparated = (command: string) => command.replaceAll('\0', ' ').trim()
 
+/** Left to itself it prints in the console's code page, where a Japanese letter may end in the byte of a backslash. */
+function powerShell(query: string): Promise<string | null> {
+  const inUtf8 = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${query}`
+  return output('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', inUtf8])
+}
+
+/** What is started from the Dock has no locale, and `ps` then garbles every letter beyond ASCII. */
+const ps = (args: string[], timeout?: number) => output('ps', args, timeout, { ...process.env, LC_ALL: 'en_US.UTF-8' })
+
 /** What a program printed, trimmed; null when it failed or took too long. */
-function output(program: string, args: string[], timeout = 8000): Promise<string | null> {
-  const options = { timeout, windowsHide: true, maxBuffer: 16 * 1024 * 1024 }
+function output(program: string, args: string[], timeout = 8000, env = process.env): Promise<string | null> {
+  const options = { timeout, env, windowsHide: true, maxBuffer: 16 * 1024 * 1024 }
   return new Promise(resolve => {
     execFile(program, args, options, (error, stdout) => resolve(error ? null : stdout.trim()))
   })
