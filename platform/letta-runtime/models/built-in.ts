@@ -1,6 +1,7 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../store/store.ts'
+import { noSuchFile } from '../tools/memory.ts'
 import { dataAnswer } from './data-answers.ts'
 import { fulfil, wishIn } from './fact-keeper.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
@@ -83,10 +84,9 @@ function* keepFacts(wish: Parameters<typeof fulfil>[0], [look, write]: ToolResul
     yield callTo('Memory', { path: FACTS })
     return
   }
-  const isMissing = look.isError && plainText(look).startsWith('File not found')
-  const refused = [write, ...(isMissing ? [] : [look])].find(result => result?.isError)
+  const refused = [write, look].find(result => result?.isError)
   if (refused) return yield* speak(failed(refused))
-  const old = isMissing ? NEW_FILE : plainText(look)
+  const old = plainText(look) === noSuchFile(FACTS) ? NEW_FILE : plainText(look)
   const { file, reply } = fulfil(wish, old)
   if (write || file === old) yield* speak(reply)
   else yield callTo('memory_rethink', { path: FACTS, content: file, reason: `I was asked to ${wish.kind} this` })

@@ -152,6 +152,9 @@ test('the built-in model says what it is, and keeps and finds a fact, in another
   const chat = await client.newChat()
   expect(textOf(await client.say(chat, 'Hello!'))).toMatch(/not a language model.*connect a model provider/)
   expect(textOf(await client.say(chat, 'Please remember that my sister is called Ana.'))).toContain('I’ll remember')
+  const history: Record<string, unknown>[] = await client.history(chat)
+  const steps = history.filter(({ message_type }) => message_type === 'tool_return_message')
+  expect(steps.map(({ status }) => status)).toEqual(['success', 'success'])
   await client.say(chat, 'Remember: the spare key is under the blue pot')
 
   const { conversation } = await client.request('conversation_create', {

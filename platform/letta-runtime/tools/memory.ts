@@ -8,15 +8,19 @@ import { type Input, optional, record, string, type Tool, type ToolContext, text
 const path = string('Path of the file in the memory, such as "facts.md" or "people/ana.md"')
 const reason = string('Why, in a few words')
 
+export const noSuchFile = (file: string) => `There is no file ${file} in the memory.`
+
 const look: Tool = {
   name: 'Memory',
   description:
     'Looks into your memory: with path one file, with query the lines that speak of it, with neither the list of files.',
   parameters: record({ path, query: string('What to look for') }),
   kind: 'look',
-  async run(input, { memory }) {
+  async run(input, context) {
+    const { memory } = context
     const wanted = optional(input, 'path')
-    if (wanted) return await memory.read(wanted)
+    // Looking for what isn't there yet is no failure.
+    if (wanted) return (await existing(wanted, context)) ?? noSuchFile(wanted)
     const { entries } = await memory.list()
     const query = optional(input, 'query')
     if (query === undefined) {
