@@ -17,7 +17,8 @@ export function placeOf(path: string, { cwd, memory, stateFolder }: ToolContext)
 /** Of what doesn't exist yet, the folder that does. */
 function realPath(path: string): string {
   try {
-    return realpathSync(path)
+    // Only the system's own gives the letter case that the disk has; macOS opens `.LETTA` as `.letta`.
+    return realpathSync.native(path)
   } catch {
     const above = dirname(path)
     return above === path ? path : join(realPath(above), basename(path))

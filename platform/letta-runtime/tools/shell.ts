@@ -1,6 +1,7 @@
 // A shell command in the chat's working folder. Its whole process tree ends with the turn.
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { commandShell } from './command-shell.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
 const MAX_OUTPUT = 30_000
@@ -11,10 +12,11 @@ const LAST_OUTPUT_MS = 200
 /** Ends what commands have started and is still there. */
 export const running = new Set<() => void>()
 
+const shell = commandShell(process.platform, process.env)
+
 export const shellTool: Tool = {
   name: 'Bash',
-  description:
-    'Runs a shell command in the working folder and gives its output. What it starts in the background with & goes on. $MEMORY_DIR is your memory folder. It ends after 2 minutes unless timeout says otherwise.',
+  description: `${shell.description} It ends after 2 minutes unless timeout says otherwise.`,
   parameters: record(
     {
       command: string('The command'),
@@ -35,11 +37,10 @@ export const shellTool: Tool = {
     context.signal.throwIfAborted()
     // Node would blame the shell.
     if (!existsSync(context.cwd)) throw new Error(`The working folder ${context.cwd} is missing.`)
-    const windows = process.platform === 'win32'
     const child = spawn(command, {
       cwd: context.cwd,
-      shell: windows ? true : '/bin/sh',
-      detached: !windows,
+      shell: shell.program,
+      detached: process.platform !== 'win32',
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {

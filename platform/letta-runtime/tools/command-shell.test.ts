@@ -1,0 +1,33 @@
+import type { PathLike } from 'node:fs'
+import { expect, test } from 'vitest'
+import { commandShell } from './command-shell.ts'
+
+const gitIn = (root: string) =>
+  ['cmd\\git.exe', 'mingw64\\bin\\git.exe', 'bin\\bash.exe', 'usr\\bin\\bash.exe'].map(file => `${root}\\${file}`)
+const LAUNCHER = 'C:\\Windows\\System32\\bash.exe'
+
+test.each([
+  ['linux', {}, [], '/bin/sh', '$MEMORY_DIR'],
+  ['darwin', {}, [], '/bin/sh', '$MEMORY_DIR'],
+  [
+    'win32',
+    { Path: 'C:\\Windows\\System32;"D:\\My Git\\cmd"' },
+    gitIn('D:\\My Git'),
+    'D:\\My Git\\bin\\bash.exe',
+    'Git Bash',
+  ],
+  ['win32', { PATH: 'D:\\Git\\mingw64\\bin\\' }, gitIn('D:\\Git'), 'D:\\Git\\bin\\bash.exe', '$MEMORY_DIR'],
+  [
+    'win32',
+    { ProgramFiles: 'C:\\Programs' },
+    gitIn('C:\\Programs\\Git'),
+    'C:\\Programs\\Git\\bin\\bash.exe',
+    'Git Bash',
+  ],
+  ['win32', { Path: 'C:\\Windows\\System32' }, [], true, 'cmd.exe'],
+  // Nothing is taken from the folder that happens to be the current one.
+  ['win32', { Path: 'Git\\cmd' }, gitIn('Git'), true, '%MEMORY_DIR%'],
+] as const)('on %s with %o the model is told of the shell that runs', (platform, env, files, program, told) => {
+  const exists = (path: PathLike) => [LAUNCHER, ...files].includes(String(path))
+  expect(commandShell(platform, env, exists)).toEqual({ program, description: expect.stringContaining(told) })
+})

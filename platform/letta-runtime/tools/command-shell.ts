@@ -1,0 +1,51 @@
+// Which shell runs a companion's commands on this system, and what the model must know of it.
+import { existsSync } from 'node:fs'
+import { win32 } from 'node:path'
+
+export interface CommandShell {
+  /** As `spawn` takes it; true is the system's own, on Windows cmd.exe. */
+  program: string | true
+  /** How the tool's description begins. */
+  description: string
+}
+
+const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR is your memory folder.'
+
+export function commandShell(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, exists = existsSync): CommandShell {
+  if (platform !== 'win32') {
+    const description = `Runs a shell command in the working folder and gives its output. ${LIKE_UNIX}`
+    return { program: '/bin/sh', description }
+  }
+  const bash = gitsBash(env, exists)
+  if (bash) {
+    const description = `Runs a command with Git Bash on Windows in the working folder and gives its output. Write paths with forward slashes, as in C:/Users. ${LIKE_UNIX}`
+    return { program: bash, description }
+  }
+  return {
+    program: true,
+    description:
+      'Runs a command with cmd.exe on Windows in the working folder and gives its output. There is no bash: write one line in the syntax of cmd.exe (dir, type, &&). %MEMORY_DIR% is your memory folder.',
+  }
+}
+
+/**
+ * `bin\bash.exe` of Git for Windows, which puts Git's Unix programs on the search path by itself. A `bash.exe` found
+ * by its name alone would mostly be Windows' launcher of a Linux system.
+ */
+function gitsBash(env: NodeJS.ProcessEnv, exists: (path: string) => boolean): string | undefined {
+  const variable = (name: string) => Object.entries(env).find(([key]) => key.toUpperCase() === name)?.[1] ?? ''
+  const withGit = variable('PATH')
+    .split(';')
+    .map(folder => folder.replaceAll('"', ''))
+    .filter(folder => win32.isAbsolute(folder) && exists(win32.join(folder, 'git.exe')))
+  const installations = [
+    // git.exe lies one or two levels below the root.
+    ...withGit.flatMap(folder => [win32.join(folder, '..'), win32.join(folder, '../..')]),
+    win32.join(variable('PROGRAMFILES'), 'Git'),
+    win32.join(variable('LOCALAPPDATA'), 'Programs/Git'),
+  ]
+  return installations
+    .filter(root => win32.isAbsolute(root) && exists(win32.join(root, 'usr/bin/bash.exe')))
+    .map(root => win32.join(root, 'bin/bash.exe'))
+    .find(path => exists(path))
+}
