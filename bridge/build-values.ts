@@ -44,6 +44,7 @@ export const buildValues = {
   },
 
   // Skills, tools and channels
+  githubSiteUrl: 'https://github.com',
   githubApiUrl: 'https://api.github.com',
   githubRawUrl: 'https://raw.githubusercontent.com',
   placesApiUrl: 'https://geocoding-api.open-meteo.com',

@@ -27,6 +27,7 @@ const skill = z.strictObject({
 })
 
 export type SkillSource = z.output<typeof source>
+export type NewSkill = z.output<typeof newSkill>
 export type SkillNeeds = z.output<typeof needs>
 export type SkillSummary = z.output<typeof skill>
 

@@ -41,3 +41,8 @@ test('a refusal is not tried again, and a stop ends the waiting', async () => {
   stopper.abort(new Error('stopped'))
   await expect(reading).rejects.toThrow('stopped')
 })
+
+test('a message loses its secrets before it is cut', () => {
+  const { message } = cloudErrorInfo(failure(`${'word '.repeat(58)}sk-0123456789abcdef and more`))
+  expect(message).toBe(`${'word '.repeat(58)}[redacted]`)
+})

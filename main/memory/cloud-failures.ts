@@ -2,6 +2,7 @@
 import { type Clock, pause, systemClock } from '../system/clock.ts'
 import { cutText } from '../system/cut-text.ts'
 import { isRecord } from '../system/is-record.ts'
+import { withoutSecrets } from '../system/without-secrets.ts'
 
 const LONGEST_MESSAGE = 300
 const LONGEST_RETRY_AFTER_MS = 120_000
@@ -16,6 +17,7 @@ export interface CloudErrorInfo {
   requestId?: string
   /** How long the service asks to be left alone. */
   retryAfterMs?: number
+  /** Fit to be logged and shown. */
   message: string
 }
 
@@ -31,7 +33,7 @@ export function cloudErrorInfo(error: unknown): CloudErrorInfo {
     requestId: header('x-request-id') ?? header('request-id') ?? header('cf-ray'),
     retryAfterMs:
       Number.isFinite(seconds) && seconds > 0 ? Math.min(seconds * 1000, LONGEST_RETRY_AFTER_MS) : undefined,
-    message: cutText(message, LONGEST_MESSAGE),
+    message: cutText(withoutSecrets(message), LONGEST_MESSAGE),
   }
 }
 

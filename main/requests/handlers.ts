@@ -42,7 +42,7 @@ export function createHandlers(services: Services) {
     ...executionHandlers(services),
     ...providerHandlers(services),
     ...memoryHandlers(services),
-    ...skillHandlers,
+    ...skillHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
     ...updateHandlers(services),
