@@ -1,7 +1,15 @@
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { IpcReply } from '../../bridge/reply.ts'
-import { broadcast, getUIPath, isAppUrl, looksChanged, registerIpc, requireDesktopFileAccess } from './serve.ts'
+import {
+  broadcast,
+  getUIPath,
+  isAppUrl,
+  looksChanged,
+  namesFile,
+  registerIpc,
+  requireDesktopFileAccess,
+} from './serve.ts'
 
 type Listener = (event: { senderFrame: { url: string } | null }, ...args: unknown[]) => Promise<IpcReply>
 
@@ -58,6 +66,22 @@ test('only the page of the application is answered', async () => {
     expect(await askFrom(frame, 'getAppVersion')).toEqual({ ok: false, error: 'Blocked IPC from an untrusted frame.' })
   }
   expect(getAppVersion).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['darwin', '/com~apple~CloudDocs/[a] 100%/é.html', 'file:///com~apple~CloudDocs/[a]%20100%/%C3%A9.html', true],
+  ['darwin', '/com~apple/[a] 100%/i.html', 'file:///com%7Eapple/%5Ba%5D%20100%25/i.html?a#b', true],
+  ['linux', '/a#b/i.html', 'file:///a%23b/i.html', true],
+  ['linux', '/a/i.html', 'file:///A/i.html', false],
+  ['linux', '/a/i.html', 'file:///a%2Fi.html', false],
+  ['linux', '/a/i.html', 'file://elsewhere/a/i.html', false],
+  ['linux', '/a/i.html', 'https://example.org/a/i.html', false],
+  ['win32', 'c:\\Users\\ANA~1\\i.html', 'file:///C:/Users/ANA~1/i.html', true],
+  ['win32', '\\\\Server\\share\\i.html', 'file://server/share/i.html', true],
+  ['win32', 'C:\\a\\i.html', 'file:///D:/a/i.html', false],
+  ['win32', 'C:\\a\\i.html', 'file://elsewhere/C:/a/i.html', false],
+] as const)('on %s, whether %s is at %s', (platform, path, url, same) => {
+  expect(namesFile(url, path, platform)).toBe(same)
 })
 
 test('the page is known by its address', () => {

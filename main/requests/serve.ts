@@ -1,6 +1,6 @@
 // The main side of the bridge: who may ask, what is asked, and how the answer goes back.
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath } from 'node:url'
 import { app, BrowserWindow, ipcMain } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
@@ -96,7 +96,18 @@ function addressOf(frame: { url: string } | null): string {
 export function isAppUrl(url: string): boolean {
   const development = devUrl()
   if (development && URL.parse(url)?.origin === new URL(development).origin) return true
-  return url.split(/[?#]/, 1)[0] === pathToFileURL(getUIPath()).href
+  return namesFile(url, getUIPath())
+}
+
+/** Paths are compared, since one file has many addresses: Node escapes "~", "[" and "%" in them, Electron doesn't. */
+export function namesFile(url: string, path: string, platform = process.platform): boolean {
+  const windows = platform === 'win32'
+  try {
+    const named = fileURLToPath(url.replace(/%(?![0-9a-f]{2})/gi, '%25'), { windows })
+    return windows ? named.toLowerCase() === path.toLowerCase() : named === path
+  } catch {
+    return false
+  }
 }
 
 /** The development server's page, when the application was started beside one. */
