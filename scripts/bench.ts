@@ -2,6 +2,7 @@
 // in `bench/` by their names: `npm run bench -- opening`. A further row is a further file there, or a line in one.
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { build } from './build.ts'
 
 export interface Figure {
@@ -40,7 +41,7 @@ const rows: ReturnType<typeof rowOf>[] = []
 for (const file of readdirSync(folder).sort()) {
   const name = file.replace(/\.ts$/, '')
   if (wanted.length > 0 && !wanted.includes(name)) continue
-  const { measure } = (await import(join(folder, file))) as { measure: Measure }
+  const { measure } = (await import(pathToFileURL(join(folder, file)).href)) as { measure: Measure }
   console.log(`Measuring ${name} …`)
   rows.push(...(await measure()).map(rowOf))
 }

@@ -3,6 +3,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { installation } from './installation.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const installed = `${root}node_modules/.installed-lock.json`
@@ -10,9 +11,14 @@ const lock = readFileSync(`${root}package-lock.json`, 'utf8')
 const windows = process.platform === 'win32'
 
 if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
+  const way = installation(process, root, JSON.parse(lock).packages['node_modules/node'].version)
+  if ('advice' in way) {
+    console.error(way.advice)
+    process.exit(1)
+  }
   console.log('Installing packages …')
   // The first Node may be older than what some packages want; they run under the one that this brings.
-  const { status } = spawnSync('npm', ['ci', '--loglevel=error'], { cwd: root, stdio: 'inherit', shell: windows })
+  const { status } = spawnSync(way.command, { cwd: root, stdio: 'inherit', shell: true })
   if (status !== 0) process.exit(status ?? 1)
   writeFileSync(installed, lock)
 }
@@ -22,5 +28,6 @@ const [command, ...rest] = process.argv.slice(2)
 const child = spawn(node, [`${root}scripts/${command}.ts`, ...rest], { cwd: root, stdio: 'inherit' })
 // A terminal tells the child of Ctrl+C itself; this one waits for its end.
 process.on('SIGINT', () => {})
-for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+// On Windows the console tells it of its closing too, and a signal from here would kill it on the spot.
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => windows || child.kill(signal))
 child.on('exit', code => process.exit(code ?? 1))

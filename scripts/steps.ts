@@ -4,8 +4,7 @@ import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { buildFolder } from '../platform/build-folder.ts'
 import { findChromium, findProgram } from '../platform/electron/programs.ts'
-
-export { findChromium }
+import { electronProgram, shellOn } from './systems.ts'
 
 export const root = resolve(import.meta.dirname, '..')
 
@@ -16,8 +15,9 @@ export const mainProgram = join(buildFolder, 'out/main/index.js')
 export const withoutElectron = [
   // Room for what the start makes, so that it isn't tidied up several times before the window is there.
   '--min-semi-space-size=16',
-  `--import=${root}/scripts/compile-cache.mjs`,
-  `--import=${root}/platform/electron/register.ts`,
+  // Addresses: a path would be read as one, and a "%" or "#" in it would lead elsewhere.
+  `--import=${new URL('compile-cache.mjs', import.meta.url)}`,
+  `--import=${new URL('../platform/electron/register.ts', import.meta.url)}`,
   mainProgram,
 ]
 
@@ -34,11 +34,15 @@ export function runPackage(script: string, args: string[]): boolean {
   return run(process.execPath, [join(root, 'node_modules', script), ...args])
 }
 
+export const electronFolder = join(root, 'node_modules/electron/dist')
+
 export function electronBinary(): string | undefined {
-  const names = { darwin: 'Electron.app/Contents/MacOS/Electron', win32: 'electron.exe' }
-  const path = join(root, 'node_modules/electron/dist', names[process.platform as keyof typeof names] ?? 'electron')
+  const path = join(electronFolder, electronProgram(process.platform))
   return existsSync(path) ? path : undefined
 }
+
+/** What can show the window on this computer. */
+export const shellHere = () => shellOn(process.platform, { electron: electronBinary(), chromium: findChromium() })
 
 /** Debian's packages for the programs that are missing, installed where that is possible; gives what is still missing. */
 export function installPrograms(wanted: Record<string, string>): string[] {

@@ -4,10 +4,11 @@ import { cpSync, globSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from './build.ts'
 import { installPrograms, root, runPackage } from './steps.ts'
+import { whyNoTests } from './systems.ts'
 
 /** Folders and files; `main/chat/turn` stands for all that begin so. */
-const places = process.argv.slice(2)
-const programs = {
+const places = process.argv.slice(2).map(place => place.replaceAll('\\', '/').replace(/^\.\//, ''))
+const programs: Record<string, string> = {
   chromium: 'chromium',
   git: 'git',
   'dbus-daemon': 'dbus',
@@ -17,17 +18,20 @@ const programs = {
   'secret-tool': 'libsecret-tools',
   ps: 'procps',
 }
-const missing = installPrograms(programs)
-if (missing.length > 0) {
-  console.error(`The tests need these programs. Install them and run npm test again: ${missing.join(', ')}`)
-  process.exit(1)
-}
+const noTests = whyNoTests(process.platform, () => installPrograms(programs).map(program => programs[program]!))
 
 /** Types are checked for the whole project at once; of a room's check, only its own errors count. */
 function types(): boolean {
   if (places.length === 0) return runPackage('typescript/bin/tsc', [])
   const tsc = `${root}/node_modules/typescript/bin/tsc`
-  const { stdout } = spawnSync(process.execPath, [tsc, '--pretty', 'false'], { cwd: root, encoding: 'utf8' })
+  const { stdout, stderr, status } = spawnSync(process.execPath, [tsc, '--pretty', 'false'], {
+    cwd: root,
+    encoding: 'utf8',
+  })
+  if (status !== 0 && !/^\S+\(\d+,\d+\): error/m.test(stdout)) {
+    console.error(`The types could not be checked.\n${stdout}${stderr}`)
+    return false
+  }
   // An error's further lines are indented below it.
   const own = stdout.split(/\n(?!\s)/).filter(error => places.some(place => error.startsWith(place)))
   if (own.length > 0) console.error(own.join('\n'))
@@ -65,7 +69,7 @@ const checks: [string, boolean, () => boolean][] = [
   ['build', everything || places.some(place => place.startsWith('e2e')), buildForWalks],
   [
     'tests',
-    true,
+    !noTests,
     () => runPackage('vitest/vitest.mjs', ['run', `--reporter=${reporter}`, '--passWithNoTests', ...places]),
   ],
 ]
@@ -75,4 +79,7 @@ const failed = checks.filter(([name, wanted, check]) => {
   return !check()
 })
 if (failed.length > 0) console.error(`\nFailed: ${failed.map(([name]) => name).join(', ')}`)
-process.exit(failed.length > 0 ? 1 : 0)
+else if (noTests) console.log(`\nPassed: ${checks.flatMap(([name, wanted]) => (wanted ? [name] : [])).join(', ')}`)
+if (noTests) console.error(`The tests did not run. ${noTests}`)
+// What didn't run hasn't passed, also for whoever reads only the status.
+process.exit(failed.length > 0 ? 1 : noTests ? 2 : 0)

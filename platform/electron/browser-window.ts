@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { format } from 'node:url'
 import type {
   BrowserWindowConstructorOptions,
   WebContents as ElectronContents,
@@ -33,6 +33,10 @@ type WindowSlice = Pick<
   | 'isDestroyed'
 >
 type OpenHandler = Parameters<ElectronContents['setWindowOpenHandler']>[0]
+
+const GROW_AFTER_MS = 250
+/** A desktop doesn't listen while the edge is held, and one that tiles its windows never does. */
+const GROW_ATTEMPTS = 40
 
 class WebContents extends EventEmitter {
   openHandler: OpenHandler | undefined
@@ -66,6 +70,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
   #reported: Presence | undefined
   /** What is sent to a page that is loaded anew, until it can hear it: to others the window is there already. */
   #held: PageMessage[] | undefined
+  #growing: NodeJS.Timeout | undefined
 
   static getAllWindows = () => [...windows] as BrowserWindow[]
   static getFocusedWindow = () => BrowserWindow.getAllWindows().find(window => window.isFocused()) ?? null
@@ -81,7 +86,8 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
   }
 
   loadFile(path: string): Promise<void> {
-    return this.loadURL(pathToFileURL(resolve(app.getAppPath(), path)).href)
+    // As Electron makes the address: nothing but "#" and "?" is escaped.
+    return this.loadURL(format({ protocol: 'file', slashes: true, pathname: resolve(app.getAppPath(), path) }))
   }
 
   loadURL(url: string): Promise<void> {
@@ -190,7 +196,18 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     else if (report.type === 'navigation') this.#mayGoTo(report.url)
     else if (report.type === 'accelerator') Menu.application()?.choose(report.key)
     else if (report.type === 'answered') note({ kind: 'question', message: report.question })
+    else if (report.type === 'resized') this.#keepLeastSize()
     else if (report.type === 'presence') this.#onPresence(report.presence)
+  }
+
+  /** Chromium's window knows no least size: one that was made smaller grows back, once the person has let go of it. */
+  #keepLeastSize(attempts = GROW_ATTEMPTS): void {
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    clearTimeout(this.#growing)
+    this.#growing = setTimeout(async () => {
+      const wasSmaller = await this.page?.growTo(minWidth, minHeight).catch(() => false)
+      if (wasSmaller && attempts > 1) this.#keepLeastSize(attempts - 1)
+    }, GROW_AFTER_MS)
   }
 
   #onPresence(presence: Presence): void {

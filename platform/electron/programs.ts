@@ -1,17 +1,24 @@
 // The programs of the machine that stand behind the module, and how they are run.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 
+/** The first of these that the search path has. */
 export function findProgram(...names: string[]): string | undefined {
   for (const name of names) {
-    for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-      const path = join(folder, name)
-      try {
-        accessSync(path, constants.X_OK)
-        return path
-      } catch {}
-    }
+    const path = findProgramOn(process.platform, process.env.PATH ?? '', name)
+    if (path) return path
+  }
+}
+
+export function findProgramOn(platform: NodeJS.Platform, searchPath: string, name: string): string | undefined {
+  const [delimiter, file] = platform === 'win32' ? [';', `${name}.exe`] : [':', name]
+  for (const folder of searchPath.split(delimiter).filter(Boolean)) {
+    const path = join(folder, file)
+    try {
+      accessSync(path, constants.X_OK)
+      if (statSync(path).isFile()) return path
+    } catch {}
   }
 }
 

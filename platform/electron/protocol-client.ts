@@ -18,7 +18,7 @@ const quoted = (argument: string) =>
 /** The command that starts this application again, whatever was asked for: only this one leads to this module. */
 function launcher(): string[] {
   const folder = commandLineSwitch('user-data-dir')
-  const register = `--import=${join(import.meta.dirname, 'register.ts')}`
+  const register = `--import=${new URL('register.ts', import.meta.url)}`
   return [process.execPath, register, process.argv[1]!, ...(folder ? [`--user-data-dir=${folder}`] : [])]
 }
 

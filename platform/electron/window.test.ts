@@ -155,6 +155,15 @@ test('the page knows whether it is seen and has the focus, with a debugger attac
   ])
 })
 
+test('a window that was made too small grows back', async () => {
+  const page = await new Fixture().page()
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  const bounds = async () => (await session.send('Browser.getWindowBounds', { windowId })).bounds
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 600, height: 600 } })
+  await expect.poll(bounds, { timeout: 10_000 }).toMatchObject({ width: 760, height: 600 })
+})
+
 test('a hidden start shows nothing, and the page knows it', async () => {
   const page = await new Fixture({ args: ['--hidden'] }).page()
   expect(await operate(page, 'state')).toMatchObject({ visible: false, focused: false })

@@ -7,8 +7,9 @@ import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { endProcessTree } from '../../main/system/process-tree.ts'
+import { findChromium } from '../../platform/electron/programs.ts'
 import type { Measure } from '../bench.ts'
-import { findChromium, withoutElectron } from '../steps.ts'
+import { withoutElectron } from '../steps.ts'
 
 const ROUNDS = 9
 const SETTLED_MS = 700

@@ -125,7 +125,9 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
     ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
     ...process.argv.filter(argument => PASSED_ON.test(argument)),
     ...(headless() ? ['--headless=new'] : ['--ozone-platform-hint=auto']),
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // Without it a bar across the window warns of some of the other switches, at every start.
+    '--test-type',
     ...(sharedMemory() < ENOUGH_SHARED_MEMORY ? ['--disable-dev-shm-usage'] : []),
     '--allow-file-access-from-files',
     '--autoplay-policy=no-user-gesture-required',

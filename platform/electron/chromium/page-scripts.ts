@@ -26,6 +26,7 @@ export type PageReport =
   | { type: 'accelerator'; key: string }
   | { type: 'new window' | 'navigation'; url: string }
   | { type: 'presence'; presence: Presence }
+  | { type: 'resized' }
   | { type: 'answered'; question: string }
 
 export const WORLD = 'electron'
@@ -191,6 +192,7 @@ function runBridgeScript(
     if (chosen || /^ctrl\+(shift\+)?[tnhju]$/.test(key)) event.preventDefault()
     if (chosen) report({ type: 'accelerator', key })
   })
+  window.addEventListener('resize', () => report({ type: 'resized' }))
   if (settings.presence) {
     main!.present(settings.presence)
   } else {

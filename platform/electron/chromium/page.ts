@@ -79,7 +79,7 @@ export class Page {
     const loading = Promise.withResolvers<void>()
     loading.promise.catch(() => {})
     this.#loading = loading
-    this.#requested = withoutFragment(url)
+    this.#requested = withoutFragment(URL.parse(url)?.href ?? url)
     const { errorText, loaderId } = await this.command('Page.navigate', { url })
     if (errorText) throw new Error(`${errorText} loading '${url}'`)
     // Without a loader only the fragment has changed.
@@ -130,6 +130,15 @@ export class Page {
     await this.#opened
     const { windowId } = await this.command('Browser.getWindowForTarget')
     await this.command('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  }
+
+  /** Gives whether the window was smaller than that. */
+  async growTo(leastWidth: number, leastHeight: number): Promise<boolean> {
+    const { windowId, bounds } = await this.command('Browser.getWindowForTarget')
+    if (bounds.windowState !== 'normal' || (bounds.width >= leastWidth && bounds.height >= leastHeight)) return false
+    const size = { width: Math.max(bounds.width, leastWidth), height: Math.max(bounds.height, leastHeight) }
+    await this.command('Browser.setWindowBounds', { windowId, bounds: size })
+    return true
   }
 
   async bringToFront(minimised: boolean): Promise<void> {
