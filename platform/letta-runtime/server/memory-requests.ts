@@ -1,6 +1,7 @@
 // Requests about a companion's memory files and their history.
+import { failureText } from '../failure-text.ts'
 import type { Memory, MemoryEntry } from '../store/store.ts'
-import { type Frame, type Handlers, text } from './requests.ts'
+import { type Frame, type Handler, type Handlers, text } from './requests.ts'
 
 /** What goes into one frame of a large memory. */
 const CHUNK_CHARACTERS = 1_000_000
@@ -21,18 +22,26 @@ function chunks(entries: MemoryEntry[], first: object, each: object = {}): objec
   return parts.map((entries, index) => ({ entries, ...each, ...(index === 0 && first) }))
 }
 
-async function list(memory: Memory, each: object = {}): Promise<object[]> {
-  const { entries, sync_paused } = await memory.list()
+function list({ entries, sync_paused }: Awaited<ReturnType<Memory['list']>>, each: object = {}): object[] {
   return chunks(entries, { memfs_enabled: true, sync_paused }, each)
 }
 
-const review = (result: object) => ({ review_protocol: 1, result })
+/** A refusal names the protocol too: a reply without it is that of a runtime which has no reviews. */
+function reviewStep(step: (memory: Memory, frame: Frame) => Promise<object>): Handler {
+  return async ({ runtime, frame }) => {
+    try {
+      return { review_protocol: 1, result: await step(runtime.store.memory(text(frame, 'agent_id')), frame) }
+    } catch (error) {
+      return { review_protocol: 1, success: false, error: failureText(error) }
+    }
+  }
+}
 
 export const memoryRequests: Handlers = {
   read_memory_file: async ({ runtime, frame }) => ({
     content: await runtime.store.memory(text(frame, 'agent_id')).read(text(frame, 'path')),
   }),
-  list_memory: ({ runtime, frame }) => list(runtime.store.memory(text(frame, 'agent_id'))),
+  list_memory: async ({ runtime, frame }) => list(await runtime.store.memory(text(frame, 'agent_id')).list()),
   async write_memory_file({ runtime, frame }) {
     const memory = runtime.store.memory(text(frame, 'agent_id'))
     await memory.write(text(frame, 'path'), text(frame, 'content'), optional(frame, 'commit_message'))
@@ -64,16 +73,12 @@ export const memoryRequests: Handlers = {
     await runtime.store.memory(text(frame, 'agent_id')).recoverReview()
     return {}
   },
-  tallowmere_memory_local_overview: ({ runtime, frame }) =>
-    list(runtime.store.memory(text(frame, 'agent_id')), { local_overview: true }),
-  tallowmere_memory_review_inventory: async ({ runtime, frame }) =>
-    review(await runtime.store.memory(text(frame, 'agent_id')).reviewInventory()),
-  tallowmere_memory_review_propose: async ({ runtime, frame }) => {
-    const memory = runtime.store.memory(text(frame, 'agent_id'))
-    return review(await memory.reviewPropose(text(frame, 'token'), frame.paths as string[]))
-  },
-  tallowmere_memory_review_apply: async ({ runtime, frame }) =>
-    review(await runtime.store.memory(text(frame, 'agent_id')).reviewApply(text(frame, 'token'))),
-  tallowmere_memory_review_outcome: async ({ runtime, frame }) =>
-    review(await runtime.store.memory(text(frame, 'agent_id')).reviewOutcome(text(frame, 'token'))),
+  tallowmere_memory_local_overview: async ({ runtime, frame }) =>
+    list(await runtime.store.memory(text(frame, 'agent_id')).listLocal(), { local_overview: true }),
+  tallowmere_memory_review_inventory: reviewStep(memory => memory.reviewInventory()),
+  tallowmere_memory_review_propose: reviewStep((memory, frame) =>
+    memory.reviewPropose(text(frame, 'token'), frame.paths as string[]),
+  ),
+  tallowmere_memory_review_apply: reviewStep((memory, frame) => memory.reviewApply(text(frame, 'token'))),
+  tallowmere_memory_review_outcome: reviewStep((memory, frame) => memory.reviewOutcome(text(frame, 'token'))),
 }

@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import type { AccountAccess } from './account-service.ts'
+import { REMOTE_MAIN } from './memory/account-copy.ts'
 import { git } from './memory/git.ts'
 import { type GitMemory, isRepository } from './memory/git-memory.ts'
 import { Serial } from './serial.ts'
 import type { Memory } from './store.ts'
 
 const MAIN = 'refs/heads/main'
-const REMOTE_MAIN = 'refs/remotes/origin/main'
 
 export interface CloudMemoryOptions {
   agentId: string
@@ -47,6 +46,11 @@ export class CloudMemory implements Memory {
   delete: Memory['delete'] = (...args) => this.#change(() => this.#local.delete(...args))
 
   // A review works on what lies here: it neither fetches nor pushes.
+  listLocal = () =>
+    this.#work.run(async () => {
+      if (await isRepository(this.folder)) return this.#local.list()
+      throw new Error(`There is no copy of the memory of ${this.#options.agentId} on this computer.`)
+    })
   status = () => this.#work.run(() => this.#local.status())
   recoverReview = () => this.#work.run(() => this.#local.recoverReview())
   reviewInventory = () => this.#work.run(() => this.#local.reviewInventory())
@@ -83,7 +87,7 @@ export class CloudMemory implements Memory {
 
   /** The person, or a conflict, stopped the exchange: everything here stays as it is. */
   get #paused(): boolean {
-    return existsSync(join(this.folder, '.git', 'sync-paused'))
+    return this.#local.syncPaused
   }
 
   async #refresh(): Promise<void> {

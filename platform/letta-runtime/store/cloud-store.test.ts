@@ -153,7 +153,25 @@ test('a conflict in memory loses neither side and pauses the exchange', async ()
   const { entries, sync_paused } = await store.memory(agent.id).list()
   expect(sync_paused).toBe(true)
   expect(entries.find(entry => entry.relative_path === 'MEMORY.md')?.content).toContain('Mine')
-  expect(await store.memory(agent.id).status()).toBe('clean')
+  const memory = store.memory(agent.id)
+  expect(await memory.status()).toBe('conflict')
+
+  async function save(text: string) {
+    writeFileSync(join(memory.folder, 'MEMORY.md'), `# Memory\n${text}\n`)
+    const { token } = await memory.reviewPropose((await memory.reviewInventory()).token, ['MEMORY.md'])
+    return [(await memory.reviewApply(token)).clean, (await memory.listLocal()).sync_paused]
+  }
+  expect(await save('Still mine')).toEqual([false, true])
+  expect(await save('Theirs')).toEqual([true, false])
+  expect(await memory.read('x.txt')).toBe('x')
+})
+
+test('the local overview neither clones nor fetches', async () => {
+  const memory = open('laptop').memory(agent.id)
+  await expect(memory.listLocal()).rejects.toThrow('There is no copy')
+  const before = await memory.list()
+  await store.memory(agent.id).write('x.txt', 'x', 'x')
+  expect(await memory.listLocal()).toEqual(before)
 })
 
 test('the service knows who runs a chat, and keeps a second runtime out of it', async () => {

@@ -287,6 +287,9 @@ export interface Memory {
   fileAt(path: string, ref: string): Promise<string | null>
   diff(sha: string): Promise<string>
 
+  /** As `list`, of what lies on this computer: nothing is made or fetched. */
+  listLocal: Memory['list']
+  /** "clean" ends a pause of the sync, as a save does that leaves the memory clean. */
   status(): Promise<MemoryStatus>
   recoverReview(): Promise<void>
   reviewInventory(): Promise<ReviewInventory>

@@ -230,3 +230,17 @@ test('a memory that a killed process left locked or half saved is freed', async 
   expect(await memory.status()).toBe('clean')
   expect(await memory.reviewOutcome(token)).toEqual(saved)
 })
+
+test('a failure after the commit of a reviewed save is no refusal', async () => {
+  const { home, agent, memory, git, put } = await newMemory()
+  put('tea.md', 'Green')
+  const { token } = await memory.reviewPropose((await memory.reviewInventory()).token, ['tea.md'])
+  // From here on `git status` fails, which an apply needs only after its commit.
+  git('config', 'status.showUntrackedFiles', 'nonsense')
+  const outcome = await memory.reviewApply(token)
+  expect(outcome).toMatchObject({ state: 'local_saved', clean: false, commitSha: git('rev-parse', 'HEAD') })
+  expect(existsSync(join(home, 'memory-reviews', agent.id, `${token}.json`))).toBe(true)
+  git('config', '--unset', 'status.showUntrackedFiles')
+  await memory.recoverReview()
+  expect(await memory.status()).toBe('clean')
+})

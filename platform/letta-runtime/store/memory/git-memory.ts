@@ -50,6 +50,8 @@ export class GitMemory implements Memory {
     return { entries: await memoryEntries(this.folder), sync_paused: this.syncPaused }
   }
 
+  listLocal = () => this.list()
+
   async read(path: string): Promise<string> {
     try {
       return await readFile(await this.#inside(path), 'utf8')
@@ -120,7 +122,7 @@ export class GitMemory implements Memory {
   }
 
   status(): Promise<MemoryStatus> {
-    return this.#work.run(async () => ((await isRepository(this.folder)) ? this.#review.status() : 'clean'))
+    return this.#work.run(async () => ((await isRepository(this.folder)) ? this.#resumeWhenClean() : 'clean'))
   }
 
   recoverReview(): Promise<void> {
@@ -136,7 +138,12 @@ export class GitMemory implements Memory {
   }
 
   reviewApply(token: string): Promise<ReviewOutcome> {
-    return this.#work.run(() => this.#review.apply(token))
+    return this.#work.run(async () => {
+      const outcome = await this.#review.apply(token)
+      // The save stands either way; a pause that couldn't be ended shows in the next listing.
+      if (outcome.clean) await this.#resumeWhenClean().catch(() => {})
+      return outcome
+    })
   }
 
   reviewOutcome(token: string): Promise<ReviewOutcome> {
@@ -199,6 +206,12 @@ export class GitMemory implements Memory {
   /** Completes when no operation is under way. */
   idle(): Promise<void> {
     return this.#work.idle()
+  }
+
+  async #resumeWhenClean(): Promise<MemoryStatus> {
+    const status = await this.#review.status()
+    if (status === 'clean') await this.pauseSync(false)
+    return status
   }
 
   get #pauseMark(): string {

@@ -34,7 +34,7 @@ export function gitBytes(folder: string, args: string[], options: GitOptions = {
       (error, stdout, stderr) => {
         if (!error) return resolve(stdout)
         if (isMissing(error)) return reject(new Error(missing(folder)))
-        reject(new Error(stderr.toString().trim() || error.message))
+        reject(Object.assign(new Error(stderr.toString().trim() || error.message), { status: error.code }))
       },
     )
     // Git may end before it has read everything; its own failure is the one to tell.
@@ -45,6 +45,14 @@ export function gitBytes(folder: string, args: string[], options: GitOptions = {
 
 export async function git(folder: string, args: string[], options?: GitOptions): Promise<string> {
   return (await gitBytes(folder, args, options)).toString()
+}
+
+/** For a command that answers yes by ending with 0 and no with 1; every other end is a failure, and no answer. */
+export function gitSays(folder: string, args: string[]): Promise<boolean> {
+  return gitBytes(folder, args).then(
+    () => true,
+    error => (error.status === 1 ? false : Promise.reject(error)),
+  )
 }
 
 /** Node says the same for a program and for a folder that isn't there. */

@@ -3,7 +3,8 @@ import { lstat, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promi
 import { join } from 'node:path'
 import type { MemoryStatus, ReviewInventory, ReviewOutcome, ReviewProposal } from '../store.ts'
 import { isMissing, writeDurably } from '../whole-files.ts'
-import { git, gitBytes } from './git.ts'
+import { conflictsWithAccount } from './account-copy.ts'
+import { git, gitBytes, gitSays } from './git.ts'
 import { textOf } from './memory-files.ts'
 
 const MOST_FILES = 8
@@ -51,9 +52,7 @@ export class MemoryReview {
   async status(): Promise<MemoryStatus> {
     if (await this.#isLocked()) return 'busy'
     if ((await this.#interrupted()).length > 0) return 'review_blocked'
-    const changes = await this.#changes()
-    if (changes.some(change => change.conflict) || (await this.#isMerging())) return 'conflict'
-    return changes.length > 0 ? 'dirty' : 'clean'
+    return this.#stateOfFiles()
   }
 
   /** Frees a memory that a killed process left locked or half saved. */
@@ -65,7 +64,7 @@ export class MemoryReview {
     for (const outcome of await this.#interrupted()) {
       const settled = await this.#settled(outcome)
       if (settled.state === 'local_saved') await git(this.#folder, ['reset', '-q', '--', ...outcome.paths])
-      await this.#keep({ ...settled, clean: (await this.#changes()).length === 0 })
+      await this.#keep({ ...settled, clean: (await this.#stateOfFiles()) === 'clean' })
     }
   }
 
@@ -124,19 +123,38 @@ export class MemoryReview {
       paths,
     }
     await this.#keep(kept)
-    // Whether these two worked is read back from the repository, which is what counts.
-    await git(this.#folder, ['update-ref', '-m', 'commit: reviewed save', 'HEAD', candidateSha, head]).catch(() => {})
-    const settled = await this.#settled(kept)
-    if (settled.state === 'local_saved') {
-      await git(this.#folder, ['update-index', '-z', '--index-info'], { input: blobs }).catch(() => {})
-    }
-    return this.#keep({ ...settled, clean: (await this.#changes()).length === 0 })
+    return this.#publish(kept, head, blobs)
   }
 
   async outcome(token: string): Promise<ReviewOutcome> {
     const kept = await this.#read(token)
     if (!kept) throw new Error('No save with this receipt is known for this memory.')
-    return withoutPaths(kept.state === 'uncertain' ? await this.#settled(kept) : kept)
+    return withoutPaths(kept.state === 'uncertain' ? await this.#settled(kept).catch(() => kept) : kept)
+  }
+
+  /** Never fails: a failure would be taken for "nothing was saved". It gives as much as has become known. */
+  async #publish(kept: KeptOutcome, head: string, blobs: string): Promise<ReviewOutcome> {
+    const update = ['update-ref', '-m', 'commit: reviewed save', 'HEAD', kept.candidateSha!, head]
+    // Whether this worked is read back from the repository, which is what counts.
+    await git(this.#folder, update).catch(() => {})
+    let known = kept
+    try {
+      known = await this.#settled(kept)
+      if (known.state === 'local_saved')
+        await git(this.#folder, ['update-index', '-z', '--index-info'], { input: blobs })
+      return await this.#keep({ ...known, clean: (await this.#stateOfFiles()) === 'clean' })
+    } catch {
+      // On disk it stays "uncertain", so the next recovery finishes it.
+      return withoutPaths(known)
+    }
+  }
+
+  async #stateOfFiles(): Promise<'conflict' | 'dirty' | 'clean'> {
+    const changes = await this.#changes()
+    if (changes.some(change => change.conflict) || (await this.#isMerging())) return 'conflict'
+    // A merge that was aborted leaves no mark in the folder.
+    if (this.#remote && (await conflictsWithAccount(this.#folder))) return 'conflict'
+    return changes.length > 0 ? 'dirty' : 'clean'
   }
 
   /** Why the approved files can't be saved now; null when they are still what the person saw. */
@@ -241,10 +259,9 @@ export class MemoryReview {
 
   /** What came of an interrupted apply shows in the history: its commit is there or it isn't. */
   async #settled(kept: KeptOutcome): Promise<KeptOutcome> {
-    const published = await git(this.#folder, ['merge-base', '--is-ancestor', kept.candidateSha!, 'HEAD']).then(
-      () => true,
-      () => false,
-    )
+    const published =
+      (await gitSays(this.#folder, ['cat-file', '-e', kept.candidateSha!])) &&
+      (await gitSays(this.#folder, ['merge-base', '--is-ancestor', kept.candidateSha!, 'HEAD']))
     return published
       ? this.#saved(kept)
       : { ...notSaved(kept.token, 'The save was interrupted. Nothing was saved.'), paths: kept.paths }
