@@ -42,6 +42,49 @@ export interface MemoryCommit {
   author: string
 }
 
+/** What lies in the memory's folder and isn't committed. */
+export interface MemoryInventory {
+  token: string
+  /** `blocker` says why a change can't be saved. */
+  changes: { path: string; status: string; blocker?: string }[]
+}
+
+export interface MemorySnapshot {
+  path: string
+  /** As committed, as staged, and as it would be saved; null where there is no such file. */
+  before: string | null
+  staged: string | null
+  after: string | null
+  /** Both of `after`. */
+  bytes: number
+  sha256: string
+}
+
+export interface MemoryProposal {
+  token: string
+  files: MemorySnapshot[]
+}
+
+export interface MemorySaveOutcome {
+  /** The save's receipt. */
+  token: string
+  /** "local_saved", "not_saved", "uncertain" or what else the runtime calls it. */
+  state: string
+  /** Nothing else is outstanding. */
+  clean?: boolean
+  sync: 'local_only' | 'pending' | 'not_attempted'
+  message: string
+  commitSha?: string
+  /** A commit that was made, but may not have become part of the memory. */
+  candidateSha?: string
+  /** Only after a clean save. */
+  overview?: MemoryOverview
+}
+
+/** Before the part of a review's failure that is meant for the person. */
+export const REVIEW_MARKER = '[Memory review] '
+export const MOST_REVIEWED_FILES = 8
+
 const path = trimmed(1, 500).check(({ value: input, issues }) => {
   const message = memoryPathProblem(input)
   if (message) issues.push({ code: 'custom', input, message })
@@ -59,10 +102,10 @@ export const memoryRequests = {
   deleteMemoryFile: request().with(agentId, path),
 
   checkMemoryStatus: read<MemoryStatus>().with(agentId),
-  inspectMemoryChanges: read<unknown>().with(agentId),
-  previewMemorySave: read<unknown>().with(agentId, reviewToken, listOf(path, 8, 1)),
-  applyMemorySave: request<unknown>().with(agentId, reviewToken),
-  memorySaveOutcome: read<unknown>().with(agentId, reviewToken),
+  inspectMemoryChanges: read<MemoryInventory>().with(agentId),
+  previewMemorySave: read<MemoryProposal>().with(agentId, reviewToken, listOf(path, MOST_REVIEWED_FILES, 1)),
+  applyMemorySave: request<MemorySaveOutcome>().with(agentId, reviewToken),
+  memorySaveOutcome: read<MemorySaveOutcome>().with(agentId, reviewToken),
 
   listMemoryHistory: read<MemoryCommit[]>().with(agentId, path),
   listMemoryActivity: read<MemoryCommit[]>().with(agentId, whole(1, 5000)),

@@ -16,4 +16,9 @@ export function localMemoryDir(agentId: string, runtimeHome: string): string | n
   return isAgentId(agentId) ? repositoryAt(join(localMemoryHome(agentId, runtimeHome), 'memory')) : null
 }
 
+/** The runtime's clone of a memory on Ruror Oviva; null when it has made none. */
+export function clonedMemoryDir(agentId: string, runtimeHome: string): string | null {
+  return isAgentId(agentId) ? repositoryAt(join(runtimeHome, '.letta', 'agents', agentId, 'memory')) : null
+}
+
 const repositoryAt = (folder: string) => (existsSync(join(folder, '.git')) ? folder : null)

@@ -2,21 +2,19 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { memoryRequests } from '../../bridge/requests/memory.ts'
 import type { Services } from './services.ts'
 
-type Missing =
-  | 'checkMemoryStatus'
-  | 'inspectMemoryChanges'
-  | 'previewMemorySave'
-  | 'applyMemorySave'
-  | 'memorySaveOutcome'
-  | 'readMemoryCommitDiff'
-
-export const memoryHandlers = ({ memory }: Services) =>
+export const memoryHandlers = ({ memory, memoryReview, checkMemoryStatus, readMemoryCommitDiff }: Services) =>
   ({
     listMemory: agentId => memory.listMemory(agentId),
     readMemoryFile: (agentId, path) => memory.readMemoryFile(agentId, path),
     writeMemoryFile: (agentId, path, content, expected) => memory.writeMemoryFile(agentId, path, content, expected),
     deleteMemoryFile: (agentId, path) => memory.deleteMemoryFile(agentId, path),
+    checkMemoryStatus,
+    inspectMemoryChanges: agentId => memoryReview.inspectMemoryChanges(agentId),
+    previewMemorySave: (agentId, token, paths) => memoryReview.previewMemorySave(agentId, token, paths),
+    applyMemorySave: (agentId, token) => memoryReview.applyMemorySave(agentId, token),
+    memorySaveOutcome: (agentId, token) => memoryReview.memorySaveOutcome(agentId, token),
     listMemoryHistory: (agentId, path) => memory.listMemoryHistory(agentId, path),
     listMemoryActivity: (agentId, limit) => memory.listMemoryActivity(agentId, limit),
     readMemoryFileAt: (agentId, path, commit) => memory.readMemoryFileAt(agentId, path, commit),
-  }) satisfies Handlers<typeof memoryRequests, Missing>
+    readMemoryCommitDiff,
+  }) satisfies Handlers<typeof memoryRequests>
