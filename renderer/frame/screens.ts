@@ -6,6 +6,7 @@ import { later } from './later.tsx'
 
 /** The main screens beside the chat. */
 export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
+  memory: later(async () => (await import('../memory/memory-view.tsx')).MemoryView),
   files: later(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 

@@ -8,7 +8,7 @@ import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { ChatPreferencePatch } from '../../bridge/requests/chat-preferences.ts'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
-import type { MemoryFile } from '../../bridge/requests/memory.ts'
+import type { MemoryFile, MemorySaveOutcome } from '../../bridge/requests/memory.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import type { ComposerSnapshot } from './composer/composer.ts'
 import type { Address } from './sending/delivery.ts'
@@ -172,14 +172,24 @@ export interface MemorySaveTarget {
   original?: string
 }
 
+/** The memory as it was when a reviewed save was asked for. */
+export interface MemoryFence {
+  revision: number
+  memory: AppState['memory']
+}
+
 export interface MemoryActions {
   loadMemory(): Promise<void>
+  /** For news of a change: however many come while a read runs, one more follows it. */
+  reloadMemory(): void
   recheckMemory(): Promise<void>
   /** Without a target the file must be new. */
   saveMemoryFile(path: string, content: string, target?: MemorySaveTarget): Promise<void>
   deleteMemoryFile(path: string): Promise<void>
   /** How many reads have begun: an outcome from before a newer one is void. */
   memoryRequestRevision(): number
+  /** Unlocks the memory after a clean save and locks it after any other, unless it was read or changed since. */
+  acceptMemorySave(outcome: MemorySaveOutcome, fence: MemoryFence): void
 }
 
 export type AppStore = AppState &

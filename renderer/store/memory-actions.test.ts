@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MemoryFile, MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
-import { startedStore } from './fixture/store.ts'
+import { settled, startedStore } from './fixture/store.ts'
 
 const file = (path: string): MemoryFile => ({ path, system: false, content: '', size: 0, kind: 'text', references: [] })
 const overview = (paths: string[], change: Partial<MemoryOverview> = {}): MemoryOverview => ({
@@ -73,4 +73,17 @@ test('an edit is written only over what the editor had read', async () => {
   )
   replies.listMemory = () => overview([])
   await expect(get().saveMemoryFile('a.md', 'new', target)).rejects.toThrow('This memory file no longer exists.')
+})
+
+test('news that come while a read runs give one more, and an unchanged memory keeps its list', async () => {
+  const { get, replies, calls } = await memoryOf(overview(['a.md']))
+  const { files } = get().memory!
+  const slow = Promise.withResolvers<MemoryOverview>()
+  replies.listMemory = () => slow.promise
+  for (let news = 0; news < 50; news++) get().reloadMemory()
+  expect(calls('listMemory')).toHaveLength(2)
+  slow.resolve(overview(['a.md']))
+  await settled()
+  expect(calls('listMemory')).toHaveLength(3)
+  expect(get().memory?.files).toBe(files)
 })

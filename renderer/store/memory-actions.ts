@@ -1,4 +1,4 @@
-import type { MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
+import type { MemoryFile, MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
 import type { MemoryActions, MemorySaveTarget } from './actions.ts'
 import type { ShownMemory } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -24,8 +24,19 @@ function checkWritable(memory: MemoryOverview | null, target: MemorySaveTarget |
   if (target && !memory?.files.some(({ path }) => path === target.file.path)) throw new Error(GONE)
 }
 
+const sameFile = (a: MemoryFile, b: MemoryFile) =>
+  (['path', 'system', 'description', 'content', 'size', 'kind'] as const).every(field => a[field] === b[field]) &&
+  a.references.join('\n') === b.references.join('\n')
+
+/** The list that is shown already when nothing in it has changed: a new one has the globe built anew. */
+function keptIfSame(shown: MemoryFile[] | undefined, read: MemoryFile[]): MemoryFile[] {
+  return shown?.length === read.length && read.every((file, index) => sameFile(file, shown[index]!)) ? shown : read
+}
+
 export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): MemoryActions {
   let reads = 0
+  /** The newest read, while it runs. */
+  let reading: { isCurrent(): boolean; again?: true } | null = null
   const checks = new Map<string, Promise<void>>()
 
   const empty = (agentId: string): ShownMemory => ({
@@ -64,10 +75,13 @@ export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): 
       const sameOne = sameCompanion()
       const read = ++reads
       const current = () => sameOne() && reads === read
+      const own: typeof reading = { isCurrent: current }
+      reading = own
       set({ memory: { ...(previous ?? empty(agentId)), loading: true, error: null } })
       try {
         const overview = await bridge.listMemory(agentId)
-        if (current()) set({ memory: { ...empty(agentId), ...overview } })
+        const files = keptIfSame(previous?.files, overview.files)
+        if (current()) set({ memory: { ...empty(agentId), ...overview, files } })
       } catch {
         if (!current()) return
         const unavailable = { ...empty(agentId), error: 'Memory is unavailable right now. Try refreshing.' }
@@ -79,7 +93,15 @@ export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): 
           localStatus: STATUS_UNAVAILABLE,
         }
         set({ memory: paused || unavailable })
+      } finally {
+        if (reading === own) reading = null
+        if (own.again && current()) void get().loadMemory()
       }
+    },
+
+    reloadMemory() {
+      if (reading?.isCurrent()) reading.again = true
+      else void get().loadMemory()
     },
 
     async recheckMemory() {
@@ -121,5 +143,11 @@ export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): 
     },
 
     memoryRequestRevision: () => reads,
+
+    acceptMemorySave({ state, overview, message }, { revision, memory }) {
+      if (!memory || memory !== get().memory || revision !== reads) return
+      if (state === 'local_saved' && overview) set({ memory: { ...empty(memory.agentId), ...overview } })
+      else change({ syncPaused: true, localStatus: message })
+    },
   }
 }

@@ -23,6 +23,7 @@ import {
   Play,
   Plug,
   Plus,
+  RefreshCw,
   Search,
   Send,
   Settings,
@@ -81,6 +82,7 @@ export const PlayIcon = drawn(Play)
 export const PauseIcon = drawn(Pause)
 export const CalendarIcon = drawn(Calendar)
 export const HelpersIcon = drawn(Users)
+export const RefreshIcon = drawn(RefreshCw)
 export const SearchIcon = drawn(Search)
 export const ArchiveIcon = drawn(Archive)
 export const WarningIcon = drawn(TriangleAlert)

@@ -14,8 +14,9 @@ import { DevToolsPipe, type OnEvent } from './devtools-pipe.ts'
 const CLOSE_LIMIT_MS = 2_000
 const ENOUGH_SHARED_MEMORY = 2 ** 30
 const NOWHERE = 'http://127.0.0.1:9/'
-/** Chromium's switches that Electron takes too, for a page that is to do without something. */
-const PASSED_ON = /^--(disable-3d-apis|disable-gpu|force-prefers-reduced-motion|force-device-scale-factor=.*|lang=.*)$/
+/** Chromium's switches that Electron takes too, for a page that is to do without something, or without a graphics card. */
+const PASSED_ON =
+  /^--(disable-3d-apis|enable-unsafe-swiftshader|disable-gpu|force-prefers-reduced-motion|force-device-scale-factor=.*|lang=.*)$/
 
 export const BLANK_PAGE = new URL('blank.html', import.meta.url).href
 

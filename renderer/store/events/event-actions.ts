@@ -58,7 +58,7 @@ export function eventActions(tools: StoreTools): EventActions {
     if (!showsMemory()) return
     cancelMemoryRead()
     cancelMemoryRead = clock.after(MEMORY_PAUSE_MS, () => {
-      if (showsMemory()) void get().loadMemory()
+      if (showsMemory()) get().reloadMemory()
     })
   }
 

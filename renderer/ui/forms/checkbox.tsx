@@ -1,9 +1,9 @@
 import { Checkbox as Base } from '@base-ui/react/checkbox'
-import type { Ref } from 'react'
+import type { ReactNode, Ref } from 'react'
 import { CheckIcon } from '../icons.tsx'
 
 interface CheckboxProps {
-  label: string
+  label: ReactNode
   /** The label is read out but not shown: what is ticked is plain to see. */
   quietLabel?: boolean
   checked: boolean

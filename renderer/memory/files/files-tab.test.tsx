@@ -1,0 +1,165 @@
+import { fireEvent, screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { after, button, failure, press, type } from '../../ui/fixture/screen.tsx'
+import { sampleCommit, sampleFile } from '../fixture/memory.ts'
+import { openFiles } from '../fixture/memory-screen.tsx'
+import { loadCollapsed, loadWidth } from './list-storage.ts'
+import { newFilePath, withHeader } from './memory-paths.ts'
+
+const FILES = ['MEMORY.md', 'notes.md', 'people/ann.md', 'people/MEMORY.md', 'trips/rome.md'].map(path =>
+  sampleFile(path),
+)
+const has = (name: string | RegExp) => screen.queryByRole('button', { name }) !== null
+const shownPath = () => screen.getByRole('heading', { level: 2 }).textContent
+const editor = () => screen.getByLabelText<HTMLTextAreaElement>(/^Text of/)
+
+test('a typed name and text become a file with its header', () => {
+  const typed = ['notes', ' \\people\\ann ', 'run.sh', 'v1.2/plan', '']
+  expect(typed.map(newFilePath)).toEqual(['notes.md', 'people/ann.md', 'run.sh', 'v1.2/plan.md', ''])
+  expect(withHeader('a/b.c.md', ' When\n to  read ', 'Hi')).toBe('---\nname: b.c\ndescription: When to read\n---\n\nHi')
+  expect([withHeader('a/MEMORY.md', '', 'Hi'), withHeader('a.md', 'x', '---\nHi')]).toEqual(['Hi', '---\nHi'])
+})
+
+test('folders open their index or fold, and the list keeps its arrangement', async () => {
+  await openFiles(FILES)
+  expect(shownPath()).toBe('MEMORY.md')
+  await press('people/ 1')
+  expect(shownPath()).toBe('people/MEMORY.md')
+  await press('trips/ 1')
+  expect([has('rome.md'), [...loadCollapsed()]]).toEqual([false, ['trips']])
+  await press('Collapse all')
+  expect([has('ann.md'), [...loadCollapsed()]]).toEqual([true, ['trips']])
+  await press('notes.md')
+  expect(has('ann.md')).toBe(false)
+
+  for (let step = 0; step < 6; step++) fireEvent.keyDown(screen.getByRole('separator'), { key: 'ArrowLeft' })
+  expect(loadWidth()).toBe(180)
+  for (const [stored, width] of Object.entries({ 900: 640, wide: 260, 0: 260 })) {
+    localStorage.setItem('tallowmere:memoryFilesWidth', stored)
+    expect(loadWidth()).toBe(width)
+  }
+})
+
+test('a draft outlasts a reload, a refused save, a failed read, a pause and the end of its file', async () => {
+  const { replies, calls, becomes, emit, get } = await openFiles(FILES)
+  await press('notes.md')
+  await press('Edit')
+  expect(button('Save').disabled).toBe(true)
+  type(/^Text of/, 'Mine')
+  await becomes(FILES.map(file => ({ ...file, content: 'Theirs' })))
+  replies.writeMemoryFile = () => Promise.reject(new Error('It changed.'))
+  await press('Save')
+  expect(calls('writeMemoryFile')).toEqual([['anna', 'notes.md', 'Mine', 'Text of notes.md']])
+  expect([failure(), editor().value]).toEqual(['It changed.', 'Mine'])
+
+  await becomes(FILES, { syncPaused: true })
+  expect([editor().readOnly, button('Save').disabled, button('New file').disabled]).toEqual([true, true, true])
+  await becomes([])
+  replies.listMemory = () => Promise.reject(new Error('No.'))
+  await after(() => emit({ type: 'memory.updated', paths: [] }))
+  expect(editor().value).toBe('Mine')
+
+  await after(() => get().openMemory())
+  await press(/^Back to/)
+  await press('Keep editing')
+  expect([get().view, editor().value]).toEqual(['memory', 'Mine'])
+  await press(/^Back to/)
+  await press('Discard')
+  expect(get().view).toBe('chat')
+})
+
+test('an edit of a file that has gone says so', async () => {
+  const { becomes } = await openFiles(FILES)
+  await press('Edit')
+  type(/^Text of/, 'Mine')
+  await becomes(FILES.slice(1))
+  expect(failure()).toBe('The original memory file is no longer available. Your edit has not been saved.')
+  expect(button('Save').disabled).toBe(true)
+})
+
+test('a new file needs a name of its own and a description', async () => {
+  const { calls, replies } = await openFiles(FILES)
+  await press('New file')
+  screen.getByText('Give the file a name.')
+  type('File path', 'Notes')
+  screen.getByText(/^Add a description/)
+  expect(button('Save').disabled).toBe(true)
+  type('Description (required)', 'Tea')
+  await press('Save')
+  expect(failure()).toBe(
+    'notes.md already exists, and on this computer Notes.md would be the same file. Choose another name.',
+  )
+  type('File path', 'tea')
+  replies.listMemory = () => ({ enabled: true, files: [...FILES, sampleFile('tea.md')] })
+  await press('Save')
+  expect(calls('writeMemoryFile')).toEqual([['anna', 'tea.md', '---\nname: tea\ndescription: Tea\n---\n\n', null]])
+  expect(shownPath()).toBe('tea.md')
+})
+
+test('late answers land nowhere else', async () => {
+  const [text, written] = [Promise.withResolvers<string>(), Promise.withResolvers<void>()]
+  const { replies } = await openFiles(FILES, {
+    readMemoryFile: () => text.promise,
+    writeMemoryFile: () => written.promise,
+  })
+  await press('Edit')
+  await press('notes.md')
+  replies.readMemoryFile = () => 'Notes'
+  await press('Edit')
+  await after(() => text.resolve('The index'))
+  expect(editor().value).toBe('Notes')
+
+  type(/^Text of/, 'Mine')
+  await press('Save')
+  await press('New file')
+  await press('Discard')
+  await after(() => written.resolve())
+  screen.getByLabelText('File path')
+})
+
+test('only the version chosen last is shown and restored, and never over what is no text', async () => {
+  const slow = Promise.withResolvers<string>()
+  const versions: Record<string, string | Promise<string>> = { a: 'Text of MEMORY.md', b: slow.promise, c: 'Oldest' }
+  const binary = [
+    sampleFile('me.png', { kind: 'image', content: '' }),
+    sampleFile('a.pdf', { kind: 'other', content: '' }),
+  ]
+  const { calls } = await openFiles([...FILES, ...binary], {
+    listMemoryHistory: () => ['a', 'b', 'c'].map(name => sampleCommit(name)),
+    readMemoryFileAt: (_, __, sha) => versions[sha.at(-1)!]!,
+  })
+  await press('History')
+  await press('Change a 2m by Anna')
+  expect(button('This is the current version').disabled).toBe(true)
+  await press(/^Change b/)
+  await press(/^Change c/)
+  await after(() => slow.resolve('Late'))
+  await press('Restore this version')
+  expect(calls('writeMemoryFile')).toEqual([['anna', 'MEMORY.md', 'Oldest', undefined]])
+
+  for (const { path } of binary) {
+    await press(path)
+    await press('History')
+    await press(/^Change c/)
+    expect(has(/version$/)).toBe(false)
+  }
+})
+
+test('a deletion is confirmed for the file that was shown', async () => {
+  const { calls, replies, becomes } = await openFiles(FILES, {
+    deleteMemoryFile: () => Promise.reject(new Error('No.')),
+  })
+  await press('notes.md')
+  await press('Delete')
+  await press('Confirm delete')
+  expect([failure(), has('Confirm delete')]).toEqual(['No.', true])
+  await becomes(FILES.filter(({ path }) => path !== 'notes.md'))
+  expect([shownPath(), has('Confirm delete')]).toEqual(['MEMORY.md', false])
+
+  replies.deleteMemoryFile = () => {}
+  await press('ann.md')
+  await press('Delete')
+  await press('Confirm delete')
+  expect(calls('deleteMemoryFile').map(([, path]) => path)).toEqual(['notes.md', 'people/ann.md'])
+  expect(shownPath()).toBe('MEMORY.md')
+})

@@ -1,0 +1,31 @@
+import type { MemoryFile } from '../../../bridge/requests/memory.ts'
+
+/** The file that says what its folder holds. */
+export const INDEX = 'MEMORY.md'
+
+/** Empty for a file at the root. */
+export const directoryOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+
+export const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+export const isIndexFile = (path: string) => fileName(path) === INDEX
+
+/** What a typed name is saved as. */
+export function newFilePath(raw: string): string {
+  const path = raw.trim().replaceAll('\\', '/').replace(/^\/+/, '')
+  return path && !fileName(path).includes('.') ? `${path}.md` : path
+}
+
+/** A path that this computer may take for the same file. */
+export const clashingPath = (paths: string[], path: string) =>
+  paths.find(existing => existing.toLowerCase() === path.toLowerCase())
+
+/** The text of a new file, with the front matter by which a companion knows when to read it. */
+export function withHeader(path: string, description: string, body: string): string {
+  if (isIndexFile(path) || body.startsWith('---')) return body
+  const name = fileName(path).replace(/\.[^.]*$/, '')
+  return `---\nname: ${name}\ndescription: ${description.replace(/\s+/g, ' ').trim()}\n---\n\n${body}`
+}
+
+/** Versions travel as text, so only such a file can be given an older one. */
+export const isText = ({ kind, content }: MemoryFile) => kind === 'markdown' || (kind !== 'image' && content !== '')

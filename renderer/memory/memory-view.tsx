@@ -1,0 +1,109 @@
+// A companion's memory: as a globe of linked notes, and as files to read and edit.
+import { Tabs } from '@base-ui/react/tabs'
+import { useEffect, useState } from 'react'
+import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
+import { BackToChat } from '../ui/back-to-chat.tsx'
+import { Button } from '../ui/button.tsx'
+import { Dialog } from '../ui/overlays/dialog.tsx'
+import { ScreenHeader } from '../ui/screen-header.tsx'
+import { FilePane } from './files/file-pane.tsx'
+import { ListColumn } from './files/list-column.tsx'
+import { useFileSession } from './files/use-file-session.ts'
+import { MemoryReviewPanel } from './sync/memory-review-panel.tsx'
+import { MemorySyncStatus, useRecheckOnReturn } from './sync/memory-sync-status.tsx'
+
+const TABS = { files: 'Files' }
+type Tab = keyof typeof TABS
+
+export function MemoryView() {
+  const agentId = useAppStore(state => state.agentId)
+  const epoch = useAppStore(state => state.backendEpoch)
+  return <MemorySession key={`${epoch} ${agentId}`} agentId={agentId} epoch={epoch} />
+}
+
+function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: number }) {
+  const bridge = useBridge()
+  const store = useStoreApi()
+  const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
+  const memory = useAppStore(({ memory }) => (memory?.agentId === agentId && memory.epoch === epoch ? memory : null))
+  const session = useFileSession(agentId, epoch, memory)
+  const [tab, setTab] = useState<Tab>('files')
+  const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
+  const { paused } = session
+
+  useRecheckOnReturn(paused)
+  useEffect(
+    () => bridge.onEvent(({ type }) => type === 'memory.updated' && store.getState().reloadMemory()),
+    [bridge, store],
+  )
+  // The screen may stay open over a change of the connection, after which nobody else would ask.
+  const isUnread = useAppStore(({ connection }) => connection?.status === 'ready') && memory === null
+  useEffect(() => {
+    if (isUnread) void store.getState().loadMemory()
+  }, [isUnread, store])
+
+  return (
+    <Tabs.Root
+      value={tab}
+      onValueChange={next => session.leave(() => setTab(next))}
+      className="flex h-full min-h-0 min-w-0 flex-1 flex-col"
+    >
+      <ScreenHeader back={<BackToChat onNavigate={session.leave} />} title={name ? `${name}'s memory` : 'Memory'}>
+        <div ref={setHeaderPlace} />
+        <Tabs.List aria-label="Memory view" className="flex shrink-0 gap-0.5 rounded-box bg-well p-0.5">
+          {Object.entries(TABS).map(([id, label]) => (
+            <Tabs.Tab
+              key={id}
+              value={id}
+              className="h-7 rounded-[8px] px-3.5 font-medium text-quiet text-sm transition-colors hover:text-ink data-[active]:bg-card data-[active]:text-ink data-[active]:shadow-sm"
+            >
+              {label}
+            </Tabs.Tab>
+          ))}
+        </Tabs.List>
+      </ScreenHeader>
+
+      <div className="flex max-h-[65%] shrink-0 flex-col gap-3 overflow-y-auto border-line border-b bg-panel px-5 py-3 empty:hidden">
+        {memory?.syncPaused ? (
+          <MemorySyncStatus
+            checking={memory.checking === true}
+            loading={memory.loading}
+            detail={memory.localStatus}
+            check={() => void store.getState().recheckMemory()}
+          />
+        ) : (
+          memory?.localSnapshot && (
+            <p role="status" className="text-quiet text-sm">
+              Showing verified local memory. Remote synchronization has not been verified by this view.
+            </p>
+          )
+        )}
+        {agentId && <MemoryReviewPanel agentId={agentId} epoch={epoch} restsIn={paused ? null : headerPlace} />}
+      </div>
+
+      <Tabs.Panel value="files" tabIndex={-1} className="flex min-h-0 flex-1 outline-none">
+        <ListColumn session={session} />
+        <FilePane session={session} />
+      </Tabs.Panel>
+
+      <Dialog
+        open={session.asksToDiscard}
+        onClose={session.keepEditing}
+        title="Discard your changes?"
+        width="small"
+        actions={
+          <>
+            <Button data-autofocus onClick={session.keepEditing}>
+              Keep editing
+            </Button>
+            <Button look="danger" onClick={session.discard}>
+              Discard
+            </Button>
+          </>
+        }
+      >
+        <p className="text-quiet">What you typed has not been saved.</p>
+      </Dialog>
+    </Tabs.Root>
+  )
+}
