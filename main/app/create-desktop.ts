@@ -1,3 +1,4 @@
+import { app } from 'electron'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { broadcast } from '../requests/serve.ts'
 import type { Settings } from '../settings/settings-store.ts'
@@ -16,10 +17,11 @@ interface Needs {
 }
 
 /** What the person sees of the application on their desktop. */
-export function createDesktop({ settings, live, looks, quit }: Needs) {
-  const tray = new ApplicationTray()
+export function createDesktop({ settings, live, looks, quit }: Needs, platform = process.platform) {
+  const tray = new ApplicationTray(platform)
   const window = new MainWindow({
-    staysInTray: () => process.platform !== 'darwin' && !quit.quitting && settings.getSettings().closeToTray,
+    platform,
+    staysInTray: () => platform !== 'darwin' && !quit.quitting && settings.getSettings().closeToTray,
     onHidden: () => {
       if (settings.takeTrayHint()) tray.showHint()
     },
@@ -34,5 +36,14 @@ export function createDesktop({ settings, live, looks, quit }: Needs) {
     lastReply: chatId => live.lastReplyFor(chatId),
     icon: chatId => looks.avatarFileFor(live.agentIdFor(chatId) ?? '') ?? undefined,
   })
-  return { window, tray, notifier, applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin) }
+  return {
+    window,
+    tray,
+    notifier,
+    applyLoginItem: () => applyLoginItem(settings.getSettings().startAtLogin, platform),
+    /** On macOS an application lives on without a window, until it is quit. */
+    onLastWindowClosed: () => {
+      if (platform !== 'darwin') app.quit()
+    },
+  }
 }

@@ -7,9 +7,9 @@ import { app } from 'electron'
 export const installedProgram = () => process.env.APPIMAGE || process.execPath
 
 /** Has a release open at login, in the tray, or no longer. macOS has no tray to open in. */
-export function applyLoginItem(openAtLogin: boolean): void {
-  if (!app.isPackaged || process.platform === 'darwin') return
-  if (process.platform === 'linux') writeAutostartEntry(openAtLogin)
+export function applyLoginItem(openAtLogin: boolean, platform = process.platform): void {
+  if (!app.isPackaged || platform === 'darwin') return
+  if (platform === 'linux') writeAutostartEntry(openAtLogin)
   else app.setLoginItemSettings({ openAtLogin, args: ['--hidden'] })
 }
 

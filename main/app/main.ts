@@ -36,9 +36,7 @@ function run(): void {
     void window.show()
   })
   void app.whenReady().then(() => startUp(application))
-  app.on('window-all-closed', () => {
-    if (process.platform !== 'darwin') app.quit()
-  })
+  app.on('window-all-closed', application.onLastWindowClosed)
   app.on('before-quit', quit.beforeQuit)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
 }

@@ -1,19 +1,11 @@
 // Starts the application, step by step.
-import { dirname, join } from 'node:path'
 import { app, dialog, Menu, nativeTheme, powerMonitor } from 'electron'
 import { createHandlers } from '../requests/handlers.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
-import { runtimeFolder } from '../runtime/runtime-folder.ts'
-import { systemClock } from '../system/clock.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'
-import { removeInstallerLeftovers } from './installer-leftovers.ts'
 import { buildMenu, type MenuCommand } from './menu.ts'
-import { inheritShellPath } from './shell-path.ts'
-
-const isMac = process.platform === 'darwin'
-const isWindows = process.platform === 'win32'
-const LEFTOVERS_DELAY_MS = 30_000
+import { systemSteps } from './system-steps.ts'
 
 /** Only settings that can't be read stop the start. The steps run without a pause in between. */
 export function startUp(application: Application): void {
@@ -43,12 +35,10 @@ export function startUp(application: Application): void {
 function stepsOf(application: Application) {
   const { settings, lettaSignIn, program, runtime, live, helpers, providerSignIns, window, tray, emit } = application
   const sendMenuCommand = (command: MenuCommand) => window.show(() => emit({ type: 'menu', command }))
+  const system = systemSteps(application)
 
   return {
-    notifications: () => {
-      // Windows shows those of programs that it knows by a name, which the installed shortcut has too.
-      if (isWindows) app.setAppUserModelId('tallowmere')
-    },
+    notifications: system.nameForNotifications,
     'checks after sleep': () => powerMonitor.on('resume', () => lettaSignIn.checkLettaSignInAfterWake()),
     'expired sign-in': () =>
       lettaSignIn.onLettaSignInExpired(reason => {
@@ -57,12 +47,8 @@ function stepsOf(application: Application) {
         emit({ type: 'settings.updated', settings: settings.getSettings() })
         if (settings.getConnectionConfig().backend === 'cloud') void live.connection.failConnection(reason)
       }),
-    "login shell's PATH": () => {
-      if (app.isPackaged && !isWindows) inheritShellPath()
-    },
-    "an update's leftovers": () => {
-      if (app.isPackaged && isWindows) systemClock.after(LEFTOVERS_DELAY_MS, () => removeLeftovers(application))
-    },
+    "login shell's PATH": system.takeLoginShellsPath,
+    "an update's leftovers": system.tidyUpAfterUpdate,
     "runtime's home": () => program.setUseRealLettaHome(settings.getSettings().useRealLettaHome),
     'mods switch': () => program.setModsOff(settings.getSettings().modsOff),
     "runtime's detailed log": application.applyRuntimeDebugLog,
@@ -86,14 +72,12 @@ function stepsOf(application: Application) {
       ),
     'sign-ins to providers': () => providerSignIns.initProviderSignIn(broadcast),
     window: () => createWindow(application),
-    tray: () => {
-      if (isMac) return
+    tray: () =>
       tray.create({
         open: () => window.show(),
         newChat: () => sendMenuCommand('new-chat'),
         quit: () => app.quit(),
-      })
-    },
+      }),
     'activation of the application': () => app.on('activate', () => window.exists || createWindow(application)),
   }
 }
@@ -106,13 +90,5 @@ function createWindow({ window }: Application): void {
     console.error('[tallowmere] the window could not be made', error)
     dialog.showErrorBox("Tallowmere can't open its window", (error as Error).message)
     app.quit()
-  }
-}
-
-async function removeLeftovers({ installedAt }: Application): Promise<void> {
-  const ownRuntime = join(runtimeFolder(installedAt), 'letta.js')
-  const removed = await removeInstallerLeftovers(dirname(process.execPath), ownRuntime)
-  if (removed.length > 0) {
-    console.log(`[tallowmere] removed ${removed.length} folder(s) left by an interrupted update`)
   }
 }

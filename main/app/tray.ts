@@ -10,10 +10,16 @@ interface TrayActions {
 
 /** The application's icon by the clock; macOS has none. */
 export class ApplicationTray {
+  readonly #platform: NodeJS.Platform
   /** The icon lives as long as its object is held. */
   #tray: Tray | undefined
 
+  constructor(platform: NodeJS.Platform) {
+    this.#platform = platform
+  }
+
   create({ open, newChat, quit }: TrayActions): void {
+    if (this.#platform === 'darwin') return
     const image = nativeImage.createEmpty()
     for (const size of trayIcon) image.addRepresentation(size)
     this.#tray = new Tray(image)
@@ -33,7 +39,7 @@ export class ApplicationTray {
   showHint(): void {
     const title = 'Tallowmere is still running'
     const content = "It's down here by the clock. Right-click the icon to quit."
-    if (process.platform === 'win32') this.#tray?.displayBalloon({ iconType: 'info', title, content })
+    if (this.#platform === 'win32') this.#tray?.displayBalloon({ iconType: 'info', title, content })
     else if (this.#tray) showNotification({ title, body: content })
   }
 }

@@ -1,8 +1,10 @@
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { app, BrowserWindow, nativeTheme, shell } from 'electron'
 import { devUrl, getUIPath, isAppUrl } from '../requests/serve.ts'
 
 interface MainWindowOptions {
+  platform: NodeJS.Platform
   /** Whether the application now lives on in the tray without its window. */
   staysInTray(): boolean
   /** Told each time that closing only hid the window. */
@@ -37,7 +39,7 @@ export class MainWindow {
       paintWhenInitiallyHidden: !hidden,
       autoHideMenuBar: true,
       backgroundColor: nativeTheme.shouldUseDarkColors ? '#1c1917' : '#fdfaf6',
-      ...(process.platform === 'darwin' && { titleBarStyle: 'hidden', trafficLightPosition: { x: 15, y: 18 } }),
+      ...(this.#options.platform === 'darwin' && { titleBarStyle: 'hidden', trafficLightPosition: { x: 15, y: 18 } }),
       webPreferences: {
         preload: join(import.meta.dirname, '../preload/bridge.cjs'),
         sandbox: true,
@@ -86,9 +88,10 @@ export class MainWindow {
   async #load(window: BrowserWindow): Promise<void> {
     this.#loadedAt = Date.now()
     this.#crashed = false
-    const address = devUrl()
+    // `loadFile` doesn't escape a "%", and would look for a folder "My%20Things" as "My Things".
+    const address = devUrl() ?? pathToFileURL(getUIPath()).href
     try {
-      await (address ? window.loadURL(address) : window.loadFile(getUIPath()))
+      await window.loadURL(address)
     } catch (error) {
       console.error(`[tallowmere] the page could not be loaded: ${(error as Error).message}`)
     }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { shell } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { filePathFromLink, openFileLink } from './file-links.ts'
+import { filePathFromLink, openFileLink, placesOf } from './file-links.ts'
 import { mediaFolder } from './media-folder.fixture.ts'
 
 const openPath = vi.spyOn(shell, 'openPath')
@@ -33,6 +33,15 @@ test.each([
   ['file:///a%00.md', undefined],
 ])('the link %j names %j', (link, path) => {
   expect(filePathFromLink(link)).toBe(path)
+})
+
+test.each([
+  ['linux', '/a%20b.md', '/home', ['/a%20b.md', '/a b.md']],
+  ['darwin', 'C:/a.md', '/home', ['/home/C:/a.md']],
+  ['win32', 'C:/a.md', 'D:\\work', ['C:/a.md']],
+  ['win32', '/notes/a.md', 'D:\\work', ['\\notes\\a.md', 'D:\\work\\notes\\a.md']],
+] as const)('on %s %j, named in %j, is looked for at %j', (platform, path, folder, places) => {
+  expect(placesOf(path, folder, platform)).toEqual(places)
 })
 
 test('a document opens in its program, anything else is shown in its folder', async () => {

@@ -1,6 +1,6 @@
 // Companions name files in their replies as links. One that is on this computer opens in its own program.
 import { lstat } from 'node:fs/promises'
-import { extname, isAbsolute, join, resolve } from 'node:path'
+import { extname, posix, win32 } from 'node:path'
 import { shell } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { FileLinkResult } from '../../bridge/requests/media.ts'
@@ -9,8 +9,6 @@ import { checkLocalPath, isNetworkOrDevicePath, MediaPathRefused, resolveWithout
 /** Documents that their program only shows. Anything else, such as a page with scripts, is left to the person. */
 const SAFE_TO_OPEN =
   /\.(?:md|txt|pdf|json|csv|log|png|jpe?g|gif|webp|mp4|mov|webm|mp3|wav|ogg|docx|xlsx|pptx|odt|rtf|zip)$/i
-
-const isWindows = process.platform === 'win32'
 
 /**
  * Opens the file that a link names, or shows it in its folder. `reachSandbox` stands for the companion's sandbox on
@@ -62,7 +60,9 @@ function pathOfAddress(link: string): string | undefined {
 }
 
 /** Where the file may be. In a link's address blanks and foreign letters are written as "%20" and the like. */
-function placesOf(path: string, workingFolder: string | null): string[] {
+export function placesOf(path: string, workingFolder: string | null, platform = process.platform): string[] {
+  const isWindows = platform === 'win32'
+  const { isAbsolute, join, resolve } = isWindows ? win32 : posix
   const spellings = new Set([path, decoded(path) ?? path])
   return [...spellings].flatMap(spelling => {
     const inWorkingFolder = workingFolder ? [join(workingFolder, spelling)] : []

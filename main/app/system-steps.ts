@@ -1,0 +1,35 @@
+// The steps of the start that only some systems have.
+import { dirname, join } from 'node:path'
+import { app } from 'electron'
+import { runtimeFolder } from '../runtime/runtime-folder.ts'
+import { systemClock } from '../system/clock.ts'
+import type { Application } from './application.ts'
+import { removeInstallerLeftovers } from './installer-leftovers.ts'
+import { inheritShellPath } from './shell-path.ts'
+
+const LEFTOVERS_DELAY_MS = 30_000
+
+export function systemSteps({ installedAt }: Pick<Application, 'installedAt'>, platform = process.platform) {
+  const isWindows = platform === 'win32'
+
+  async function removeLeftovers(): Promise<void> {
+    const ownRuntime = join(runtimeFolder(installedAt), 'letta.js')
+    const removed = await removeInstallerLeftovers(dirname(process.execPath), ownRuntime)
+    if (removed.length > 0) {
+      console.log(`[tallowmere] removed ${removed.length} folder(s) left by an interrupted update`)
+    }
+  }
+
+  return {
+    /** Windows shows the notifications of programs that it knows: by the installed shortcut's name, else by their path. */
+    nameForNotifications() {
+      if (isWindows) app.setAppUserModelId(app.isPackaged ? 'tallowmere' : process.execPath)
+    },
+    takeLoginShellsPath() {
+      if (app.isPackaged && !isWindows) inheritShellPath()
+    },
+    tidyUpAfterUpdate() {
+      if (app.isPackaged && isWindows) systemClock.after(LEFTOVERS_DELAY_MS, removeLeftovers)
+    },
+  }
+}
