@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { renamePatiently } from './patient-rename.ts'
 
 interface AtomicWriteOptions {
   /** The temporary file's path, when other programs know it by its name; in the same folder as `path`. */
@@ -27,7 +28,7 @@ export function writeFileAtomically(
     } finally {
       closeSync(file)
     }
-    renameSync(temporary, path)
+    renamePatiently(temporary, path)
   } catch (error) {
     removeQuietly(temporary)
     throw error

@@ -12,6 +12,8 @@ const SETTINGS = [
   'core.hooksPath=/dev/null',
   'core.autocrlf=false',
   'core.fsmonitor=false',
+  // On Windows git stops at 260 characters otherwise, and the memory's folder alone takes most of them.
+  'core.longpaths=true',
   'core.quotePath=false',
   'commit.gpgSign=false',
   'gc.autoDetach=false',
