@@ -1,8 +1,13 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Runtime } from '../runtime.ts'
+import type { Call } from '../server/requests.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
+import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
+import { Scheduler } from './scheduler.ts'
 
 const at = (text: string) => new Date(text).getTime()
 
@@ -47,6 +52,9 @@ test('a schedule fires once at its time, tells its run, and the lock is free aga
     .toMatchObject([{ status: 'success', error: null, summary: 'Tea is ready.' }])
   const { tasks } = await client.request('cron_list')
   expect(tasks).toMatchObject([{ id: task.id, status: 'fired', fire_count: 1, last_run_outcome: 'success' }])
+  for (const change of ['cron_pause', 'cron_resume']) {
+    expect((await client.request(change, { task_id: task.id })).task).toMatchObject({ status: 'fired', fire_count: 1 })
+  }
   expect(await client.ask('cron_update', { task_id: task.id, recurring: true, cron: 'soon' })).toMatchObject({
     success: false,
   })
@@ -58,4 +66,35 @@ test('a schedule fires once at its time, tells its run, and the lock is free aga
   await client.request('cron_add', { ...fields, scheduled_for: '9999-01-01T00:00:00.000Z' })
   expect((await client.request('cron_list')).tasks).toHaveLength(1)
   expect(readFileSync(`${file}.damaged`, 'utf8')).toBe('{"tasks": [,')
+
+  const other = await client.newChat()
+  await client.request('cron_add', { ...fields, ...other, scheduled_for: '9999-01-01T00:00:00.000Z' })
+  await client.request('agent_delete', { agent_id: chat.agent_id })
+  expect((await client.request('cron_list')).tasks).toMatchObject([{ agent_id: other.agent_id }])
+})
+
+test('a schedule that was paused over its time waits for the next, and fires once then', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: at('2026-05-04T08:00:00') })
+  const stateFolder = mkdtempSync(join(tmpdir(), 'schedules-'))
+  const take = vi.fn(async () => {})
+  const runtime = { stateFolder, store: { retrieveAgent() {}, newMessageId: () => 'id' } } as unknown as Runtime
+  const scheduler = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
+  onTestFinished(async () => {
+    await scheduler.stop()
+    vi.useRealTimers()
+    rmSync(stateFolder, { recursive: true })
+  })
+  const ask = (type: string, frame: object) => scheduler.requests[type]!({ frame } as Call)
+  const added = await ask('cron_add', { agent_id: 'wren', cron: '0 9 * * *', recurring: true, prompt: 'Morning' })
+  const task_id = (added as { task: { id: string } }).task.id
+  await scheduler.look()
+  await ask('cron_pause', { task_id })
+  vi.setSystemTime(at('2026-05-04T12:00:00'))
+  await ask('cron_resume', { task_id })
+  await scheduler.look()
+  expect(take).not.toHaveBeenCalled()
+
+  vi.setSystemTime(at('2026-05-05T09:00:00'))
+  await Promise.all([scheduler.look(), scheduler.look()])
+  expect(take).toHaveBeenCalledOnce()
 })

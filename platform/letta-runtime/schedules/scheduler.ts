@@ -30,6 +30,7 @@ export class Scheduler {
   private readonly scope: string
   private timer: NodeJS.Timeout | undefined
   private stopped = false
+  private looking = Promise.resolve()
   /** When a recurring task is due, by its id and expression. */
   private readonly due = new Map<string, number | null>()
 
@@ -47,13 +48,33 @@ export class Scheduler {
   }
 
   /** Fires what is due and sets the timer for the next. Without any schedule nothing is written. */
-  look = async (): Promise<void> => {
+  look = (): Promise<void> => {
+    // One after the other: two that read the file together would both fire what is due.
+    this.looking = this.looking.then(() => this.lookOnce())
+    return this.looking
+  }
+
+  /** Its schedules go with a deleted agent. */
+  async forgetAgent(agentId: string): Promise<void> {
+    const isTheirs = (task: Task) => task.agent_id === agentId
+    if (!this.file.read().tasks.some(isTheirs)) return
+    await this.file.change(schedules => {
+      for (const { id } of schedules.tasks.filter(isTheirs)) delete schedules.runs[id]
+      schedules.tasks = schedules.tasks.filter(task => !isTheirs(task))
+    })
+  }
+
+  private async lookOnce(): Promise<void> {
+    if (this.stopped) return
     clearTimeout(this.timer)
     let next = Date.now() + LOOK_EVERY_MS
     try {
       const tasks = this.file
         .read()
         .tasks.filter(task => task.status === 'active' && task.scheduler_scope === this.scope)
+      // A task that comes back waits for its next time, however many went by while it was paused.
+      const active = new Set(tasks.map(keyOf))
+      for (const key of this.due.keys()) if (!active.has(key)) this.due.delete(key)
       if (tasks.length > 0 && (await this.file.own(this.scope))) {
         const now = Date.now()
         for (const task of tasks) {
@@ -206,9 +227,10 @@ export class Scheduler {
 
   private async setStatus(id: string, status: Task['status']) {
     const task = await this.change(id, kept => {
-      kept.status = status
+      // What is over stays so.
+      if (kept.status === 'active' || kept.status === 'paused') kept.status = status
     })
-    void this.look()
+    await this.look()
     return { task }
   }
 }

@@ -11,7 +11,7 @@ import { Faults } from './faults.ts'
 import { openLog } from './log.ts'
 import { memoryRequests } from './memory-requests.ts'
 import { providerRequests } from './provider-requests.ts'
-import { type Frame, type Handlers, serve } from './requests.ts'
+import { type Frame, type Handlers, serve, text } from './requests.ts'
 import { sessionRequests } from './session-requests.ts'
 import { storeRequests } from './store-requests.ts'
 
@@ -39,6 +39,11 @@ export class Service {
       ...providerRequests,
       ...commandRequests,
       ...this.scheduler.requests,
+      agent_delete: async call => {
+        const reply = await storeRequests.agent_delete!(call)
+        await this.scheduler.forgetAgent(text(call.frame, 'agent_id'))
+        return reply
+      },
     }
     this.endWatch = runtime.store.watchMemory((agent_id, affected_paths) =>
       runtime.audience.broadcast({ type: 'memory_updated', agent_id, affected_paths }),
