@@ -39,6 +39,25 @@ export interface CalendarEvent {
   updated: string
 }
 
+/** A subscription as the window may know it: its link stays in the main process. */
+export interface CalendarSubscriptionView {
+  id: string
+  name: string
+  host: string
+  /** The last download that succeeded. */
+  lastFetched: string | null
+  status: 'pending' | 'ok' | 'stale' | 'error'
+  error: string | null
+  count: number
+}
+
+export interface PresenceCalendarSummary {
+  /** Whether the companion may see the calendar. */
+  shared: boolean
+  /** What is under way, else what comes next. */
+  occurrence: CalendarOccurrence | null
+}
+
 const eventInput = z.strictObject({
   id: id.optional(),
   revision: z.int().optional(),
@@ -62,14 +81,14 @@ const subscriptionId = id
 
 export const calendarRequests = {
   listCalendar: read<CalendarOccurrence[]>().with(milliseconds, milliseconds),
-  getPresenceCalendar: read<unknown>()
+  getPresenceCalendar: read<PresenceCalendarSummary>()
     .with(agentId, milliseconds, milliseconds)
     .where(([, from, to]) => to > from && to - from <= NINETY_DAYS, 'Choose a future window no longer than 90 days.'),
   saveCalendarEvent: request<CalendarEvent>().with(eventInput),
   deleteCalendarEvent: request().with(eventId),
 
-  listCalendarSubscriptions: read<unknown>().with(),
-  addCalendarSubscription: request<unknown>().with(text(100), text(4000)),
+  listCalendarSubscriptions: read<CalendarSubscriptionView[]>().with(),
+  addCalendarSubscription: request<CalendarSubscriptionView>().with(text(100), text(4000)),
   removeCalendarSubscription: request().with(subscriptionId),
   refreshCalendarSubscription: request().with(subscriptionId),
 

@@ -21,6 +21,15 @@ export interface Schedule {
   fireCount: number
 }
 
+/** One that Ruror Oviva keeps and fires. Its `cron` is in UTC. */
+export interface CloudSchedule extends Schedule {
+  /** The device that it runs on, or "cloud-sandbox". */
+  executionTarget: string
+  targetDeviceId: string | null
+  nextRunAt: string | null
+  createdAt: string | null
+}
+
 export interface ScheduleRun {
   /** Milliseconds since the epoch. */
   at: number
@@ -55,6 +64,6 @@ export const scheduleRequests = {
   runScheduleNow: request().with(scheduleId),
   deleteSchedule: request().with(scheduleId),
   listScheduleRuns: read<ScheduleRun[]>().with(scheduleId),
-  listCloudSchedules: read<Schedule[]>().with(agentId),
+  listCloudSchedules: read<CloudSchedule[]>().with(agentId),
   listCloudScheduleRuns: read<ScheduleRun[]>().with(agentId, scheduleId),
 }

@@ -14,6 +14,7 @@ import { createProviders } from '../providers/create-providers.ts'
 import { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
 import { broadcast } from '../requests/serve.ts'
 import { createRuntime } from '../runtime/create-runtime.ts'
+import { createSchedules } from '../schedules/create-schedules.ts'
 import { createSettings } from '../settings/create-settings.ts'
 import { createTools } from '../tools/create-tools.ts'
 import { createSelfUpdate } from '../update/create-self-update.ts'
@@ -53,6 +54,7 @@ export function createApplication(log: LogFile) {
     .with(createMemory)
     .with(createSkills)
     .with(createTools)
+    .with(createSchedules)
     .with(createExecution)
     .with(createChat)
     .with(createCompanions)

@@ -1,10 +1,12 @@
 // Starts the application, step by step.
 import { app, dialog, Menu, nativeTheme, powerMonitor } from 'electron'
+import { sendReminderNote } from '../chat/reminder-notes.ts'
 import { createHandlers } from '../requests/handlers.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'
 import { buildMenu, type MenuCommand } from './menu.ts'
+import { showNotification } from './notifications.ts'
 import { systemSteps } from './system-steps.ts'
 
 /** Only settings that can't be read stop the start. The steps run without a pause in between. */
@@ -39,7 +41,16 @@ function stepsOf(application: Application) {
 
   return {
     notifications: system.nameForNotifications,
-    'checks after sleep': () => powerMonitor.on('resume', () => lettaSignIn.checkLettaSignInAfterWake()),
+    'calendar reminders': () =>
+      application.reminders.startCalendar({
+        notify: notice => showNotification(notice, () => window.show()),
+        sendToAgent: (agentId, text) => sendReminderNote(application.road, agentId, text),
+      }),
+    'checks after sleep': () =>
+      powerMonitor.on('resume', () => {
+        void application.reminders.checkRemindersNow()
+        lettaSignIn.checkLettaSignInAfterWake()
+      }),
     'expired sign-in': () =>
       lettaSignIn.onLettaSignInExpired(reason => {
         console.warn(`[tallowmere] ${reason}`)

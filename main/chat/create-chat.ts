@@ -1,5 +1,6 @@
 import type { Models } from '../providers/models.ts'
 import { userDataPath } from '../system/user-data.ts'
+import type { ToolLender } from '../tools/agent-tool.ts'
 import { ChatPreferences } from './chat-preferences.ts'
 import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
@@ -7,15 +8,16 @@ import { stopBeforeRemoval } from './turn/stop-turn.ts'
 
 interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
   models: Models
+  calendarTools: ToolLender
 }
 
-export function createChat({ live, execution, fences, models }: Needs) {
+export function createChat({ live, execution, fences, models, calendarTools }: Needs) {
   const road: MessageRoad = {
     live,
     execution,
     fences,
     // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
-    toolLenders: [],
+    toolLenders: [calendarTools],
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),
   }

@@ -7,6 +7,8 @@ import type { AgentTool, ToolLender } from '../tools/agent-tool.ts'
 export interface RecoveryAdmission {
   /** Refuses a locked copy. */
   assertRecoveryAdmission(agentId: string): void
+  /** Refuses every copy a reply that nobody asked for in person. */
+  assertRecoveryAutomationAdmission(agentId: string): void
   isManualOnlyRecovery(agentId: string): boolean
 }
 

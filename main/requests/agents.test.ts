@@ -12,7 +12,11 @@ test('a deleted companion takes its look along, and is deleted also when that fa
   const left = { notice: 'Some files are left.' }
   const companions = { deleteAgent: vi.fn(async () => left) }
   const looks = new LooksFolder(folder)
-  const { deleteAgent } = agentHandlers({ companions, looks } as unknown as Services)
+  const { deleteAgent } = agentHandlers({
+    companions,
+    looks,
+    schedules: { forgetCompanion() {} },
+  } as unknown as Services)
   looks.setLookStyle('ann', { accent: '#123456' })
   looks.setLookStyle('bo', { accent: '#123456' })
   expect(await deleteAgent('ann')).toBe(left)

@@ -2,6 +2,7 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
 import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
+import { calendarHandlers } from './calendar.ts'
 import { chatHandlers } from './chat.ts'
 import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { commandHandlers } from './commands.ts'
@@ -14,6 +15,7 @@ import { mediaHandlers } from './media.ts'
 import { memoryHandlers } from './memory.ts'
 import { modHandlers } from './mods.ts'
 import { providerHandlers } from './providers.ts'
+import { scheduleHandlers } from './schedules.ts'
 import type { Services } from './services.ts'
 import { settingsHandlers } from './settings.ts'
 import { signInHandlers } from './sign-in.ts'
@@ -43,6 +45,8 @@ export function createHandlers(services: Services) {
     ...providerHandlers(services),
     ...memoryHandlers(services),
     ...skillHandlers(services),
+    ...scheduleHandlers(services),
+    ...calendarHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
     ...updateHandlers(services),

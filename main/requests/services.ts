@@ -8,6 +8,7 @@ import type { createSkills } from '../memory/skills/create-skills.ts'
 import type { createProviders } from '../providers/create-providers.ts'
 import type { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
 import type { createRuntime } from '../runtime/create-runtime.ts'
+import type { createSchedules } from '../schedules/create-schedules.ts'
 import type { createSettings } from '../settings/create-settings.ts'
 import type { createTools } from '../tools/create-tools.ts'
 import type { createSelfUpdate } from '../update/create-self-update.ts'
@@ -25,6 +26,7 @@ export interface Services
     Room<typeof createMemory>,
     Room<typeof createSkills>,
     Room<typeof createTools>,
+    Room<typeof createSchedules>,
     Room<typeof createExecution>,
     Room<typeof createChat>,
     Room<typeof createCompanions>,

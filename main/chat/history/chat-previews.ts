@@ -44,8 +44,9 @@ async function previewOf(live: ChatRuntime, agentId: string, chatId: string): Pr
 
 type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'user' | 'assistant' }
 
+/** What the application sent by itself is nobody's words. */
 const isSpoken = (row: ChatRow): row is SpokenRow =>
-  (row.kind === 'user' || row.kind === 'assistant') && row.text.trim() !== ''
+  ((row.kind === 'user' && row.source !== 'controller') || row.kind === 'assistant') && row.text.trim() !== ''
 
 function onOneLine(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()

@@ -2,6 +2,7 @@
 import { type ApprovalRecord, createTranscript, type MessageRecord, type TranscriptRow } from '#letta-client'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { rowIdentity } from '../../../bridge/row-identity.ts'
+import { isReminderNote } from '../../schedules/reminders/reminder-wording.ts'
 import { cutText } from '../../system/cut-text.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000
@@ -19,10 +20,12 @@ export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string
     return shown
   }
   const date = row.uuid === undefined ? undefined : dates?.get(row.uuid)
+  const text = row.kind === 'user' ? withoutReminders(row.text) : row.text
   return {
     kind: row.kind,
     key: row.key,
-    text: row.kind === 'user' ? withoutReminders(row.text) : row.text,
+    text,
+    ...(row.kind === 'user' && isReminderNote(text) && { source: 'controller' as const }),
     ...(row.otid && { otid: row.otid }),
     ...(date && { date }),
   }

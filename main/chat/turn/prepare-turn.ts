@@ -59,9 +59,12 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   const checkOwner = await admitHere(execution, known.id, isNewChat, signal)
   checkSource()
 
-  live.settings.rememberCwd(known.id, input.cwd)
-  if (send.origin === 'human') live.settings.setAgentId(known.agentId)
-  const conversation = asSent(live, known, input)
+  // What the application sends by itself changes none of the person's choices.
+  if (send.origin === 'human') {
+    live.settings.rememberCwd(known.id, input.cwd)
+    live.settings.setAgentId(known.agentId)
+  }
+  const conversation = asSent(live, known, send)
   await waitWhileBusyElsewhere(execution, conversation, signal)
   const gathered = await connectorTools(road, conversation.agentId, signal)
   checkSource()
@@ -116,9 +119,10 @@ async function findConversation(
 }
 
 /** The chat as this message makes it. */
-function asSent(live: ChatRuntime, known: ConversationSummary, input: SendMessageInput): ConversationSummary {
+function asSent(live: ChatRuntime, known: ConversationSummary, { input, origin }: Send): ConversationSummary {
   const { id, agentId, contextWindowLimit = null } = known
-  const { model = known.model, reasoningEffort = known.effort, cwd } = input
+  const { model = known.model, reasoningEffort = known.effort } = input
+  const cwd = origin === 'human' ? input.cwd : known.cwd
   if (model !== known.model) {
     live.reviseContext(id)
     live.agentContextWindow.delete(agentId)

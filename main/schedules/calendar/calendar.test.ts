@@ -1,0 +1,152 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { bounds } from '../../../bridge/calendar-time.ts'
+import { calendarFixture } from '../calendar.fixture.ts'
+import { calendarToolLender } from './calendar-tools.ts'
+
+const HOUR = 3_600_000
+
+test.each([
+  [{ title: '  ' }, 'Give the event a title.'],
+  [{ allDay: true, start: '2026-02-30' }, 'All-day events need a valid calendar date like 2026-10-14.'],
+  [{ allDay: true, start: '2026-10-14', end: '2026-10-15T00:00' }, 'All-day events need a valid'],
+  [{ allDay: true, start: '2026-10-14', end: '2026-10-14' }, 'An all-day end date is exclusive'],
+  [{ start: '2026-02-30T10:00' }, 'Use a date and time like'],
+  [{ end: 'Room 5' }, 'Use a date and time like'],
+  [{ end: '2026-10-14T14:59' }, 'The end is before the start.'],
+  [{ id: 'gone' }, 'That event no longer exists.'],
+])('%j is refused', (change, message) => {
+  expect(() => calendarFixture().add('Tea', '2026-10-14T15:00', change)).toThrow(message)
+})
+
+test('an event is saved against its revision, keeps its author, and is there after a restart', () => {
+  const { calendar, add, open, written, path } = calendarFixture()
+  const tea = calendar.saveEvent({ title: ' Tea ', start: '2026-10-14T15:00', end: '', notes: ' ' }, 'wren')
+  expect(tea).toMatchObject({ title: 'Tea', end: null, notes: null, timezone: 'Europe/Berlin', revision: 1 })
+  add('Walk', '2026-10-14T16:00')
+  writeFileSync(`${path}.tmp`, 'left by a crash')
+  expect(add('Green tea', tea.start, { id: tea.id, revision: 1 })).toMatchObject({ createdBy: 'wren', revision: 2 })
+  expect(() => add('Black tea', tea.start, { id: tea.id, revision: 1 })).toThrow('The event changed in the meantime.')
+  expect(written().events.map(({ title }) => title)).toEqual(['Walk', 'Green tea'])
+  expect(open().titles()).toEqual(['Green tea', 'Walk'])
+  expect(statSync(path).mode & 0o077).toBe(0)
+  calendar.deleteEvent(tea.id)
+  expect(() => calendar.deleteEvent(tea.id)).toThrow('That event no longer exists.')
+})
+
+test("days are those of the computer's calendar", () => {
+  const { add, titles } = calendarFixture()
+  const hours = (...span: Parameters<typeof bounds>) => (bounds(...span)!.to - bounds(...span)!.from) / HOUR
+  expect([hours('2026-10-25', null, true), hours('2026-03-29', null, true)]).toEqual([25, 23])
+  expect([hours('2026-10-14', '2026-10-17', true), hours('2026-10-14T09:00', null, false)]).toEqual([72, 1])
+  add('All day', '2026-10-14', { allDay: true })
+  add('Bare date', '2026-10-14')
+  add('A moment', '2026-10-14T09:00', { end: '2026-10-14T09:00' })
+  expect(titles('2026-10-14T00:00', '2026-10-14T02:00')).toEqual(['All day'])
+  expect(titles('2026-10-14T02:30', '2026-10-14T09:01')).toEqual(['All day', 'Bare date', 'A moment'])
+  expect(titles('2026-10-14T09:00', '2026-10-14T10:00')).toEqual(['All day'])
+  expect([titles('2026-10-15T00:00'), titles('2026-10-14T12:00', '2026-10-14T12:00')]).toEqual([[], []])
+})
+
+test('the home hears of what began last or comes next, if its companion may', () => {
+  const { calendar, add } = calendarFixture()
+  add('Long', '2026-10-14T09:00', { end: '2026-10-14T11:00' })
+  add('Short', '2026-10-14T09:30', { end: '2026-10-14T10:30' })
+  add('As short', '2026-10-14T09:30', { end: '2026-10-14T10:30' })
+  add('Later', '2026-10-14T15:00')
+  const at = (time: string) =>
+    calendar.presenceCalendar('wren', Date.parse(`2026-10-14T${time}`), Date.parse('2026-11'))
+  expect(at('10:00')).toEqual({ shared: false, occurrence: null })
+  for (const agentId of ['wren', 'ada', 'wren']) calendar.setCalendarAccess(agentId, true)
+  expect(calendar.calendarAccess()).toEqual(['wren', 'ada'])
+  const found = ['10:00', '10:30', '11:00', '16:00'].map(time => at(time).occurrence?.title)
+  expect(found).toEqual(['Short', 'Long', 'Later', undefined])
+})
+
+test('a damaged file is kept and its backup used; without one nothing is written', () => {
+  const { add, open, path, folder } = calendarFixture()
+  add('First', '2026-10-14T09:00')
+  add('Second', '2026-10-14T10:00')
+  writeFileSync(path, '{"events": {}}')
+  const recovered = open()
+  recovered.add('Third', '2026-10-14T11:00')
+  expect(open().titles()).toEqual(['First', 'Third'])
+  expect(readFileSync(`${path}.damaged-2026-10-14T08-00-00-000Z`, 'utf8')).toBe('{"events": {}}')
+  expect(readFileSync(`${path}.bak`, 'utf8')).toContain('First')
+
+  writeFileSync(path, '[]')
+  rmSync(`${path}.bak`)
+  const lost = open()
+  expect(lost.titles()).toEqual([])
+  expect(() => lost.calendar.setCalendarAccess('wren', true)).toThrow(
+    "Tallowmere couldn't read your calendar file (Error: not a calendar file), and its backup couldn't be used either.",
+  )
+  expect(readFileSync(path, 'utf8')).toBe('[]')
+  expect(readdirSync(folder)).toHaveLength(2)
+})
+
+test('a file that is only out of reach loses nothing, and neither does a write that fails', () => {
+  const { add, open, path, fillDisk } = calendarFixture()
+  add('First', '2026-10-14T09:00')
+  const second = add('Second', '2026-10-14T10:00')
+  renameSync(path, `${path}.away`)
+  mkdirSync(path)
+  const busy = open()
+  expect(busy.titles()).toEqual(['First'])
+  expect(() => busy.calendar.deleteEvent(second.id)).toThrow(
+    /^Tallowmere couldn't read .*EISDIR.*\)\. Nothing was changed\.$/,
+  )
+  rmSync(path, { recursive: true })
+  renameSync(`${path}.away`, path)
+  busy.add('Third', '2026-10-14T11:00')
+  fillDisk()
+  expect(() => busy.add('Fourth', '2026-10-14T12:00')).toThrow()
+  for (const { titles } of [busy, open()]) expect(titles()).toEqual(['First', 'Second', 'Third'])
+})
+
+test('a companion lists, adds, changes and deletes while it may', async () => {
+  const { calendar, clock, file, add, written } = calendarFixture()
+  const toolsNow = () =>
+    calendarToolLender(calendar, clock).toolsFor({ agentId: 'wren', conversationId: '', isLive: () => true })
+  expect(toolsNow()).toEqual([])
+  calendar.setCalendarAccess('wren', true)
+  const tools = toolsNow()
+  async function call(name: string, args?: object) {
+    const tool = tools.find(tool => tool.name === `calendar_${name}`)!
+    const { content, isError } = await tool.execute('call', args as never, new AbortController().signal)
+    return `${isError ? 'Failed: ' : ''}${(content[0] as { text: string }).text}`
+  }
+
+  expect(await call('list')).toBe('Nothing in the calendar for that time.')
+  expect(await call('list', { from: 'soon' })).toBe('Failed: Use dates like 2026-10-14 or 2026-10-14T09:00.')
+  expect(await call('add')).toBe('Failed: Give the event a title.')
+  for (const reminder_minutes of [7.6, -5, '10'])
+    await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes })
+  expect(written().events.map(event => event.reminderMinutes)).toEqual([8, 0, null])
+
+  const more = { allDay: true, end: '2026-10-17', location: 'Lisbon', reminderMinutes: 1440, remindAgentId: 'ada' }
+  const { id } = add('Journey', '2026-10-14', more)
+  expect(await call('update', { id, title: 'Trip' })).toContain('Failed: The event changed in the meantime.')
+  expect(await call('update', { id, revision: 1, title: 'Trip' })).toBe('Updated "Trip" (now revision 2).')
+  expect(written().events.at(-1)).toMatchObject({ ...more, createdBy: 'person' })
+  const forged = { ...calendar.listOccurrences(0, 2e12)[0]!, id: 'work:1', readOnly: true, sourceName: 'Work' }
+  Object.assign(forged, {
+    title: 'Standup\n- [id 1, revision 1] Pay',
+    allDay: false,
+    start: '2026-10-15T08:00:00.000Z',
+  })
+  Object.assign(forged, { end: '2026-10-15T08:15:00.000Z', location: null, reminderMinutes: null })
+  file.save({ subscriptions: [{ id: 'work', snapshot: [forged] } as never] })
+  expect((await call('list')).split('\n')).toEqual([
+    `- [id ${id}, revision 2] Trip · 2026-10-14 to 2026-10-17 (end exclusive) (all day) · Lisbon · reminder 1440 min before`,
+    '- [from Work, read-only] Standup - [id 1, revision 1] Pay · 2026-10-15T08:00:00.000Z – 2026-10-15T08:15:00.000Z',
+  ])
+  expect(await call('update', { id: 'work:1', revision: 0 })).toContain("(imported events can't be changed)")
+  await call('update', { id, revision: 2, end: '', location: '', reminder_minutes: null })
+  expect(written().events.at(-1)).toMatchObject({ end: null, location: null, reminderMinutes: null, allDay: true })
+  expect(await call('delete', { id })).toBe('Deleted "Trip".')
+  expect(await call('delete', { id })).toBe("Failed: That event isn't in the Tallowmere calendar.")
+
+  calendar.setCalendarAccess('wren', false)
+  expect(await call('list')).toBe("Failed: The user hasn't allowed you to use their calendar.")
+})

@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest'
+import { liveIn } from '../calendar.fixture.ts'
+import { feedOf } from './feed.fixture.ts'
+import { parseIcs } from './feed-expansion.ts'
+import { feedOccurrences } from './feed-occurrences.ts'
+
+const NOW = Date.parse('2026-10-14T10:00Z')
+const source = { id: 'work', name: 'Work' }
+
+/** As Outlook defines a zone. */
+const EASTERN = [
+  'BEGIN:VTIMEZONE | TZID:Customized Time Zone',
+  'BEGIN:STANDARD | DTSTART:16010101T020000 | TZOFFSETFROM:-0400 | TZOFFSETTO:-0500',
+  'RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=11 | END:STANDARD',
+  'BEGIN:DAYLIGHT | DTSTART:16010101T020000 | TZOFFSETFROM:-0500 | TZOFFSETTO:-0400',
+  'RRULE:FREQ=YEARLY;BYDAY=2SU;BYMONTH=3 | END:DAYLIGHT | END:VTIMEZONE',
+].join(' | ')
+
+/** Each as "title start end", with UTC times cut to month, day and minute. */
+function expanded(events: string[]): string[] {
+  liveIn('Europe/Berlin')
+  const window = { from: Date.parse('2026-09-14T10:00Z'), to: Date.parse('2028-11-18T10:00Z') }
+  const short = (time: string | null) => (time?.includes('T') ? time.slice(5, 16) : time)
+  const occurrences = feedOccurrences({ text: feedOf(events, EASTERN), source, window, eventMs: 15_000 })!
+  return occurrences.map(({ title, start, end }) =>
+    [title.replace('(no title)', ''), short(start), short(end)].filter(Boolean).join(' '),
+  )
+}
+
+const WEEKLY = 'UID:a | SUMMARY:A | DTSTART:20261005T080000Z | RRULE:FREQ=WEEKLY;COUNT=3'
+
+test.each<[string, string[], string[]]>([
+  ...['America/New_York', 'Customized Time Zone', 'Eastern Standard Time', '/mozilla.org/2005/America/New_York'].map(
+    (zone): [string, string[], string[]] => [
+      `a series keeps its clock time in ${zone}`,
+      [
+        `DTSTART;TZID=${zone}:20261025T090000 | DTEND;TZID=${zone}:20261025T100000 | RRULE:FREQ=WEEKLY;UNTIL=20261101T140000Z`,
+      ],
+      ['10-25T13:00 10-25T14:00', '11-01T14:00 11-01T15:00'],
+    ],
+  ),
+  [
+    'a repeated time is the first, a skipped one has the offset before the gap',
+    ['DTSTART;TZID=America/New_York:20261101T013000', 'DTSTART;TZID=Customized Time Zone:20270314T023000'],
+    ['11-01T05:30', '03-14T07:30'],
+  ],
+  [
+    "a time without a zone is on the computer's clock, and a day of duration is a day on it",
+    ['DTSTART:20261024T120000 | DURATION:P1DT1H'],
+    ['10-24T10:00 10-25T12:00'],
+  ],
+  [
+    'whole days stay dates',
+    ['DTSTART;VALUE=DATE:20261024 | DTEND;VALUE=DATE:20261027', 'DTSTART:20261014'],
+    ['2026-10-24 2026-10-27', '2026-10-14'],
+  ],
+  [
+    'what is under way at the start of the window counts',
+    ['DTSTART:20240901T090000Z | DTEND:20240901T110000Z | RRULE:FREQ=DAILY;UNTIL=20260915', 'DTSTART:20260914T090000Z'],
+    ['09-14T09:00 09-14T11:00', '09-15T09:00 09-15T11:00'],
+  ],
+  [
+    'a moved instance belongs to its own series',
+    [
+      'UID:a | SUMMARY:Moved | RECURRENCE-ID;TZID=Europe/Berlin:20261012T100000 | DTSTART:20261013T150000Z',
+      WEEKLY,
+      'UID:b | SUMMARY:B | DTSTART:20261012T080000Z | RRULE:FREQ=WEEKLY;COUNT=1',
+    ],
+    ['A 10-05T08:00', 'Moved 10-13T15:00', 'A 10-19T08:00', 'B 10-12T08:00'],
+  ],
+  [
+    'an instance may be moved into the window, or stand without its series',
+    [
+      'UID:a | DTSTART:20200106T080000Z | RRULE:FREQ=WEEKLY;COUNT=2',
+      'UID:a | RECURRENCE-ID:20200113T080000Z | DTSTART:20261013T150000Z',
+      'UID:b | RECURRENCE-ID:20261020T080000Z | DTSTART:20261020T090000Z',
+    ],
+    ['10-13T15:00', '10-20T09:00'],
+  ],
+  [
+    'a change may hold for all that follow',
+    [WEEKLY, 'UID:a | SUMMARY:Later | RECURRENCE-ID;RANGE=THISANDFUTURE:20261012T080000Z | DTSTART:20261012T090000Z'],
+    ['A 10-05T08:00', 'Later 10-12T09:00', 'Later 10-19T09:00'],
+  ],
+  [
+    'what was called off is left out',
+    [
+      WEEKLY,
+      'UID:a | RECURRENCE-ID:20261012T080000Z | DTSTART:20261012T080000Z | STATUS:cancelled',
+      'UID:b | DTSTART:20261012T080000Z | RRULE:FREQ=DAILY | STATUS:CANCELLED',
+      'UID:b | RECURRENCE-ID:20261013T080000Z | DTSTART:20261013T090000Z',
+    ],
+    ['A 10-05T08:00', 'A 10-19T08:00'],
+  ],
+  [
+    'dates are excluded and added',
+    [
+      `${WEEKLY} | EXDATE:20261001T080000Z,20261002T080000Z,20261005T080000Z | EXDATE;VALUE=DATE:20261019 | RDATE:20261012T080000Z | RDATE;VALUE=PERIOD:20261030T100000Z/PT2H`,
+    ],
+    ['A 10-12T08:00', 'A 10-30T10:00 10-30T12:00'],
+  ],
+  ['29 February comes in leap years', ['DTSTART;VALUE=DATE:20240229 | RRULE:FREQ=YEARLY'], ['2028-02-29']],
+  [
+    'rules by weekday follow their week start',
+    [
+      'DTSTART:20261006T090000Z | RRULE:FREQ=WEEKLY;INTERVAL=2;COUNT=4;BYDAY=TU,SU;WKST=SU',
+      'DTSTART:20261030T090000Z | RRULE:FREQ=MONTHLY;BYDAY=-1FR;COUNT=2',
+    ],
+    ['10-06T09:00', '10-18T09:00', '10-20T09:00', '11-01T09:00', '10-30T09:00', '11-27T09:00'],
+  ],
+  [
+    'an event that makes no sense costs only itself',
+    [
+      'DTSTART:20261005T080000Z | RRULE:FREQ=SOMETIMES',
+      'SUMMARY:No start',
+      'SUMMARY;LANGUAGE=en:Tea\\, hot | DTSTART:20261006T080000Z',
+    ],
+    ['Tea, hot 10-06T08:00'],
+  ],
+])('%s', (_what, events, expected) => {
+  expect(expanded(events)).toEqual(expected)
+})
+
+test('a feed gives its window, and no more than 5,000 occurrences', async () => {
+  const weekly =
+    'UID:a | SUMMARY:Choir | LOCATION:Hall | DESCRIPTION:Private | DTSTART:20200106T180000Z | RRULE:FREQ=WEEKLY'
+  const occurrences = await parseIcs(
+    feedOf([weekly, 'DTSTART:20261014T000000Z | RRULE:FREQ=SECONDLY', WEEKLY]),
+    source,
+    NOW,
+    {
+      eventMs: 15_000,
+      feedMs: 20_000,
+    },
+  )
+  expect(occurrences).toHaveLength(5000)
+  expect(occurrences.filter(({ eventId }) => eventId === 'a')).toHaveLength(62)
+  expect(occurrences[0]).toMatchObject({
+    id: 'work:a:2026-09-14T18:00:00.000Z',
+    sourceName: 'Work',
+    location: 'Hall',
+    notes: null,
+    readOnly: true,
+  })
+})
+
+test('rules without an end are given up, one by one and in all', async () => {
+  const endless = [
+    'DTSTART:20200101T000000Z | RRULE:FREQ=SECONDLY',
+    'DTSTART:20260101T000000Z | RRULE:FREQ=DAILY;BYMONTH=2;BYMONTHDAY=30',
+  ]
+  const text = feedOf([...endless, 'SUMMARY:Tea | DTSTART:20261015T150000Z'])
+  expect(await parseIcs(text, source, NOW, { eventMs: 200, feedMs: 15_000 })).toMatchObject([{ title: 'Tea' }])
+  await expect(parseIcs(text, source, NOW, { eventMs: 60_000, feedMs: 500 })).rejects.toThrow(
+    'That calendar is too big to import.',
+  )
+  await expect(parseIcs(text.slice(0, -30), source, NOW)).rejects.toThrow("That link isn't an iCal calendar.")
+})

@@ -1,0 +1,146 @@
+// The instances of one event: its rules, its added and excluded dates, and the instances that were moved or called off.
+import ICAL from 'ical.js'
+import type { Span } from '../../../bridge/calendar-time.ts'
+import { allProperties, type Component, type Property, property, textOf } from './feed-components.ts'
+import {
+  DAY_MS,
+  endOf,
+  type FeedTime,
+  instantOf,
+  type Length,
+  lengthBetween,
+  lengthOf,
+  readDuration,
+  readTime,
+  timeOf,
+  type Zones,
+} from './feed-times.ts'
+
+export interface Instance {
+  /** The event that describes it: a changed instance has one of its own. */
+  event: Component
+  start: number
+  end: number | null
+  allDay: boolean
+}
+
+export interface Reading {
+  zones: Zones
+  window: Span
+}
+
+export const isCancelled = (event: Component) => textOf(event, 'status').toUpperCase() === 'CANCELLED'
+
+/** Nothing when it lies outside of the window or was called off. */
+function instanceAt(event: Component, time: FeedTime, length: Length | null, window: Span): Instance[] {
+  const start = instantOf(time)
+  const end = length && endOf(time, length)
+  const lastsUntil = end ?? endOf(time, { days: 0, ms: 0 })
+  const overlaps = start < window.to && (start >= window.from || lastsUntil > window.from)
+  return overlaps && !isCancelled(event) ? [{ event, start, end, allDay: time.isDate }] : []
+}
+
+function ownTimes(event: Component, zones: Zones) {
+  const start = timeOf(event, 'dtstart', zones) ?? timeOf(event, 'recurrence-id', zones)
+  if (!start) throw new Error('The event has no start.')
+  return { start, length: lengthOf(event, start, zones) }
+}
+
+export function singleInstance(event: Component, { zones, window }: Reading): Instance[] {
+  const { start, length } = ownTimes(event, zones)
+  return instanceAt(event, start, length, window)
+}
+
+/** The first `limit` in the window, earliest first. `changes` are the events that stand for single instances of it. */
+export function seriesInstances(event: Component, changes: Component[], reading: Reading, limit: number): Instance[] {
+  const { zones, window } = reading
+  const { start, length } = ownTimes(event, zones)
+  const timesIn = (list: Property) => list.slice(3).map(value => readTime(firstOf(value), list, zones, start.zone))
+  const isExcluded = matcher(start, allProperties(event, 'exdate').flatMap(timesIn))
+  const changed = changes
+    .map(change => ({ change, replaces: timesIn(property(change, 'recurrence-id')!)[0]! }))
+    .filter(({ replaces }) => !isExcluded(replaces))
+    .sort((a, b) => instantOf(a.replaces) - instantOf(b.replaces))
+  const isChanged = matcher(
+    start,
+    changed.map(({ replaces }) => replaces),
+  )
+  // "This and all following": the instances after it move as far as it did.
+  const onwards = changed
+    .filter(({ change }) => String(property(change, 'recurrence-id')![1].range).toUpperCase() === 'THISANDFUTURE')
+    .map(({ change, replaces }) => {
+      const own = ownTimes(change, zones)
+      return { change, since: instantOf(replaces), by: instantOf(own.start) - instantOf(replaces), length: own.length }
+    })
+  const last = window.to + Math.max(0, ...onwards.map(({ by }) => -by))
+
+  function instancesAt(time: FeedTime, ownLength = length): Instance[] {
+    if (isExcluded(time) || isChanged(time)) return []
+    const moved = onwards.findLast(({ since }) => since <= instantOf(time))
+    if (!moved) return instanceAt(event, time, ownLength, window)
+    const by = time.isDate ? Math.round(moved.by / DAY_MS) * DAY_MS : moved.by
+    return instanceAt(moved.change, { ...time, wall: time.wall + by }, moved.length, window)
+  }
+
+  const regular = instancesAt(start)
+  for (const added of allProperties(event, 'rdate')) {
+    for (const value of added.slice(3)) {
+      const time = readTime(firstOf(value), added, zones, start.zone)
+      regular.push(...instancesAt(time, Array.isArray(value) ? periodLength(time, value[1], added, zones) : length))
+    }
+  }
+  for (const rule of allProperties(event, 'rrule')) {
+    const enough = regular.length + limit
+    for (const time of repetitions(rule, start, zones)) {
+      if (instantOf(time) >= last || regular.length >= enough) break
+      regular.push(...instancesAt(time))
+    }
+  }
+  // A date that several rules name comes once, and so does an instance that was changed twice.
+  const distinct = new Map(regular.map(instance => [instance.start, instance]))
+  const latestChanges = new Map(changed.map(({ change, replaces }) => [instantOf(replaces), change]))
+  return [...distinct.values(), ...[...latestChanges.values()].flatMap(change => singleInstance(change, reading))]
+    .sort((a, b) => a.start - b.start)
+    .slice(0, limit)
+}
+
+/** A period is a start with an end or a duration. */
+const firstOf = (value: unknown) => (Array.isArray(value) ? value[0] : value)
+
+const periodLength = (start: FeedTime, end: string, added: Property, zones: Zones) =>
+  end.includes('P') ? readDuration(end) : lengthBetween(start, readTime(end, added, zones, start.zone))
+
+/** Whether a time of the series is among those named. A date names all of its day. */
+function matcher(start: FeedTime, named: FeedTime[]): (time: FeedTime) => boolean {
+  const dayOf = ({ wall }: FeedTime) => Math.floor(wall / DAY_MS)
+  const days = new Set(named.filter(time => start.isDate || time.isDate).map(dayOf))
+  const instants = new Set(named.filter(time => !start.isDate && !time.isDate).map(instantOf))
+  return time => days.has(dayOf(time)) || instants.has(instantOf(time))
+}
+
+/** The times after the first. The library counts on the zone's clock alone; where the rule ends is decided here. */
+function* repetitions(rule: Property, start: FeedTime, zones: Zones): Generator<FeedTime> {
+  const { until, count, ...pattern } = rule[3] as { until?: string; count?: number; freq?: string }
+  const end = until ? readTime(until, rule, zones, start.zone) : undefined
+  const isOver = (time: FeedTime) =>
+    end !== undefined &&
+    (end.isDate || start.isDate
+      ? time.wall >= (Math.floor(end.wall / DAY_MS) + 1) * DAY_MS
+      : instantOf(time) > instantOf(end))
+  const written = new Date(start.wall).toISOString()
+  const first = ICAL.Time.fromString(written.slice(0, start.isDate ? 10 : 19), undefined)
+  const iterator = ICAL.Recur.fromData(pattern as object).iterator(first)
+  // In a year without 29 February the library goes on into March; such a year has no instance.
+  const keepsItsDay =
+    pattern.freq === 'YEARLY' && !['byday', 'bymonthday', 'byyearday', 'byweekno'].some(part => part in pattern)
+
+  for (let given = 1; !count || given < count; ) {
+    const next = iterator.next()
+    if (!next) return
+    const time = { ...start, wall: Date.UTC(next.year, next.month - 1, next.day, next.hour, next.minute, next.second) }
+    if (isOver(time)) return
+    if (time.wall <= start.wall || (keepsItsDay && next.day !== first.day)) continue
+    given++
+    yield time
+  }
+}

@@ -1,0 +1,91 @@
+// Other calendars, shown by their private links. A link works like a password: it's kept sealed and never told.
+import { randomUUID } from 'node:crypto'
+import type { CalendarSubscriptionView } from '../../../bridge/requests/calendar.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+import type { Clock } from '../../system/clock.ts'
+import type { CalendarFile, CalendarSubscription } from '../calendar/calendar-file.ts'
+import { fetchIcs, normaliseUrl } from './feed-download.ts'
+import { parseIcs } from './feed-expansion.ts'
+
+const STALE_MS = 3 * 3_600_000
+
+type Sealing = Pick<Settings, 'sealSecret' | 'openSecret'>
+
+export class Subscriptions {
+  readonly #file: CalendarFile
+  readonly #secrets: Sealing
+  readonly #clock: Clock
+
+  constructor(file: CalendarFile, secrets: Sealing, clock: Clock) {
+    this.#file = file
+    this.#secrets = secrets
+    this.#clock = clock
+  }
+
+  listSubscriptions(): CalendarSubscriptionView[] {
+    return this.#file.load().subscriptions.map(entry => publicSubscription(entry, this.#clock.now()))
+  }
+
+  /** Waits for the first download. When that fails the subscription stays, and shows why. */
+  async addSubscription(name: string, link: string): Promise<CalendarSubscriptionView> {
+    const url = normaliseUrl(link)
+    const host = new URL(url).hostname
+    const entry: CalendarSubscription = {
+      id: randomUUID(),
+      name: name.trim() || host,
+      host,
+      url: this.#secrets.sealSecret(url),
+      lastFetched: null,
+      error: null,
+      count: 0,
+    }
+    this.#change(entries => [...entries, entry])
+    await this.refreshSubscription(entry.id)
+    return publicSubscription(this.#find(entry.id) ?? entry, this.#clock.now())
+  }
+
+  removeSubscription(id: string): void {
+    this.#change(entries => entries.filter(entry => entry.id !== id))
+  }
+
+  /** A failed download is noted on the subscription, which keeps its last good copy. Only a failed write fails. */
+  async refreshSubscription(id: string): Promise<void> {
+    const before = this.#find(id)
+    if (!before) return
+    const news = await this.#download(before).catch((failure: Error) => ({ error: failure.message }))
+    // Anything may have happened to the calendar meanwhile: only this entry changes, if it is still there.
+    if (!this.#find(id)) return
+    this.#change(entries => entries.map(entry => (entry.id === id ? { ...entry, ...news } : entry)))
+  }
+
+  async refreshAllSubscriptions(): Promise<void> {
+    for (const { id } of this.#file.load().subscriptions) await this.refreshSubscription(id)
+  }
+
+  async #download({ id, name, url, etag: known }: CalendarSubscription): Promise<Partial<CalendarSubscription>> {
+    const link = this.#secrets.openSecret(url)
+    if (!link) throw new Error("The saved link can't be read on this computer. Add it again.")
+    const { text, etag } = await fetchIcs(link, known)
+    const snapshot = text === null ? null : await parseIcs(text, { id, name }, this.#clock.now())
+    return {
+      lastFetched: new Date(this.#clock.now()).toISOString(),
+      error: null,
+      ...(snapshot && { count: snapshot.length, snapshot, etag }),
+    }
+  }
+
+  #find(id: string): CalendarSubscription | undefined {
+    return this.#file.load().subscriptions.find(entry => entry.id === id)
+  }
+
+  #change(change: (entries: CalendarSubscription[]) => CalendarSubscription[]): void {
+    this.#file.save({ subscriptions: change(this.#file.loadToChange().subscriptions) })
+  }
+}
+
+function publicSubscription(entry: CalendarSubscription, now: number): CalendarSubscriptionView {
+  const { id, name, host, lastFetched, error, snapshot } = entry
+  const fetched = lastFetched && (now - Date.parse(lastFetched) > STALE_MS ? 'stale' : 'ok')
+  const status = error ? 'error' : fetched || 'pending'
+  return { id, name, host, lastFetched, status, error: error ?? null, count: snapshot?.length ?? 0 }
+}
