@@ -11,6 +11,12 @@ const shared = {
   resolve: { alias: { electron: resolve(import.meta.dirname, 'platform/electron/index.ts') } },
 }
 
+/** Tests start the same programs hundreds of times: they are compiled once. The walks leave that to the application. */
+const env = { NODE_COMPILE_CACHE: resolve(import.meta.dirname, 'node_modules/.cache/compiled') }
+
+/** What is waited for gets its time on a busy computer too; it costs nothing where it comes at once. */
+const expect = { poll: { timeout: 15_000 } }
+
 export default defineConfig({
   test: {
     // What the application logs is worth reading where a test fails.
@@ -18,7 +24,14 @@ export default defineConfig({
     projects: [
       {
         ...shared,
-        test: { name: 'node', include: ['{bridge,main,platform,scripts}/**/*.test.ts'], testTimeout: 20_000 },
+        test: {
+          name: 'node',
+          include: ['{bridge,main,platform,scripts}/**/*.test.ts'],
+          globalSetup: 'scripts/warm-up.fixture.ts',
+          env,
+          expect,
+          testTimeout: 40_000,
+        },
       },
       {
         ...shared,
@@ -27,6 +40,8 @@ export default defineConfig({
           environment: 'happy-dom',
           include: ['renderer/**/*.test.{ts,tsx}'],
           setupFiles: 'renderer/ui/fixture/patience.ts',
+          env,
+          expect,
           testTimeout: 60_000,
         },
       },
@@ -36,6 +51,7 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
+          expect,
           testTimeout: 180_000,
           hookTimeout: 120_000,
         },

@@ -24,6 +24,7 @@ export function temporaryHome(): string {
 
 const environment = (home: string, env: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv => ({
   PATH: process.env.PATH,
+  NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
   HOME: home,
   BUILT_IN_SCRIPTS: '1',
   ...env,
