@@ -9,6 +9,7 @@ import type { Emit } from '../live/chat-runtime.ts'
 import { createLive } from '../live/create-live.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
 import { createMemory } from '../memory/create-memory.ts'
+import { createHistoryImport } from '../memory/history-import/create-history-import.ts'
 import { createSkills } from '../memory/skills/create-skills.ts'
 import { createProviders } from '../providers/create-providers.ts'
 import { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
@@ -52,6 +53,7 @@ export function createApplication(log: LogFile) {
     .with(createRecoveryGuards)
     .with(createProviders)
     .with(createMemory)
+    .with(createHistoryImport)
     .with(createSkills)
     .with(createTools)
     .with(createSchedules)

@@ -10,6 +10,7 @@ import { companionHandlers } from './companion.ts'
 import { connectionHandlers } from './connection.ts'
 import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
+import { historyImportHandlers } from './history-import.ts'
 import { lookHandlers } from './looks.ts'
 import { mediaHandlers } from './media.ts'
 import { memoryHandlers } from './memory.ts'
@@ -44,6 +45,7 @@ export function createHandlers(services: Services) {
     ...executionHandlers(services),
     ...providerHandlers(services),
     ...memoryHandlers(services),
+    ...historyImportHandlers(services),
     ...skillHandlers(services),
     ...scheduleHandlers(services),
     ...calendarHandlers(services),

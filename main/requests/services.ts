@@ -4,6 +4,7 @@ import type { createCompanions } from '../companions/create-companions.ts'
 import type { createExecution } from '../execution/create-execution.ts'
 import type { createLive } from '../live/create-live.ts'
 import type { createMemory } from '../memory/create-memory.ts'
+import type { createHistoryImport } from '../memory/history-import/create-history-import.ts'
 import type { createSkills } from '../memory/skills/create-skills.ts'
 import type { createProviders } from '../providers/create-providers.ts'
 import type { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
@@ -24,6 +25,7 @@ export interface Services
     Room<typeof createRecoveryGuards>,
     Room<typeof createProviders>,
     Room<typeof createMemory>,
+    Room<typeof createHistoryImport>,
     Room<typeof createSkills>,
     Room<typeof createTools>,
     Room<typeof createSchedules>,

@@ -1,0 +1,35 @@
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { LettaProgram } from '../../runtime/letta-program.ts'
+import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { userDataPath } from '../../system/user-data.ts'
+import { historyCloudAccess } from './cloud/cloud-access.ts'
+import { HistoryImports } from './history-imports.ts'
+import { importGitEnv } from './local/import-git-env.ts'
+
+interface Needs {
+  live: ChatRuntime
+  program: LettaProgram
+  lettaSignIn: LettaSignIn
+  localMemoryDir(agentId: string): string | null
+}
+
+export function createHistoryImport({ live, program, lettaSignIn, localMemoryDir }: Needs) {
+  const { settings, clock, emit } = live
+  const historyImports = new HistoryImports({
+    clock,
+    emit,
+    localMemoryDir,
+    agentBusy: agentId => live.agentBusy(agentId),
+    gitEnv: () => importGitEnv(program.resolveRuntimeHome().home),
+    cloudAccess: signal => historyCloudAccess({ settings, lettaSignIn, clock }, signal),
+    checkpointFolder: userDataPath('history-import-progress'),
+  })
+  return {
+    historyImports,
+    atQuit: {
+      cancel: [() => historyImports.stop()],
+      close: [() => historyImports.whenSettled()],
+      reopen: [() => historyImports.reopen()],
+    },
+  }
+}

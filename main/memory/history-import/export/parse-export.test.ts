@@ -1,0 +1,106 @@
+import { hash } from 'node:crypto'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { chatGptConversation, claudeConversation, MAY_3, said } from '../fixture/exports.ts'
+import { parseExport } from './parse-export.ts'
+
+const textsOf = (data: unknown[]) => parseExport(data).conversations.map(one => one.messages.map(({ text }) => text))
+
+test.each([[{}], [[]], [[1, null, []]], [[{ mapping: [] }, { mapping: {} }]], ['text']])('%j is no export', data => {
+  expect(() => parseExport(data)).toThrow("This doesn't look like a ChatGPT or Claude export.")
+})
+
+test('of ChatGPT comes what was last on screen, and the rest is counted', () => {
+  const picture = { content_type: '', asset_pointer: 'file://image-1' }
+  const talk = chatGptConversation(
+    'a',
+    ' Bees ',
+    [
+      said('system', 'Be kind'),
+      said('', 'of nobody'),
+      said('user', 'unseen', { metadata: { is_visually_hidden_from_conversation: true } }),
+      said('assistant', [], { content: { content_type: 'code', text: 'print(1)' } }),
+      said('user', [' Look', picture, 7, null, { text: 'spoken' }, { content_type: 'audio' }], { create_time: 1.0006 }),
+      said('assistant', ' \n'),
+      said('assistant', [], { content: 'odd' }),
+      said('assistant', 'Bees.', { create_time: 'noon' }),
+    ],
+    { is_archived: true, create_time: -1 },
+  )
+  const branches = [said('assistant', 'Wasps.'), said('user', picture), said('tool', 'x'), said('user', ' '), null]
+  for (const [index, message] of branches.entries()) talk.mapping[`b${index}`] = { parent: 'n4', message }
+  const silent = chatGptConversation('b', 'Dropped', [said('tool', 'x')])
+  silent.mapping.branch = { message: said('user', 'not counted') }
+
+  expect(parseExport([5, talk, claudeConversation('c', 'Other shape', ['Hi']), silent])).toEqual({
+    source: 'chatgpt',
+    conversations: [
+      {
+        id: 'a',
+        title: 'Bees',
+        createdAt: 1001,
+        archived: true,
+        messages: [
+          { speaker: 'human', text: 'Look\n[image]\nspoken', at: 1001 },
+          { speaker: 'assistant', text: 'Bees.', at: null },
+        ],
+      },
+    ],
+    omitted: { systemOrTool: 3, hidden: 1, images: 1, empty: 2, otherBranches: 2 },
+  })
+})
+
+test('loops, missing nodes and names that every object has', () => {
+  const node = (parent: string, text: string) => JSON.stringify({ parent, message: said('user', text) })
+  const data = JSON.parse(`[
+    {"current_node": "a", "mapping": {"a": ${node('b', 'A')}, "b": ${node('a', 'B')}}},
+    {"current_node": "__proto__", "mapping": {"__proto__": ${node('constructor', 'P')}}},
+    {"current_node": "a", "mapping": {"a": ${node('b', 'A')}, "b": null}},
+    {"current_node": "gone", "mapping": {"a": ${node('', 'lost')}}}
+  ]`)
+  expect(textsOf(data)).toEqual([['B', 'A'], ['P'], ['A']])
+  expect(parseExport(data).omitted.otherBranches).toBe(0)
+})
+
+test('a conversation without an id gets one of its title and time; a time that no calendar has is none', () => {
+  const { conversations } = parseExport([
+    chatGptConversation('', ' T ', ['Hi'], { id: 7 }),
+    chatGptConversation('', '', ['Hi'], { id: 'second choice', create_time: 1e300 }),
+    chatGptConversation('', '', ['Hi'], { title: 3, create_time: null }),
+  ])
+  expect(conversations).toMatchObject([
+    { id: hash('sha256', ` T \0${MAY_3}000`).slice(0, 16), title: 'T' },
+    { id: 'second choice', title: 'Untitled conversation', createdAt: null },
+    { id: hash('sha256', '\0').slice(0, 16) },
+  ])
+})
+
+test("of Claude come texts, pictures and attachments' names", () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const thinking = [{ type: 'thinking' }, { type: 'text' }]
+  const messages = [
+    {
+      sender: 'human',
+      text: 'loses',
+      content: [{ type: 'text', text: 'wins' }, 3, { type: 'image' }],
+      created_at: '2025-01-09T10:00:00',
+    },
+    { sender: 'assistant', text: 'filled', content: thinking },
+    {
+      sender: 'human',
+      content: thinking,
+      attachments: [{ file_name: 'a.pdf' }, {}],
+      files: [{ file_name: 'b.png' }, null],
+    },
+    { sender: 'assistant', text: ' plain ', content: [], created_at: 5 },
+    { sender: 'tool', text: 'x' },
+    null,
+  ]
+  const data = [claudeConversation('u', '', messages, { created_at: 'never' }), claudeConversation('v', 'Empty', [])]
+  expect(textsOf(data)).toEqual([['wins\n[image]', '[attachment: a.pdf]\n[attachment: b.png]', 'plain']])
+  expect(parseExport(data)).toMatchObject({
+    source: 'claude',
+    conversations: [{ id: 'u', title: 'Untitled conversation', createdAt: Date.UTC(2025, 0, 9, 10) }],
+    omitted: { systemOrTool: 5, hidden: 0, images: 1, empty: 1, otherBranches: 0 },
+  })
+})

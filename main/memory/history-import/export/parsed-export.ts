@@ -1,0 +1,70 @@
+// The conversations of an export as the person last saw them, whichever service made it.
+import { hash } from 'node:crypto'
+import type { HistorySource, OmittedCounts } from '../../../../bridge/requests/history-import.ts'
+
+export const SOURCE_LABEL: Record<HistorySource, string> = { chatgpt: 'ChatGPT', claude: 'Claude' }
+export const SOURCES = Object.keys(SOURCE_LABEL) as HistorySource[]
+
+export const IMAGE = '[image]'
+
+export interface ImportedMessage {
+  speaker: 'human' | 'assistant'
+  /** Trimmed, never empty. */
+  text: string
+  at: number | null
+}
+
+export interface ImportedConversation {
+  id: string
+  title: string
+  createdAt: number | null
+  /** Oldest first, at least one. */
+  messages: ImportedMessage[]
+  archived?: true
+}
+
+export interface ParsedExport {
+  source: HistorySource
+  conversations: ImportedConversation[]
+  omitted: OmittedCounts
+}
+
+export const nothingOmitted = (): OmittedCounts => ({
+  systemOrTool: 0,
+  hidden: 0,
+  images: 0,
+  empty: 0,
+  otherBranches: 0,
+})
+
+export const countMessages = (conversations: ImportedConversation[]) =>
+  conversations.reduce((sum, { messages }) => sum + messages.length, 0)
+
+/** The id of a conversation that has none: the same in every export, so that it finds its files again. */
+const hashId = (title: string, at: number | null) => hash('sha256', `${title}\0${at ?? ''}`).slice(0, 16)
+
+// No field of an export can be counted on.
+
+export const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')
+const LAST_TIME = Date.parse('9999-12-31T23:59:59.999Z')
+
+/** A time whose year hasn't four digits could name no folder. */
+export const usableTime = (ms: number) => (ms >= FIRST_TIME && ms <= LAST_TIME ? ms : null)
+
+/** `id` and `title` as the export has them, empty when it has none. */
+export function conversationOf(
+  id: string,
+  title: string,
+  createdAt: number | null,
+  messages: ImportedMessage[],
+): ImportedConversation {
+  return {
+    id: id || hashId(title, createdAt),
+    title: title.trim() || 'Untitled conversation',
+    createdAt: createdAt ?? messages[0]!.at,
+    messages,
+  }
+}

@@ -1,0 +1,182 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { claudeConversation, MAY_3, chatGptConversation as talk } from '../fixture/exports.ts'
+import { importsFixture, temporaryFolder } from '../fixture/imports.ts'
+
+const BEES = talk('bees', 'Bees', ['Do bees sleep?', 'They do.'])
+const ARCHIVED = talk('old', 'Old', ['Hello'], { is_archived: true, create_time: MAY_3 - 40 * 86_400 })
+const BEES_FILE = 'history/chatgpt-2024-05/03-bees-bees.md'
+
+/** A real repository with these files committed. */
+function inMemory(files: Record<string, string> = { 'MEMORY.md': '# Mine\n', 'notes.md': 'Notes' }) {
+  const folder = temporaryFolder()
+  const env = { PATH: process.env.PATH }
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, env, encoding: 'utf8' }).trimEnd()
+  const write = (path: string, text: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), text, { mode: path.startsWith('.git/') ? 0o755 : 0o644 })
+  }
+  git('init', '-q')
+  for (const [path, text] of Object.entries(files)) write(path, text)
+  git('add', '-A')
+  git('-c', 'user.name=Wren', '-c', 'user.email=wren@localhost', 'commit', '-qm', 'First')
+  const agentBusy = vi.fn(() => false)
+  return {
+    ...importsFixture('agent-1', { localMemoryDir: () => folder, agentBusy }),
+    ...{ folder, git, write, agentBusy },
+    read: (path: string) => readFileSync(join(folder, path), 'utf8'),
+    has: (path: string) => existsSync(join(folder, path)),
+    beforeCommit: (script: string) => write('.git/hooks/pre-commit', `#!/bin/sh\n${script}\n`),
+  }
+}
+
+test('an export is previewed, and becomes one commit of its own', async () => {
+  const { imports, preview, events, git, write, read } = inMemory()
+  write('notes.md', 'Staged by somebody')
+  git('add', 'notes.md')
+  const undated = talk('when', 'When', ['a'.repeat(20_000)], { create_time: null })
+  const shown = await preview([undated, ARCHIVED, BEES])
+  expect(shown).toMatchObject({
+    ...{
+      source: 'chatgpt',
+      sourceLabel: 'ChatGPT',
+      fileName: 'conversations.json',
+      destination: 'local',
+      supported: true,
+    },
+    ...{ conversations: 3, messages: 4, files: 4, alreadyImported: 0, archived: 1, archivedMessages: 1 },
+    ...{ firstDate: '2024-03-24', lastDate: '2024-05-03' },
+    sample: [{ title: 'Bees', date: '2024-05-03', messages: 2 }, { title: 'Old' }, { date: null }],
+  })
+
+  const result = await imports.runHistoryImport(shown.token, { personName: 'Ada', includeArchived: false })
+  expect(result).toEqual({ written: 6, unchanged: 0, conversations: 2, files: 3 })
+  expect(git('show', '--name-only', '--format=%an: %s').split('\n')).toEqual([
+    'Tallowmere: Import 2 conversations from ChatGPT',
+    '',
+    'MEMORY.md',
+    'history/MEMORY.md',
+    BEES_FILE,
+    'history/chatgpt-2024-05/MEMORY.md',
+    'history/chatgpt-undated/MEMORY.md',
+    'history/chatgpt-undated/when-when-part-1.md',
+    'history/chatgpt-undated/when-when-part-2.md',
+    'history/imports-chatgpt.md',
+  ])
+  expect(git('status', '--porcelain')).toBe('M  notes.md')
+  expect(read(BEES_FILE)).toContain('**Ada**')
+  expect(events).toEqual([{ type: 'memory.updated', paths: ['history'] }])
+  await expect(imports.runHistoryImport(shown.token)).rejects.toThrow(
+    'That preview has expired. Choose the file again.',
+  )
+  expect((await preview([undated, ARCHIVED, BEES])).alreadyImported).toBe(2)
+})
+
+test('a later import changes only what has changed', async () => {
+  const { bring, git, has, read } = inMemory()
+  const broken = talk('half', 'Half \ud83d', ['a character: \ud83d'])
+  await bring([BEES, broken])
+  await bring([claudeConversation('bees', 'Bees', ['Hi'])])
+  expect(await bring([BEES, broken])).toMatchObject({ written: 0, unchanged: 5 })
+  expect(git('show', '--name-only', '--format=')).toBe('history/imports-chatgpt.md')
+
+  expect(await bring([{ ...BEES, title: 'Sleep' }])).toMatchObject({ written: 3, unchanged: 2 })
+  expect([has(BEES_FILE), has('history/claude-2025-01/09-bees-bees.md')]).toEqual([false, true])
+  expect(read('history/chatgpt-2024-05/MEMORY.md')).toMatch(/2 conversations[\s\S]*Half[\s\S]*Sleep/)
+  expect(git('status', '--porcelain')).toBe('')
+})
+
+test("the memory's layout and limits are kept to", async () => {
+  const older = inMemory({ 'system/persona.md': 'I', '.memfs.config.json': '{"maxFileCharacters": 5000}' })
+  const long = [talk('long', 'Long', ['a'.repeat(4000)])]
+  expect((await older.preview(long)).files).toBe(2)
+  expect([(await older.bring(long)).files, older.has('MEMORY.md')]).toEqual([2, false])
+
+  const bare = inMemory({ '.memfs.config.json': '{"maxFileCharacters": 4000}' })
+  expect((await bare.bring(long)).files).toBe(1)
+  expect(bare.git('show', 'HEAD:MEMORY.md')).toMatch(/^# Memory\n- \[History\]/)
+})
+
+test('nothing is written while the way is not clear, and the token stays good', async () => {
+  const { imports, preview, events, agentBusy, folder, write, has } = inMemory()
+  const { token } = await preview([BEES])
+  const refused = async (message: string) => {
+    await expect(imports.runHistoryImport(token)).rejects.toThrow(message)
+    expect([has(BEES_FILE), events]).toEqual([false, []])
+  }
+  agentBusy.mockReturnValueOnce(true)
+  await refused('This agent is replying right now. Try again when it has finished.')
+  agentBusy.mockReturnValueOnce(false).mockReturnValueOnce(true)
+  await refused('This agent is replying right now.')
+  write('history/draft.md', '')
+  await refused("This agent's memory has unsaved changes in history/ or MEMORY.md.")
+  rmSync(join(folder, 'history'), { recursive: true })
+  write('.memfs.config.json', '{"maxDepth": 1}')
+  await refused("This agent's memory allows only one folder level (.memfs.config.json)")
+  write('.memfs.config.json', 'no JSON')
+  imports.stop()
+  await refused('Tallowmere is closing.')
+  imports.reopen()
+  expect(await imports.runHistoryImport(token)).toMatchObject({ conversations: 1 })
+})
+
+test('a refused commit is undone, and what the companion wrote meanwhile stays', async () => {
+  const { bring, beforeCommit, git, read, has, events } = inMemory()
+  await bring([BEES])
+  beforeCommit('echo mine > history/diary.md; printf "one\\ntwo\\nthree\\nfour\\n" >&2; exit 1')
+  const changed = [{ ...BEES, title: 'Sleep' }, ARCHIVED]
+  await expect(bring(changed)).rejects.toThrow(new Error('The import was undone: two three four'))
+  expect([git('status', '--porcelain'), has('history/chatgpt-2024-03')]).toEqual(['?? history/diary.md', false])
+  expect(events).toHaveLength(1)
+
+  git('clean', '-fq')
+  beforeCommit('echo mine >> history/MEMORY.md; echo no >&2; exit 1')
+  await expect(bring(changed)).rejects.toThrow(new Error("The import failed and couldn't be fully undone: no"))
+  expect(git('status', '--porcelain')).toBe(' M history/MEMORY.md')
+  expect(read('history/MEMORY.md')).toMatch(/mine\n$/)
+})
+
+test.each([
+  ['git is locked', '.git/index.lock'],
+  ['a file stands where a folder has to be', 'history/chatgpt-2024-03'],
+])('an import is undone when %s', async (_, obstacle) => {
+  const { bring, git, write, has } = inMemory({ 'notes.md': '', '.gitignore': 'chatgpt-2024-03' })
+  write(obstacle, '')
+  await expect(bring([BEES, ARCHIVED])).rejects.toThrow('The import was undone: ')
+  expect([git('status', '--porcelain'), has('MEMORY.md'), has(dirname(BEES_FILE))]).toEqual(['', false, false])
+})
+
+test('the quit waits for the commit, and a second import is refused meanwhile', async () => {
+  const { imports, preview, beforeCommit, git, write, has } = inMemory()
+  beforeCommit('touch .git/reached; until [ -e .git/go ]; do sleep 0.02; done')
+  const { token } = await preview([BEES])
+  const running = imports.runHistoryImport(token)
+  await vi.waitUntil(() => has('.git/reached'), 15_000)
+  const second = imports.runHistoryImport(token)
+  imports.stop()
+  write('.git/go', '')
+  await expect(second).rejects.toThrow('This history is already being imported.')
+  await imports.whenSettled()
+  expect(git('log', '-1', '--format=%s')).toBe('Import 1 conversations from ChatGPT')
+  await running
+})
+
+test('an export that was let go is read again, unless it is another by now; old previews end with a new one', async () => {
+  const { imports, preview, clock, file } = inMemory()
+  const { token } = await preview([BEES])
+  const text = readFileSync(file)
+  clock.advance(31 * 60_000)
+  writeFileSync(file, JSON.stringify([ARCHIVED]))
+  await expect(imports.runHistoryImport(token)).rejects.toThrow('That preview has expired.')
+  writeFileSync(file, text)
+  expect(await imports.runHistoryImport(token)).toMatchObject({ conversations: 1 })
+
+  const old = await preview([BEES])
+  clock.advance(31 * 60_000)
+  const fresh = await preview([BEES])
+  await expect(imports.runHistoryImport(old.token)).rejects.toThrow('That preview has expired.')
+  rmSync(file)
+  expect(await imports.runHistoryImport(fresh.token)).toMatchObject({ written: 0 })
+})

@@ -1,0 +1,123 @@
+// An import into a memory on this computer: straight into its git repository, as one commit, or not at all.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
+import { runGit } from '../../../system/git.ts'
+import { SOURCE_LABEL } from '../export/parsed-export.ts'
+import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
+import { withSignpost } from '../files/history-indexes.ts'
+import { HISTORY } from '../files/history-text.ts'
+import { type ChosenExport, importRecord, recordPath } from '../files/import-record.ts'
+import { memoryLimits, partBudget } from '../files/memory-limits.ts'
+import { staleImportFiles } from '../files/stale-files.ts'
+import { FileChanges } from './file-changes.ts'
+import { localHistoryFiles, rebuildIndexes } from './history-on-disk.ts'
+import { notFullyUndone } from './not-fully-undone.ts'
+
+const ROOT_INDEX = 'MEMORY.md'
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024
+
+export interface LocalTarget {
+  agentId: string
+  memoryDir: string
+  /** For git. */
+  env: NodeJS.ProcessEnv
+}
+
+/** An import that has passed its checks and written nothing yet. */
+export interface LocalPlan extends LocalTarget {
+  chosen: ChosenExport
+  files: RenderedHistoryFile[]
+  maxFileCharacters: number
+  /** All that goes into the commit. */
+  ownPaths: string[]
+}
+
+const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) =>
+  (await runGit(args, { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES })).toString()
+
+export async function planLocalImport(
+  chosen: ChosenExport,
+  personName: string,
+  target: LocalTarget,
+): Promise<LocalPlan> {
+  const has = (name: string) => existsSync(join(target.memoryDir, name))
+  // In the older layout a root index would take the files under system/ out of the companion's context.
+  const ownPaths = has(ROOT_INDEX) || !has('system') ? ['history', ROOT_INDEX] : ['history']
+  if (await git(target, ['status', '--porcelain', '--', 'history', ROOT_INDEX])) {
+    throw new Error(
+      "This agent's memory has unsaved changes in history/ or MEMORY.md. Let it finish (or save them) and try again.",
+    )
+  }
+  const limits = memoryLimits(target.memoryDir)
+  if (limits.maxDepth < 2) {
+    throw new Error(
+      "This agent's memory allows only one folder level (.memfs.config.json), so history can't be imported into it.",
+    )
+  }
+  const files = renderAll(chosen.parsed, personName, partBudget(limits))
+  return { ...target, chosen, files, ownPaths, maxFileCharacters: limits.maxFileCharacters }
+}
+
+export async function runLocalImport(plan: LocalPlan, now: number): Promise<HistoryImportResult> {
+  const changes = new FileChanges(plan.memoryDir)
+  try {
+    const result = writeHistory(plan, changes, now)
+    await commit(plan)
+    return result
+  } catch (error) {
+    const { message } = error as Error
+    const isUnstaged = await unstage(plan)
+    throw changes.putBack() && isUnstaged ? new Error(`The import was undone: ${message}`) : notFullyUndone(message)
+  }
+}
+
+function writeHistory(plan: LocalPlan, changes: FileChanges, now: number): HistoryImportResult {
+  const { memoryDir, chosen, files } = plan
+  const { source, conversations } = chosen.parsed
+  const stale = staleImportFiles(localHistoryFiles(memoryDir), files, source)
+  for (const path of stale) changes.remove(path)
+
+  const result = { written: stale.length, unchanged: 0, conversations: conversations.length, files: files.length }
+  const writeCounted = (path: string, content: () => string) => {
+    result[changes.write(path, content) ? 'written' : 'unchanged']++
+  }
+  for (const { path, content } of files) writeCounted(path, content)
+
+  const recordFile = `${HISTORY}${recordPath(source)}`
+  const record = importRecord(changes.read(recordFile), chosen, files.length, now)
+  changes.write(recordFile, () => record)
+  for (const { path, content } of rebuildIndexes(memoryDir, plan.maxFileCharacters)) writeCounted(path, () => content)
+
+  const signposted = plan.ownPaths.includes(ROOT_INDEX) ? withSignpost(changes.read(ROOT_INDEX)) : null
+  if (signposted) changes.write(ROOT_INDEX, () => signposted)
+  return result
+}
+
+/** Whatever else is staged stays staged, and out of this commit. */
+async function commit(plan: LocalPlan): Promise<void> {
+  const { agentId, ownPaths } = plan
+  const { source, conversations } = plan.chosen.parsed
+  await git(plan, ['add', '--', ...ownPaths])
+  if (!(await isStaged(plan))) return
+  const settings = ['commit.gpgsign=false', 'user.name=Tallowmere', `user.email=${agentId}@tallowmere.invalid`]
+  const message = `Import ${conversations.length} conversations from ${SOURCE_LABEL[source]}`
+  await git(plan, [
+    ...settings.flatMap(setting => ['-c', setting]),
+    'commit',
+    '-m',
+    message,
+    '--only',
+    '--',
+    ...ownPaths,
+  ])
+}
+
+const isStaged = async (plan: LocalPlan) =>
+  (await git(plan, ['diff', '--cached', '--name-only', '--', ...plan.ownPaths])) !== ''
+
+/** Leaves the files themselves alone. What kept git from staging may also keep it from this, and does no harm then. */
+async function unstage(plan: LocalPlan): Promise<boolean> {
+  await git(plan, ['reset', '-q', '--', ...plan.ownPaths]).catch(() => {})
+  return !(await isStaged(plan).catch(() => true))
+}
