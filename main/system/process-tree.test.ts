@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -61,6 +61,27 @@ test('a command line is read as it was given', async () => {
   await expect.poll(() => commandLine(below[0]!)).toBe('sleep 100')
 })
 
+/** Makes these shell scripts the only programs that are found; gives their folder. */
+function playPrograms(scripts: Record<string, string>): string {
+  const folder = mkdtempSync(join(tmpdir(), 'programs-'))
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  for (const [name, script] of Object.entries(scripts)) {
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}`, { mode: 0o755 })
+  }
+  vi.stubEnv('PATH', folder)
+  return folder
+}
+
+test('on Windows a console program, which refuses the polite request, is ended by force without a wait', async () => {
+  const { child } = await startShell('echo $$; exec sleep 100')
+  const folder = playPrograms({ taskkill: 'echo "$*" >> "$0.log"; [ "$4" = /F ] && kill -KILL "$2"' })
+  await endProcessTree(child, { politeMs: 60_000 }, 'win32')
+  expect(readFileSync(join(folder, 'taskkill.log'), 'utf8')).toBe(`/PID ${child.pid} /T\n/PID ${child.pid} /T /F\n`)
+})
+
 /** Both as on a Japanese computer: "表" comes in UTF-8 only to whoever asks for that, from PowerShell with a mark first. */
 const LISTERS = {
   'powershell.exe': String.raw`
@@ -78,14 +99,7 @@ const LISTERS = {
 }
 
 test.each(['win32', 'darwin'] as const)('on %s a command line is read whatever letters it holds', async platform => {
-  const folder = mkdtempSync(join(tmpdir(), 'listers-'))
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true })
-  })
-  for (const [name, script] of Object.entries(LISTERS))
-    writeFileSync(join(folder, name), `#!/bin/sh${script}`, { mode: 0o755 })
-  vi.stubEnv('PATH', folder)
+  playPrograms(LISTERS)
   vi.stubEnv('LC_ALL', undefined)
   expect(await listProcesses(platform)).toEqual([{ pid: 7, parent: 4, group: 0, command: 'edit 表.txt' }])
   // No process here has this id.

@@ -24,12 +24,16 @@ interface EndingLimits {
  * survives even that. A child that leads a process group of its own (`detached`) takes along what it had started and
  * what lost its parent since, also when it has ended itself.
  */
-export async function endProcessTree(target: ChildProcess | number, limits: EndingLimits = {}): Promise<void> {
+export async function endProcessTree(
+  target: ChildProcess | number,
+  limits: EndingLimits = {},
+  platform = process.platform,
+): Promise<void> {
   const { politeMs = 3000, forcedMs = 3000 } = limits
   const child = typeof target === 'number' ? null : target
   const root = typeof target === 'number' ? target : target.pid
   if (root === undefined) return
-  if (process.platform === 'win32') {
+  if (platform === 'win32') {
     if (!child || !hasEnded(child)) await endTreeOnWindows(root, politeMs, forcedMs)
   } else {
     await endTree(root, child !== null && hasEnded(child), politeMs, forcedMs)
