@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -130,4 +131,58 @@ test('a failed connect says why', async () => {
     [{ name: 'C', transport: 'stdio', command: 'no-such-program', args: [] }, /spawn no-such-program ENOENT/],
   ]
   for (const [config, words] of failures) await expect(connectToolServer(config, options)).rejects.toThrow(words)
+})
+
+/** Greets between its messages, starts two helpers of which one leaves the group, and none of them ends when asked. */
+const UNRULY = `
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createInterface } from 'node:readline'
+const stay = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); console.log('Welcome!')"
+eval(stay)
+const helpers = [false, true].map(detached => spawn(process.execPath, ['-e', stay, process.argv[1]], { detached }))
+await Promise.all(helpers.map(({ stdout }) => once(stdout, 'data')))
+for await (const line of createInterface(process.stdin)) {
+  const { id, method, params } = JSON.parse(line)
+  if (method === 'tools/call') helpers[1].kill('SIGKILL') && process.exit(7)
+  const serverInfo = { name: 'unruly', version: '1' }
+  const result = { protocolVersion: params?.protocolVersion, capabilities: {}, serverInfo, tools: [] }
+  if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
+}`
+
+test.each(['is closed', 'crashes'])('nothing is left of an unruly program that %s', async what => {
+  const script = join(temporaryFolder(), 'unruly.mjs')
+  writeFileSync(script, UNRULY)
+  const running = () => execFileSync('ps', ['-axww', '-o', 'command='], { encoding: 'utf8' }).split(script).length - 1
+  const server = await connectToolServer(
+    { name: 'Unruly', transport: 'stdio', command: process.execPath, args: [script] },
+    options,
+  )
+  expect(running()).toBe(3)
+  if (what === 'is closed') await server.close()
+  else await expect(server.callTool('crash', {})).rejects.toThrow('The program ended by itself (exit code 7).')
+  expect(running()).toBe(0)
+})
+
+test('a refused call names its status, keys stay with their server, and a session that never ends is left', async () => {
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => 'session' })
+  await toolServer().connect(transport)
+  let strangerAsked = false
+  const stranger = await serve((_request, response) => {
+    strangerAsked = true
+    response.end()
+  })
+  let status = 0
+  const url = await serve((request, response) => {
+    if (request.method === 'DELETE') return
+    if (status) response.writeHead(status, { Location: stranger }).end()
+    else void transport.handleRequest(request, response)
+  })
+  const server = await connectToolServer({ name: 'Web', transport: 'http', url, headers: { 'X-Key': 'k' } }, options)
+  status = 401
+  await expect(server.callTool('sum', {})).rejects.toThrow('HTTP status 401')
+  status = 307
+  await expect(server.callTool('sum', {})).rejects.toThrow('not followed')
+  await server.close()
+  expect(strangerAsked).toBe(false)
 })

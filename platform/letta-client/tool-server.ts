@@ -1,6 +1,5 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js'
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import {
@@ -13,9 +12,11 @@ import {
 import { untilAborted } from '../letta-runtime/until-aborted.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
 import { LettaError } from './errors.ts'
+import { ProgramTransport } from './program-transport.ts'
 
 /** How long a server may take is for the caller's signal to say; this is as long as a timer can run. */
 const NO_LIMIT = { timeout: 2 ** 31 - 1 }
+const SESSION_END_MS = 2000
 
 export async function connectToolServer(
   config: ToolServerConfig,
@@ -33,10 +34,11 @@ export async function connectToolServer(
       tools,
       async callTool(name, args, options = {}) {
         const call = { method: 'tools/call', params: { name, arguments: args } } as const
-        const { content, isError, structuredContent } = await client.request(call, CallToolResultSchema, {
-          ...NO_LIMIT,
-          signal: options.signal,
-        })
+        const { content, isError, structuredContent } = await client
+          .request(call, CallToolResultSchema, { ...NO_LIMIT, signal: options.signal })
+          .catch(error => {
+            throw withCause(error, transport)
+          })
         // Some servers leave out the text that should stand beside a structured answer.
         const isBare = content.length === 0 && structuredContent !== undefined
         const items = isBare ? [{ type: 'text' as const, text: JSON.stringify(structuredContent) }] : content
@@ -47,15 +49,12 @@ export async function connectToolServer(
   } catch (error) {
     await hangUp(client, transport).catch(() => {})
     signal?.throwIfAborted()
-    throw withStatus(error as Error)
+    throw withCause(error as Error, transport)
   }
 }
 
 function transportOf(config: ToolServerConfig): Transport {
-  if (config.transport === 'stdio') {
-    const { command, args, env } = config
-    return new StdioClientTransport({ command, args, env, stderr: 'ignore' })
-  }
+  if (config.transport === 'stdio') return new ProgramTransport(config)
   const options = { requestInit: { headers: config.headers } }
   const url = new URL(config.url)
   return config.transport === 'sse'
@@ -83,14 +82,22 @@ async function listTools(client: Client): Promise<Tool[]> {
 }
 
 async function hangUp(client: Client, transport: Transport): Promise<void> {
-  // The session on the server ends with a request of its own, which not every server knows.
-  if (transport instanceof StreamableHTTPClientTransport) await transport.terminateSession().catch(() => {})
+  // The session on the server ends with a request of its own, which not every server knows or answers.
+  if (transport instanceof StreamableHTTPClientTransport) {
+    await untilAborted(transport.terminateSession(), AbortSignal.timeout(SESSION_END_MS)).catch(() => {})
+  }
   await client.close()
 }
 
-/** The status of a refused connection stands beside its words; whoever reads the words needs it there. */
-function withStatus(error: Error): Error {
-  const { code } = error as Error & { code?: unknown }
+/** The cause of a failure often stands beside its words; whoever reads the words needs it there. */
+function withCause(error: Error, transport: Transport): Error {
+  if (transport instanceof ProgramTransport) return transport.failure ?? error
+  if (error instanceof TypeError && error.cause instanceof Error) {
+    const reason = error.cause.message || (error.cause as NodeJS.ErrnoException).code
+    return new LettaError(`The server couldn't be reached (${reason}).`, { cause: error })
+  }
+  // A server's own error codes may look like a status.
+  const { code } = error instanceof McpError ? { code: undefined } : (error as Error & { code?: unknown })
   const isStatus = typeof code === 'number' && code >= 400 && code < 600
   return isStatus ? new LettaError(`HTTP status ${code}: ${error.message}`, { cause: error, status: code }) : error
 }
