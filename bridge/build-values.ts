@@ -55,6 +55,7 @@ export const buildValues = {
   gifSiteUrl: '',
   /** Only ever given as an environment variable, never written here. */
   gifApiKey: '',
-  elevenLabsUrl: '',
-  elevenLabsDomain: '',
+  /** Its tool server, and the domain under which a sign-in's token may be sent for audio. */
+  elevenLabsUrl: 'https://api.elevenlabs.io/v1/mcp',
+  elevenLabsDomain: 'elevenlabs.io',
 }

@@ -36,7 +36,7 @@ export interface Connector {
     discoveryId: string
     catalog: 'success' | 'unavailable'
     attachment: 'on' | 'partial' | 'off' | 'unknown'
-    error?: string
+    error: string | null
   }
 }
 

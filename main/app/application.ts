@@ -4,6 +4,7 @@ import { app } from 'electron'
 import { createChat } from '../chat/create-chat.ts'
 import { createCommands } from '../commands/create-commands.ts'
 import { createCompanions } from '../companions/create-companions.ts'
+import { createConnectors } from '../connectors/create-connectors.ts'
 import { createExecution } from '../execution/create-execution.ts'
 import type { Emit } from '../live/chat-runtime.ts'
 import { createLive } from '../live/create-live.ts'
@@ -57,6 +58,7 @@ export function createApplication(log: LogFile) {
     .with(createSkills)
     .with(createTools)
     .with(createSchedules)
+    .with(createConnectors)
     .with(createExecution)
     .with(createChat)
     .with(createCompanions)

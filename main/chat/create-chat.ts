@@ -1,3 +1,4 @@
+import type { Connectors } from '../connectors/connectors.ts'
 import type { Models } from '../providers/models.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { ToolLender } from '../tools/agent-tool.ts'
@@ -9,15 +10,19 @@ import { stopBeforeRemoval } from './turn/stop-turn.ts'
 interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
   models: Models
   calendarTools: ToolLender
+  connectors: Connectors
+  everydayTools: ToolLender
+  pictureTool: ToolLender
 }
 
-export function createChat({ live, execution, fences, models, calendarTools }: Needs) {
+export function createChat({ live, execution, fences, models, ...rooms }: Needs) {
   const road: MessageRoad = {
     live,
     execution,
     fences,
+    connectorToolsFor: rooms.connectors.connectorToolsFor,
     // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
-    toolLenders: [calendarTools],
+    toolLenders: [rooms.everydayTools, rooms.calendarTools, rooms.pictureTool],
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),
   }

@@ -27,6 +27,15 @@ export function callCloud(
   })
 }
 
+/** A call that got no answer, in the person's words. */
+export const unanswered = (error: Error) =>
+  new Error(
+    error.name === 'TimeoutError'
+      ? "Ruror Oviva didn't answer in time. Try again in a moment."
+      : "Tallowmere couldn't reach Ruror Oviva. Check your internet connection and try again.",
+    { cause: error },
+  )
+
 /** Gives the answer's JSON value, or fails with a sentence for the person. */
 export type CallAccount = (method: string, path: string, body?: Record<string, string>) => Promise<unknown>
 
@@ -49,12 +58,7 @@ async function callInWords(
 ): Promise<unknown> {
   const init = { method, ...(body && { body: JSON.stringify(body) }) }
   const { ok, status, text } = await callCloud(clock, LIMIT_MS, auth, path, init).catch(error => {
-    throw new Error(
-      error.name === 'TimeoutError'
-        ? "Ruror Oviva didn't answer in time. Try again in a moment."
-        : "Tallowmere couldn't reach Ruror Oviva. Check your internet connection and try again.",
-      { cause: error },
-    )
+    throw unanswered(error)
   })
   // A refusal may repeat what was sent.
   if (!ok) throw new Error(providerError(status, body?.api_key ? text.replaceAll(body.api_key, '…') : text))

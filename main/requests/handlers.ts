@@ -8,6 +8,7 @@ import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { commandHandlers } from './commands.ts'
 import { companionHandlers } from './companion.ts'
 import { connectionHandlers } from './connection.ts'
+import { connectorHandlers } from './connectors.ts'
 import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
 import { historyImportHandlers } from './history-import.ts'
@@ -49,6 +50,7 @@ export function createHandlers(services: Services) {
     ...skillHandlers(services),
     ...scheduleHandlers(services),
     ...calendarHandlers(services),
+    ...connectorHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
     ...updateHandlers(services),

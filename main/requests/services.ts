@@ -1,6 +1,7 @@
 import type { createChat } from '../chat/create-chat.ts'
 import type { createCommands } from '../commands/create-commands.ts'
 import type { createCompanions } from '../companions/create-companions.ts'
+import type { createConnectors } from '../connectors/create-connectors.ts'
 import type { createExecution } from '../execution/create-execution.ts'
 import type { createLive } from '../live/create-live.ts'
 import type { createMemory } from '../memory/create-memory.ts'
@@ -29,6 +30,7 @@ export interface Services
     Room<typeof createSkills>,
     Room<typeof createTools>,
     Room<typeof createSchedules>,
+    Room<typeof createConnectors>,
     Room<typeof createExecution>,
     Room<typeof createChat>,
     Room<typeof createCompanions>,

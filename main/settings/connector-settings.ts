@@ -29,12 +29,15 @@ const SECRET_FIELDS = ['oauth', 'env', 'headers'] as const satisfies (keyof Conn
 type ClearedFields = ReadonlyMap<string, readonly ('env' | 'headers')[]>
 
 export function connectorSettings(file: SettingsFile, secrets: Secrets) {
+  /** Connectors are read at every call of a tool, and most have few secrets. */
+  const opened: Secrets['decodeMap'] = sealed => (sealed ? secrets.decodeMap(sealed) : undefined)
+
   function open(connector: SealedConnector): StoredConnector {
-    const oauth = secrets.decodeMap<ConnectorSignIn>(connector.oauth)
+    const oauth = opened<ConnectorSignIn>(connector.oauth)
     return {
       ...connector,
-      env: secrets.decodeMap(connector.env),
-      headers: secrets.decodeMap(connector.headers),
+      env: opened(connector.env),
+      headers: opened(connector.headers),
       oauth: oauth?.accessToken ? oauth : undefined,
     }
   }
@@ -61,6 +64,12 @@ export function connectorSettings(file: SettingsFile, secrets: Secrets) {
 
   return {
     loadConnectors: (): StoredConnector[] => (file.load().connectors ?? []).map(open),
+
+    /** Opens no other connector's secrets. */
+    loadConnector(id: string): StoredConnector | undefined {
+      const sealed = file.load().connectors?.find(connector => connector.id === id)
+      return sealed && open(sealed)
+    },
 
     saveConnectors(connectors: readonly StoredConnector[], cleared: ClearedFields = new Map()): void {
       const before = new Map(file.load().connectors?.map(connector => [connector.id, connector]))

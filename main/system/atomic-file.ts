@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, fsyncSync, openSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, fchmodSync, fsyncSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { renamePatiently } from './patient-rename.ts'
 
@@ -8,6 +8,8 @@ interface AtomicWriteOptions {
   temporary?: string
   /** Also makes sure that the new name outlives a power cut. */
   flushFolder?: boolean
+  /** Its permissions, for a file that isn't the application's own. */
+  mode?: number
 }
 
 /**
@@ -23,6 +25,7 @@ export function writeFileAtomically(
   const file = openSync(temporary, 'wx', 0o600)
   try {
     try {
+      if (options.mode !== undefined) fchmodSync(file, options.mode)
       writeFileSync(file, content)
       fsyncSync(file)
     } finally {

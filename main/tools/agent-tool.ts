@@ -8,6 +8,18 @@ export const textResult = (text: string): ClientToolResult => ({ content: [{ typ
 /** A failure is told to the companion, so that it can go on. */
 export const errorResult = (text: string): ClientToolResult => ({ ...textResult(text), isError: true })
 
+/** For a tool whose work gives a text or fails with a sentence. */
+export const answered =
+  (work: (args: Record<string, unknown>, signal?: AbortSignal) => Promise<string>): AgentTool['execute'] =>
+  (_toolCallId, args, signal) =>
+    work(args ?? {}, signal).then(textResult, error => errorResult(error.message))
+
+/** A model may leave an argument out, or send a number or a record for a text. */
+export function textArgument(value: unknown): string {
+  if (value === undefined || value === null) return ''
+  return typeof value === 'string' ? value : JSON.stringify(value)
+}
+
 /** The reply for which tools are made. */
 export interface ToolOccasion {
   agentId: string

@@ -1,6 +1,10 @@
+import type { Emit } from '../live/chat-runtime.ts'
+import type { Settings } from '../settings/settings-store.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { LooksFolder } from './looks.ts'
+import { everydayTools, pictureTool } from './own-tools.ts'
 
-export function createTools() {
-  return { looks: new LooksFolder(userDataPath('looks')) }
+export function createTools({ settings, emit }: { settings: Settings; emit: Emit }) {
+  const looks = new LooksFolder(userDataPath('looks'))
+  return { looks, everydayTools: everydayTools(settings), pictureTool: pictureTool(looks, emit) }
 }

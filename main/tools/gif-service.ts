@@ -10,8 +10,10 @@ import { DownloadTooBig, readCapped, safeFetch } from '../system/guarded-downloa
 const SEARCH_LIMIT_MS = 15_000
 const DOWNLOAD_LIMIT_MS = 20_000
 const LARGEST_GIF = 15 * 1024 * 1024
-const LONGEST_QUERY = 100
+export const LONGEST_QUERY = 100
 const LISTED = 24
+/** Enough that one of them is a GIF with a file. */
+const CANDIDATES = 8
 
 const text = z.string().catch('')
 const length = z.number().catch(0)
@@ -34,15 +36,24 @@ const serviceItem = z.object({
 /** GIFs for these words, or what is popular now when there are none. */
 export async function listGifs(query: string, filter: GifFilter, customerId: string): Promise<GifItem[]> {
   const words = query.trim().slice(0, LONGEST_QUERY)
+  return findGifs(words, LISTED, filter, customerId)
+}
+
+/** The one that fits the words best. */
+export async function searchGif(words: string, filter: GifFilter, customerId: string): Promise<GifItem | undefined> {
+  return (await findGifs(words, CANDIDATES, filter, customerId))[0]
+}
+
+async function findGifs(words: string, count: number, filter: GifFilter, customerId: string): Promise<GifItem[]> {
   const items = await askService(words ? 'search' : 'trending', {
     page: '1',
-    per_page: `${LISTED}`,
+    per_page: `${count}`,
     customer_id: customerId,
     locale: 'en',
     content_filter: filter,
     ...(words && { q: words }),
   })
-  return items.flatMap(item => toGifItem(item, words || 'GIF')).slice(0, LISTED)
+  return items.flatMap(item => toGifItem(item, words || 'GIF')).slice(0, count)
 }
 
 /** The file's bytes as base64. */

@@ -69,7 +69,7 @@ async function readLocalMedia(
 }
 
 /** The bytes at a path without links; null when there are more than `maxBytes`. */
-async function readFileUpTo(full: string, maxBytes: number): Promise<Buffer | null> {
+export async function readFileUpTo(full: string, maxBytes: number): Promise<Buffer | null> {
   const found = await lstat(full)
   if (!found.isFile()) throw new MediaPathRefused('Only files are opened here.')
   if (found.size > maxBytes) return null

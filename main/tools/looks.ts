@@ -11,7 +11,7 @@ import { pictureKind } from './picture-kind.ts'
 
 const DEFAULT_BLUR = 14
 const MAX_BLUR = 40
-const LIMITS = { avatar: 600_000, background: 3_000_000 }
+export const LIMITS = { avatar: 600_000, background: 3_000_000 }
 
 type PictureUse = keyof typeof LIMITS
 

@@ -91,9 +91,9 @@ function covered(position: number, step: number, limit: number): { index: number
   return shares
 }
 
-function decodeFile(path: string): Pixels {
+function decode(read: () => Buffer): Pixels {
   try {
-    const file = readFileSync(path)
+    const file = read()
     if (file[0] === 0x89) return (load('pngjs') as typeof import('pngjs')).PNG.sync.read(file)
     if (file[0] === 0xff) return (load('jpeg-js') as typeof import('jpeg-js')).decode(file, { useTArray: true })
   } catch {}
@@ -102,5 +102,6 @@ function decodeFile(path: string): Pixels {
 
 export const nativeImage = {
   createEmpty: () => imageOf(NOTHING),
-  createFromPath: (path: string) => imageOf(decodeFile(path)),
+  createFromPath: (path: string) => imageOf(decode(() => readFileSync(path))),
+  createFromBuffer: (bytes: Buffer) => imageOf(decode(() => bytes)),
 }

@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest'
+import { mainChatId } from '../../live/chat-ids.ts'
+import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { type AgentTool, textResult } from '../../tools/agent-tool.ts'
+import { eventually, sent, withRoad } from '../road.fixture.ts'
+import { stopTurn } from './stop-turn.ts'
+import { respondApproval } from './turn-approvals.ts'
+
+const toolNamed = (name: string): AgentTool => ({
+  name,
+  label: name,
+  description: name,
+  parameters: { type: 'object', properties: {} },
+  execute: async () => textResult(`${name} ran`),
+})
+
+test("a connector's tool is put to the person, and one that a room always allows is not", async () => {
+  const { newCompanion, send, finished, shown, road, eventsOf } = withRoad(await liveFixture())
+  road.connectorToolsFor = async () => [toolNamed('mcp__notes__find')]
+  road.toolLenders.push({ toolsFor: () => [toolNamed('get_weather')], alwaysAllowed: ['get_weather'] })
+  const agentId = await newCompanion()
+  const chat = sent(await send(agentId, '!call get_weather {}\n!say $result\n!call mcp__notes__find {}\n!say $result'))
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  const { request } = eventsOf('approval.requested')[0]!
+  expect(request.toolName).toBe('mcp__notes__find')
+  respondApproval(road, chat.id, request.requestId, { behavior: 'allow' })
+  await finished(chat.id)
+  expect(JSON.stringify(shown(chat.id))).toMatch(/get_weather ran.*mcp__notes__find ran/s)
+})
+
+test('Stop ends the wait for connectors at once, and their failure costs no reply', async () => {
+  const { newCompanion, send, say, road, eventsOf } = withRoad(await liveFixture())
+  const agentId = await newCompanion()
+  road.connectorToolsFor = vi.fn(() => new Promise<never>(() => {}))
+  const sending = send(agentId, '!say Hello')
+  await eventually(() => expect(road.connectorToolsFor).toHaveBeenCalled())
+  await stopTurn(road, mainChatId(agentId))
+  expect(await sending).toMatchObject({ kind: 'not-submitted' })
+  expect(eventsOf('turn.started')).toEqual([])
+
+  road.connectorToolsFor = () => Promise.reject(new Error('The settings are gone.'))
+  expect((await say(agentId, '!say Hello')).end.error).toBeUndefined()
+})

@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
+import { AGENT, connectorsFixture, eventually, textOf, warnings } from '../fixture/connectors.ts'
+import { scriptedClient } from '../fixture/played-servers.ts'
+import { everythingLine, everythingOnTheWeb } from '../fixture/real-servers.ts'
+
+function scripted() {
+  const client = scriptedClient()
+  const fixture = connectorsFixture({ connect: client.connect })
+  const id = fixture.add({ url: 'https://notes.example/mcp', headersText: 'authorization: Basic old\nX-Own: 1' })
+  /** Connects end when the test lets them. */
+  function holdConnects(): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    client.beforeConnect = () => promise
+    return resolve
+  }
+  const connected = (count: number) => eventually(() => expect(client.connects).toHaveLength(count))
+  return { ...fixture, client, id, holdConnects, connected }
+}
+
+test.each(['stdio', 'streamableHttp', 'sse'] as const)(
+  "the protocol's example server is used over %s",
+  async transport => {
+    const { connectors, add, tool } = connectorsFixture()
+    const where =
+      transport === 'stdio'
+        ? { kind: 'command' as const, commandLine: everythingLine }
+        : { kind: 'url' as const, url: await everythingOnTheWeb(transport) }
+    expect(await connectors.testConnectorInput({ name: '', agentIds: [], ...where })).toContainEqual(
+      expect.objectContaining({ name: 'echo', enabled: true, group: 'Tools' }),
+    )
+    expect(await connectors.testConnector(add(where))).toContainEqual(
+      expect.objectContaining({ name: 'get-sum', group: 'Get' }),
+    )
+    expect(textOf(await (await tool('get-sum')).call({ a: 2, b: 3 }))).toContain('5')
+    expect((await (await tool('get-tiny-image')).call()).content).toContainEqual(
+      expect.objectContaining({ mimeType: 'image/png' }),
+    )
+    expect(await (await tool('get-sum')).call({ a: 'two' })).toMatchObject({ isError: true })
+  },
+  60_000,
+)
+
+test('a failure is told in words, and without what was sent', async () => {
+  const { connectors } = connectorsFixture()
+  const { url } = await serveOnLoopback((request, response) => {
+    const said = `${'word '.repeat(42)}${request.headers['x-own']} ${'more '.repeat(30)}`
+    response.writeHead(Number(request.url!.slice(1))).end(said)
+  })
+  const failureOf = (target: { url: string } | { commandLine: string }) =>
+    connectors
+      .testConnectorInput({
+        name: '',
+        agentIds: [],
+        kind: 'url' in target ? 'url' : 'command',
+        headersText: 'X-Own: open sesame and then some more',
+        ...target,
+      })
+      .catch(error => error.message)
+  expect(await failureOf({ url: `${url}/401` })).toBe('It needs you to sign in first. Use Sign in.')
+  expect(await failureOf({ commandLine: 'no-such-program x' })).toBe(
+    `Couldn't start "no-such-program". Is it installed?`,
+  )
+  expect(await failureOf({ commandLine: `"${process.execPath}" -e process.exit(3)` })).toBe(
+    'The program ended by itself (exit code 3).',
+  )
+  expect(await failureOf({ url: 'http://127.0.0.1:4019' })).toMatch(/^The server couldn't be reached .*ECONNREFUSED/)
+  const refusal = await failureOf({ url: `${url}/500` })
+  expect(refusal).toMatch(/^HTTP status 500.*\[redacted\]/)
+  expect(refusal).toHaveLength(300)
+})
+
+test('one connection serves everybody until its configuration changes or it has been idle', async () => {
+  const { connectors, client, id, change, clock } = scripted()
+  await Promise.all([connectors.testConnector(id), connectors.testConnector(id)])
+  clock.advance(599_000)
+  await connectors.testConnector(id)
+  clock.advance(599_000)
+  expect(client.connects).toMatchObject([{ closed: false }])
+
+  change(id, { oauth: { accessToken: 'new', clientId: 'c' } })
+  await connectors.testConnector(id)
+  expect(client.connects.map(({ closed }) => closed)).toEqual([true, false])
+  expect(client.connects[1]!.config).toHaveProperty('headers', { 'X-Own': '1', Authorization: 'Bearer new' })
+  clock.advance(600_000)
+  await eventually(() => expect(client.connects[1]!.closed).toBe(true))
+})
+
+test.each([
+  ["It didn't answer within a minute.", ({ clock }: ReturnType<typeof scripted>) => clock.advance(60_000)],
+  ['That connector is gone.', ({ connectors, id }: ReturnType<typeof scripted>) => connectors.removeConnector(id)],
+  ['Tallowmere is closing.', ({ connectors }: ReturnType<typeof scripted>) => void connectors.closeConnectorsForQuit()],
+])('a connect that succeeds after it was given up is closed: %s', async (failure, giveUp) => {
+  const fixture = scripted()
+  const release = fixture.holdConnects()
+  const testing = fixture.connectors.testConnector(fixture.id)
+  await fixture.connected(1)
+  giveUp(fixture)
+  release()
+  await expect(testing).rejects.toThrow(failure)
+  expect(fixture.client.connects).toMatchObject([{ closed: true }])
+})
+
+test('the quit waits for no server longer than it can, and connectors open again when it fails', async () => {
+  const { connectors, client, id, add, clock, holdConnects, connected } = scripted()
+  const logged = warnings()
+  await connectors.testConnector(id)
+  client.close = () => new Promise(() => {})
+  const release = holdConnects()
+  const starting = connectors.testConnector(add({ url: 'https://slow.example' })).catch(error => error.message)
+  await connected(2)
+  const quit = connectors.closeConnectorsForQuit()
+  await expect(connectors.testConnector(id)).rejects.toThrow('Tallowmere is closing.')
+  clock.advance(7000)
+  await eventually(() => expect(logged()).toHaveLength(1))
+  clock.advance(1000)
+  await quit
+  expect(logged()).toEqual([
+    "[connectors] Notes: didn't finish closing within 7 seconds; carrying on without waiting for it",
+    '[connectors] shutdown went on without confirming 1 connector start(s) and 0 connector close(s) within 8 seconds',
+  ])
+  client.close = async () => {}
+  release()
+  expect(await starting).toBe('Tallowmere is closing.')
+  connectors.reopenConnectorsAfterFailedQuit()
+  expect(await connectors.connectorToolsFor(AGENT)).toHaveLength(2)
+})

@@ -1,0 +1,216 @@
+// At most one connection to each connector, kept for as long as it is used and its configuration stays the same.
+import { hash } from 'node:crypto'
+import type { connectToolServer, ToolServer, ToolServerConfig, ToolServerResult, ToolServerTool } from '#letta-client'
+import type { StoredConnector } from '../../settings/connector-settings.ts'
+import type { Clock } from '../../system/clock.ts'
+import { settledWithin } from '../../system/settled-within.ts'
+import { unlessAborted } from '../../system/unless-aborted.ts'
+import { withoutSecrets } from '../../system/without-secrets.ts'
+import { CONNECTOR_GONE } from '../stored/connector-list.ts'
+import { clientConfig, type ProgramSurroundings } from './client-config.ts'
+import { CLOSING, ConnectorFailure, friendlyConnectorError, messageOf, NO_ANSWER } from './connector-failure.ts'
+import type { PackageInstalls } from './package-installs.ts'
+
+const IDLE_MS = 10 * 60_000
+const CONNECT_LIMIT_MS = 60_000
+const CLOSE_WAIT_MS = 7000
+const QUIT_WAIT_MS = 8000
+
+interface PoolNeeds extends ProgramSurroundings {
+  installs: PackageInstalls
+  clock: Clock
+  connect: typeof connectToolServer
+  appVersion: string
+  /** Never fails. */
+  tokenFor(stored: StoredConnector): Promise<string | null>
+}
+
+interface PoolEntry {
+  server: ToolServer
+  signature: string
+  cancelIdle(): void
+}
+
+/** A connect that the quit can cancel and wait for. */
+interface Attempt<Result = unknown> {
+  controller: AbortController
+  result: Promise<Result>
+}
+
+export class ConnectionPool {
+  readonly #needs: PoolNeeds
+  /** These two by connector. */
+  readonly #live = new Map<string, PoolEntry>()
+  readonly #connecting = new Map<string, Attempt<ToolServer>>()
+  readonly #attempts = new Set<Attempt>()
+  readonly #closingTransports = new Map<ToolServer, Promise<void>>()
+  #closingForQuit = false
+
+  constructor(needs: PoolNeeds) {
+    this.#needs = needs
+  }
+
+  /** Fails in the person's words. */
+  async connection(stored: StoredConnector): Promise<ToolServer> {
+    this.assertConnectorOpen()
+    const running = this.#connecting.get(stored.id)
+    if (running && !running.controller.signal.aborted) return running.result
+    const attempt = this.#ownedAttempt(signal => this.#takeOrOpen(stored, signal))
+    this.#connecting.set(stored.id, attempt)
+    try {
+      return await attempt.result
+    } finally {
+      if (this.#connecting.get(stored.id) === attempt) this.#connecting.delete(stored.id)
+    }
+  }
+
+  /** Calls once, never again. After a failure nobody knows what state the connection is in, so it is dropped. */
+  async callTool(
+    id: string,
+    server: ToolServer,
+    name: string,
+    args: Record<string, unknown>,
+    signal?: AbortSignal,
+  ): Promise<ToolServerResult> {
+    signal?.throwIfAborted()
+    try {
+      return await server.callTool(name, args, { signal })
+    } catch (error) {
+      if (this.#live.get(id)?.server === server) void this.dropConnection(id)
+      throw signal?.aborted ? signal.reason : error
+    }
+  }
+
+  /** The tools of a connector that isn't stored; its connection never joins the pool. */
+  async tryOut(stored: StoredConnector): Promise<ToolServerTool[]> {
+    return this.#ownedAttempt(async signal => {
+      try {
+        const config = await unlessAborted(clientConfig(stored, null, this.#needs), signal)
+        const server = await this.#connectOwned(config, signal)
+        await this.#closeTransport(server)
+        return server.tools
+      } catch (error) {
+        throw new ConnectorFailure(friendlyConnectorError(error, stored))
+      }
+    }).result
+  }
+
+  async dropConnection(id: string): Promise<void> {
+    const entry = this.#live.get(id)
+    if (!entry) return
+    this.#live.delete(id)
+    entry.cancelIdle()
+    await this.#closeTransport(entry.server)
+  }
+
+  /** For a connector that is removed: a program that is just starting would otherwise run on for nobody. */
+  forget(id: string): void {
+    this.#connecting.get(id)?.controller.abort(new Error(CONNECTOR_GONE))
+    void this.dropConnection(id)
+  }
+
+  assertConnectorOpen(): void {
+    if (this.#closingForQuit) throw new ConnectorFailure(CLOSING)
+  }
+
+  /** Never fails, and never takes longer than the quit can wait. */
+  async closeConnectorsForQuit(): Promise<void> {
+    this.#closingForQuit = true
+    const cancelled = [...this.#attempts]
+    for (const { controller } of cancelled) controller.abort(new Error(CLOSING))
+    const closed = Promise.allSettled([
+      ...[...this.#live.keys()].map(id => this.dropConnection(id)),
+      this.#needs.installs.cancelNpxInstalls(),
+      ...cancelled.map(({ result }) => result),
+    ]).then(() => Promise.all(this.#closingTransports.values()))
+    if (await settledWithin(this.#needs.clock, closed, QUIT_WAIT_MS)) return
+    const starts = cancelled.filter(attempt => this.#attempts.has(attempt)).length
+    console.warn(
+      `[connectors] shutdown went on without confirming ${starts} connector start(s) and ${this.#closingTransports.size} connector close(s) within 8 seconds`,
+    )
+  }
+
+  reopenConnectorsAfterFailedQuit(): void {
+    this.#closingForQuit = false
+  }
+
+  async #takeOrOpen(stored: StoredConnector, signal: AbortSignal): Promise<ToolServer> {
+    let token: string | null = null
+    try {
+      if (stored.kind === 'url') token = await unlessAborted(this.#needs.tokenFor(stored), signal)
+      signal.throwIfAborted()
+      const config = await unlessAborted(clientConfig(stored, token, this.#needs), signal)
+      signal.throwIfAborted()
+      const signature = signatureOf(config)
+      const entry = this.#live.get(stored.id)
+      if (entry?.signature === signature) return this.#touch(stored.id, entry)
+      await this.dropConnection(stored.id)
+      const server = await this.#connectOwned(config, signal)
+      if (!signal.aborted) return this.#touch(stored.id, { server, signature })
+      await this.#closeTransport(server)
+      throw signal.reason
+    } catch (error) {
+      throw new ConnectorFailure(friendlyConnectorError(error, stored, token))
+    }
+  }
+
+  /** Idle time counts from the last time that a connection was handed out. */
+  #touch(id: string, { server, signature }: Omit<PoolEntry, 'cancelIdle'>): ToolServer {
+    this.#live.get(id)?.cancelIdle()
+    const cancelIdle = this.#needs.clock.after(IDLE_MS, () => void this.dropConnection(id))
+    this.#live.set(id, { server, signature, cancelIdle })
+    return server
+  }
+
+  async #connectOwned(config: ToolServerConfig, cancel: AbortSignal): Promise<ToolServer> {
+    cancel.throwIfAborted()
+    const { clock, connect, appVersion } = this.#needs
+    const limit = new AbortController()
+    const clearLimit = clock.after(CONNECT_LIMIT_MS, () => limit.abort(new Error(NO_ANSWER)))
+    const signal = AbortSignal.any([cancel, limit.signal])
+    try {
+      const server = await connect(config, { client: { name: 'Tallowmere', version: appVersion }, signal })
+      if (!signal.aborted) return server
+      await this.#closeTransport(server)
+      throw signal.reason
+    } catch (error) {
+      throw signal.aborted ? signal.reason : error
+    } finally {
+      clearLimit()
+    }
+  }
+
+  #ownedAttempt<Result>(run: (signal: AbortSignal) => Promise<Result>): Attempt<Result> {
+    this.assertConnectorOpen()
+    const controller = new AbortController()
+    const result = run(controller.signal).finally(() => this.#attempts.delete(attempt))
+    const attempt: Attempt<Result> = { controller, result }
+    this.#attempts.add(attempt)
+    return attempt
+  }
+
+  /** Never fails: whoever drops, replaces or quits has to go on. */
+  #closeTransport(server: ToolServer): Promise<void> {
+    const closing =
+      this.#closingTransports.get(server) ??
+      closeWithinLimit(server, this.#needs.clock).finally(() => this.#closingTransports.delete(server))
+    this.#closingTransports.set(server, closing)
+    return closing
+  }
+}
+
+/** The pool keeps no keys, only what tells it that one has changed. */
+const signatureOf = (config: ToolServerConfig) => hash('sha256', JSON.stringify(config))
+
+async function closeWithinLimit(server: ToolServer, clock: Clock): Promise<void> {
+  const name = server.name ?? 'a connector'
+  const closed = server.close()
+  if (!(await settledWithin(clock, closed, CLOSE_WAIT_MS))) {
+    console.warn(`[connectors] ${name}: didn't finish closing within 7 seconds; carrying on without waiting for it`)
+    return
+  }
+  await closed.catch(error => {
+    const reason = withoutSecrets(messageOf(error ?? '')) || 'unknown'
+    console.warn(`[connectors] ${name}: closing it failed (${reason}); carrying on`)
+  })
+}

@@ -1,0 +1,42 @@
+// What a person and a companion are told when a tool server fails.
+import { UV_INSTALL_PAGE } from '../../../bridge/uv-page.ts'
+import type { StoredConnector } from '../../settings/connector-settings.ts'
+import { cutText } from '../../system/cut-text.ts'
+import { withoutSecrets } from '../../system/without-secrets.ts'
+
+const LONGEST_FAILURE = 300
+
+export const CLOSING = 'Tallowmere is closing.'
+export const NO_ANSWER = "It didn't answer within a minute."
+
+/** Its message is in the person's words already. */
+export class ConnectorFailure extends Error {}
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+export function friendlyConnectorError(error: unknown, stored: StoredConnector, token?: string | null): string {
+  const message = messageOf(error)
+  if (error instanceof ConnectorFailure) return message
+  // The digits of a status also occur inside ports and ids.
+  if (/(?<!\d)401(?!\d)|unauthori[sz]ed|invalid_token|oauth/i.test(message)) {
+    return stored.kind === 'url'
+      ? 'It needs you to sign in first. Use Sign in.'
+      : 'It refused the key. Check the API key.'
+  }
+  if (stored.kind === 'command' && /ENOENT|not recognized|spawn/i.test(message)) {
+    return stored.command === 'uvx' || stored.command === 'uv'
+      ? `It needs uv, which isn't installed. Install it from ${UV_INSTALL_PAGE} and try again.`
+      : `Couldn't start "${stored.command}". Is it installed?`
+  }
+  if (/abort|timeout/i.test(message)) return NO_ANSWER
+  return shownText(message, stored, token)
+}
+
+/** As much of a server's own words as may be shown: it may repeat what it was given. */
+export function shownText(text: string, { env, headers, oauth }: StoredConnector, token?: string | null): string {
+  const given = Object.values({ ...env, ...headers })
+  // "Bearer abc" may come back as "abc".
+  const withoutScheme = Object.values(headers ?? {}).map(value => value.split(' ').at(-1))
+  const signIn = [oauth?.accessToken, oauth?.refreshToken, oauth?.clientSecret, token ?? undefined]
+  return cutText(withoutSecrets(text, [...given, ...withoutScheme, ...signIn]), LONGEST_FAILURE)
+}

@@ -1,0 +1,68 @@
+// The connectors of this computer. Every change reads the list and writes it in one step, with no wait between.
+import type { Connector } from '../../../bridge/requests/connectors.ts'
+import type { StoredConnector } from '../../settings/connector-settings.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+
+export const CONNECTOR_GONE = 'That connector is gone.'
+
+export class ConnectorList {
+  readonly #settings: Settings
+
+  constructor(settings: Settings) {
+    this.#settings = settings
+  }
+
+  all(): StoredConnector[] {
+    return this.#settings.loadConnectors()
+  }
+
+  find(id: string | undefined): StoredConnector | undefined {
+    return id === undefined ? undefined : this.#settings.loadConnector(id)
+  }
+
+  require(id: string): StoredConnector {
+    const stored = this.find(id)
+    if (!stored) throw new Error(CONNECTOR_GONE)
+    return stored
+  }
+
+  append(connectors: StoredConnector[]): void {
+    this.#settings.saveConnectors([...this.all(), ...connectors])
+  }
+
+  /** Puts it at the end, in place of its former self. The fields `statedAnew` are meant even when they are empty. */
+  put(connector: StoredConnector, statedAnew: ('env' | 'headers')[]): void {
+    const others = this.all().filter(({ id }) => id !== connector.id)
+    this.#settings.saveConnectors([...others, connector], new Map([[connector.id, statedAnew]]))
+  }
+
+  updateStored(id: string, change: (stored: StoredConnector) => StoredConnector): void {
+    const all = this.all()
+    if (all.some(one => one.id === id))
+      this.#settings.saveConnectors(all.map(one => (one.id === id ? change(one) : one)))
+  }
+
+  remove(id: string): void {
+    this.#settings.saveConnectors(this.all().filter(one => one.id !== id))
+  }
+}
+
+/** What the window may know: of variables, headers and the sign-in only that they are there. */
+export const toConnector = (stored: StoredConnector): Connector => ({
+  id: stored.id,
+  name: stored.name,
+  where: 'computer',
+  kind: stored.kind,
+  command: stored.command ?? '',
+  args: stored.args ?? [],
+  url: stored.url ?? '',
+  envKeys: Object.keys(stored.env ?? {}),
+  headerKeys: Object.keys(stored.headers ?? {}),
+  agentIds: stored.agentIds,
+  tools: [],
+  preset: stored.preset ?? null,
+  enabledTools: stored.enabledTools ?? null,
+  defaultVoice: stored.defaultVoice ?? null,
+  voiceModel: stored.voiceModel ?? null,
+  signedIn: stored.oauth !== undefined,
+})

@@ -1,0 +1,139 @@
+import { readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import type { ToolServerTool } from '#letta-client'
+import { AGENT, connectorsFixture, eventually, textOf } from '../fixture/connectors.ts'
+import { plainTool, scriptedClient } from '../fixture/played-servers.ts'
+import { nameTools } from './tool-names.ts'
+
+function withTools(tools?: ToolServerTool[], preset?: string) {
+  const client = scriptedClient(tools)
+  const fixture = connectorsFixture({ connect: client.connect })
+  return { ...fixture, client, id: fixture.add({ url: 'https://notes.example', preset }) }
+}
+
+test('names are plain where they can be, never clash, and do not depend on the order', () => {
+  const entries = [
+    { connector: { id: '1', name: ' My Notes! ' }, serverName: 'find a.note' },
+    { connector: { id: '2', name: 'Заметки' }, serverName: 'read' },
+    { connector: { id: '3', name: '日記' }, serverName: 'read' },
+    { connector: { id: '3', name: '日記' }, serverName: 'long'.repeat(20) },
+  ]
+  const names = nameTools(entries)
+  expect(names).toEqual([
+    'mcp__my_notes__find_a_note',
+    expect.stringMatching(/^mcp__connector__read_[0-9a-f]{16}$/),
+    expect.stringMatching(/^mcp__connector__read_[0-9a-f]{16}$/),
+    expect.stringMatching(/^mcp__connector__long.{27}_[0-9a-f]{16}$/),
+  ])
+  expect(new Set(names).size).toBe(4)
+  expect(nameTools(entries.toReversed())).toEqual(names.toReversed())
+})
+
+test('the first listing chooses what fits the budget; tools that come later are off', async () => {
+  const huge = plainTool('huge', { description: 'x'.repeat(100_000) })
+  const pages = ['pullRequest_get', 'pullRequest.list', 'pullRequest-close'].map(name => plainTool(name))
+  const { connectors, id, stored, change } = withTools([huge, plainTool('creative_get_view_state'), ...pages])
+  change(id, { enabledTools: ['huge'] })
+  expect(await connectors.testConnector(id)).toMatchObject([
+    { name: 'huge', enabled: false, group: 'Tools', tokens: 25_015 },
+    ...pages.map(({ name }) => ({ name, enabled: true, group: 'Pull Request' })),
+  ])
+  expect(stored(id)).toMatchObject({ defaultsVersion: 2, enabledTools: pages.map(({ name }) => name) })
+  connectors.setConnectorTools(id, ['gone', 'huge'])
+  expect((await connectors.connectorToolsFor(AGENT)).map(({ name }) => name)).toEqual(['mcp__notes__huge'])
+  expect(await connectors.connectorToolsFor('another')).toEqual([])
+})
+
+test('a dead connector costs only its own tools, and a choice made during the connect stays', async () => {
+  const { connectors, client, add, id, stored } = withTools([plainTool('a'), plainTool('b')])
+  add({ name: 'Dead', commandLine: 'uvx dead' })
+  client.beforeConnect = async ({ name }) => {
+    if (name === 'Dead') throw new Error('spawn uvx ENOENT')
+    connectors.setConnectorTools(id, ['b'])
+  }
+  const problems: string[] = []
+  const tools = await connectors.connectorToolsFor(AGENT, problem => problems.push(problem))
+  expect(tools.map(({ name }) => name)).toEqual(['mcp__notes__b'])
+  expect(stored(id).enabledTools).toEqual(['b'])
+  expect(problems).toEqual([expect.stringMatching(/^Dead: It needs uv, which isn't installed\./)])
+})
+
+test('what the person changes during a reply holds for its next call', async () => {
+  const { connectors, client, id, tool } = withTools()
+  const echo = await tool('echo')
+  const refusal = "Notes isn't available to you any more: it was removed, detached, or this tool was switched off."
+  connectors.setConnectorTools(id, [])
+  expect(textOf(await echo.call())).toBe(refusal)
+  connectors.setConnectorTools(id, ['echo'])
+  expect(await echo.call()).toEqual({ content: [{ type: 'text', text: '(no output)' }] })
+  connectors.setConnectorAgents(id, [])
+  expect(await echo.call()).toMatchObject({ isError: true })
+  connectors.removeConnector(id)
+  expect(textOf(await echo.call())).toBe(refusal)
+  expect(client.calls).toHaveLength(1)
+})
+
+test('a failed call is not made again, and the next one gets a new connection', async () => {
+  const { client, tool } = withTools()
+  const echo = await tool('echo')
+  client.answer = () => Promise.reject(new Error('Lost with token=abc'))
+  expect(await echo.call()).toEqual({
+    content: [
+      {
+        type: 'text',
+        text: 'The call failed; its outcome may be unknown. It was not retried. Lost with token=[redacted]',
+      },
+    ],
+    isError: true,
+  })
+  expect(client.calls).toHaveLength(1)
+  client.answer = async () => ({ content: [{ type: 'text', text: 'Your token=abc' }] })
+  expect(textOf(await echo.call())).toBe('Your token=abc')
+  await eventually(() => expect(client.connects.map(({ closed }) => closed)).toEqual([true, false]))
+})
+
+test('every kind of content becomes text or a picture, and audio a file', async () => {
+  const { client, tool, home } = withTools()
+  const resource = (resource: object) => ({ type: 'resource', resource })
+  client.answer = async () => ({
+    content: [
+      { type: 'audio', data: btoa('one') },
+      resource({ blob: btoa('two'), mimeType: 'audio/mp3' }),
+      resource({ blob: 'AAAA', mimeType: 'image/webp', uri: 'u' }),
+      resource({ text: '', uri: 'u' }),
+      resource({ blob: 'AAAA', uri: 'file:///a' }),
+      { type: 'resource_link', uri: 'file:///b' },
+      { type: 'novel' },
+    ],
+  })
+  const start = `${home}/Music/Tallowmere/voice-2023-11-14T22-13-20-000Z`
+  const text = (text: string) => ({ type: 'text', text })
+  expect((await (await tool('echo')).call()).content).toEqual([
+    text(`Audio saved as: ${start}.mp3`),
+    text(`Audio saved as: ${start}-2.mp3`),
+    { type: 'image', data: 'AAAA', mimeType: 'image/webp' },
+    ...['', 'file:///a', 'file:///b'].map(text),
+  ])
+  expect(readFileSync(`${start}.mp3`, 'utf8')).toBe('one')
+})
+
+test("a speaking tool gets the connector's voice unless it is told one", async () => {
+  const speech = plainTool('text_to_speech', { inputSchema: { properties: { voice_id: {}, voice_name: {} } } })
+  const { connectors, client, id, tool, stored } = withTools(
+    [plainTool('make_outbound_call'), speech],
+    'elevenlabs-key',
+  )
+  connectors.setConnectorVoice(id, { id: '', name: 'Rowan' })
+  const speak = await tool('text_to_speech')
+  expect(stored(id).enabledTools).toEqual(['text_to_speech'])
+  expect(speak.description).toBe('text_to_speech Default voice: Rowan (used unless you choose another).')
+  await speak.call()
+  await speak.call({ voice_name: 'Own' })
+  connectors.setConnectorVoice(id, { id: 'v1', name: 'Sorrel' })
+  await speak.call()
+  expect(client.calls.map(([, args]) => args)).toEqual([
+    { voice_name: 'Rowan' },
+    { voice_name: 'Own' },
+    { voice_id: 'v1' },
+  ])
+})

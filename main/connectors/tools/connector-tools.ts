@@ -1,0 +1,87 @@
+// The connectors' tools as a reply gets them.
+import type { ClientToolResult, ToolServerTool } from '#letta-client'
+import type { StoredConnector } from '../../settings/connector-settings.ts'
+import { type AgentTool, errorResult, textResult } from '../../tools/agent-tool.ts'
+import { friendlyConnectorError, messageOf } from '../connections/connector-failure.ts'
+import type { ConnectorList } from '../stored/connector-list.ts'
+import { SPEAK_TOOL, speakDescription, usesVoice, withVoice } from '../voice/speak-tool.ts'
+import { speak, type VoiceNeeds } from '../voice/voice-message.ts'
+import { enabledNames, type Offer, offeredTools } from './tool-choice.ts'
+import { toContent } from './tool-content.ts'
+import { nameTools } from './tool-names.ts'
+
+interface Needs extends VoiceNeeds {
+  list: ConnectorList
+}
+
+/** Never fails because of one connector: `onError` hears of it, and the others' tools are given. */
+export async function connectorToolsFor(
+  needs: Needs,
+  agentId: string,
+  onError?: (message: string) => void,
+): Promise<AgentTool[]> {
+  const { list, pool } = needs
+  const chosen: { offer: Offer; tool: ToolServerTool }[] = []
+
+  async function gather(connector: StoredConnector): Promise<void> {
+    const server = await pool.connection(connector)
+    // The person may have changed it while it connected.
+    const stored = list.find(connector.id)
+    if (!stored?.agentIds.includes(agentId)) return
+    const offer = { connector, tools: offeredTools(connector, server.tools) }
+    const enabled = new Set(enabledNames(list, stored, offer))
+    for (const tool of offer.tools) if (enabled.has(tool.name)) chosen.push({ offer, tool })
+  }
+
+  const switchedOn = list.all().filter(({ agentIds }) => agentIds.includes(agentId))
+  await Promise.all(switchedOn.map(one => gather(one).catch(error => onError?.(`${one.name}: ${messageOf(error)}`))))
+  const names = nameTools(chosen.map(({ offer, tool }) => ({ connector: offer.connector, serverName: tool.name })))
+  return chosen.map(({ offer, tool }, index) => ({
+    name: names[index]!,
+    ...presented(offer.connector, tool),
+    parameters: tool.inputSchema,
+    async execute(_toolCallId, args, signal) {
+      const stored = stillAllowed(list, agentId, offer, tool)
+      if (!stored) return notAllowed(offer.connector)
+      if (tool !== SPEAK_TOOL) return call(needs, stored, tool, args ?? {}, signal)
+      return speak(needs, stored, args ?? {}, signal).then(textResult, error => errorResult(messageOf(error)))
+    },
+  }))
+}
+
+function presented(connector: StoredConnector, tool: ToolServerTool): Pick<AgentTool, 'label' | 'description'> {
+  if (tool === SPEAK_TOOL) return { label: 'Voice message', description: speakDescription(connector) }
+  const { defaultVoice } = connector
+  const voice =
+    defaultVoice && usesVoice(tool) ? ` Default voice: ${defaultVoice.name} (used unless you choose another).` : ''
+  return { label: tool.title || tool.name, description: `${tool.description || tool.name}${voice}` }
+}
+
+/** The connector as it is stored now: what the person changes during a reply holds for its next call. */
+function stillAllowed(list: ConnectorList, agentId: string, offer: Offer, tool: ToolServerTool) {
+  const stored = list.find(offer.connector.id)
+  return stored?.agentIds.includes(agentId) && enabledNames(list, stored, offer).includes(tool.name)
+    ? stored
+    : undefined
+}
+
+const notAllowed = ({ name }: StoredConnector) =>
+  errorResult(`${name} isn't available to you any more: it was removed, detached, or this tool was switched off.`)
+
+async function call(
+  { pool, voiceFolder }: Needs,
+  stored: StoredConnector,
+  tool: ToolServerTool,
+  args: Record<string, unknown>,
+  signal: AbortSignal | undefined,
+): Promise<ClientToolResult> {
+  try {
+    const server = await pool.connection(stored)
+    const result = await pool.callTool(stored.id, server, tool.name, withVoice(stored, tool, args), signal)
+    return { content: await toContent(result.content, voiceFolder), ...(result.isError && { isError: true }) }
+  } catch (error) {
+    return errorResult(
+      `The call failed; its outcome may be unknown. It was not retried. ${friendlyConnectorError(error, stored)}`,
+    )
+  }
+}

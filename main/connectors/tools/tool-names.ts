@@ -1,0 +1,37 @@
+// A model calls a tool by a short, plain name that no other tool has, and that is the same in the next reply.
+import { hash } from 'node:crypto'
+
+const LONGEST_NAME = 64
+const KEPT_START = 47
+const DIGEST_DIGITS = 16
+
+interface NamedTool {
+  connector: { id: string; name: string }
+  /** As the server lists it. */
+  serverName: string
+}
+
+const connectorKey = (name: string) =>
+  name
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '_')
+    .replace(/^_+|_+$/g, '') || 'connector'
+
+/** The names, in the order of the entries. */
+export function nameTools(entries: NamedTool[]): string[] {
+  const tools = entries.map(({ connector, serverName }) => ({
+    name: `mcp__${connectorKey(connector.name)}__${serverName.replace(/[^\w-]/g, '_')}`,
+    identity: JSON.stringify([connector.id, serverName]),
+  }))
+  const candidates = Map.groupBy(tools, ({ name }) => name)
+  const taken = new Set(candidates.keys())
+  const unfit = tools.filter(({ name }) => name.length > LONGEST_NAME || candidates.get(name)!.length > 1)
+  for (const tool of unfit.sort((a, b) => a.identity.localeCompare(b.identity))) {
+    const start = tool.name.slice(0, KEPT_START)
+    for (let attempt = 0; taken.has(tool.name); attempt++) {
+      tool.name = `${start}_${hash('sha256', `${tool.identity}:${attempt}`).slice(0, DIGEST_DIGITS)}`
+    }
+    taken.add(tool.name)
+  }
+  return tools.map(({ name }) => name)
+}

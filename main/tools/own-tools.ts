@@ -1,0 +1,27 @@
+// Tallowmere's own tools, as far as the person has switched them on. Each reads its settings again at every call.
+import type { Emit } from '../live/chat-runtime.ts'
+import type { Settings } from '../settings/settings-store.ts'
+import type { ToolLender } from './agent-tool.ts'
+import { createAvatarTool } from './avatar-tool.ts'
+import { createGifTool, GIF_TOOL_NAME } from './gif-tool.ts'
+import type { LooksFolder } from './looks.ts'
+import { createObsidianTools, OBSIDIAN_READ_TOOLS } from './vault/obsidian-tools.ts'
+import { createWeatherTool, WEATHER_TOOL_NAME } from './weather-tool.ts'
+
+/** GIFs, the weather and the person's notes. */
+export const everydayTools = ({ getSettings, gifCustomerId }: Settings): ToolLender => ({
+  alwaysAllowed: [GIF_TOOL_NAME, WEATHER_TOOL_NAME, ...OBSIDIAN_READ_TOOLS],
+  toolsFor() {
+    const { gifsAvailable, gifs, weather, obsidianVault } = getSettings()
+    const gifSettings = { filter: () => getSettings().gifFilter, customerId: gifCustomerId }
+    return [
+      ...(gifsAvailable && gifs ? [createGifTool(gifSettings)] : []),
+      ...(weather ? [createWeatherTool({ home: () => getSettings().homeTown })] : []),
+      ...(obsidianVault ? createObsidianTools(() => getSettings().obsidianVault) : []),
+    ]
+  },
+})
+
+export const pictureTool = (folder: LooksFolder, emit: Emit): ToolLender => ({
+  toolsFor: ({ agentId }) => [createAvatarTool(folder, agentId, looks => emit({ type: 'looks.changed', looks }))],
+})

@@ -1,0 +1,80 @@
+// Reading and writing one note. A write that fails leaves what the person had written.
+import { constants, type Stats } from 'node:fs'
+import { access, lstat, mkdir, open, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { writeFileAtomically } from '../../system/atomic-file.ts'
+import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath, partsBelow } from './note-path.ts'
+
+const NO_NOTE = "That isn't a note inside the vault."
+/** A link or a pipe may have taken the note's place since it was looked at. */
+const PLAIN_FILE = constants.O_NOFOLLOW | constants.O_NONBLOCK
+
+async function locate(vault: string, path: string): Promise<{ full: string; found: Stats | undefined }> {
+  const full = notePath(vault, path)
+  if (!full || !(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
+  const found = await lstat(full).catch(error => {
+    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined
+    throw error
+  })
+  if (found && !found.isFile()) throw new Error(NO_NOTE)
+  return { full, found }
+}
+
+export async function readNote(vault: string, path: string): Promise<string> {
+  const { full, found } = await locate(vault, path)
+  if (!found) throw new Error(`There's no note called ${path}.`)
+  const file = await open(full, constants.O_RDONLY | PLAIN_FILE)
+  const bytes = await buffer(file.createReadStream({ end: MAX_NOTE_BYTES }))
+  if (bytes.length > MAX_NOTE_BYTES) throw new Error('That note is too long to read in one go.')
+  return bytes.toString()
+}
+
+/** Any other `mode` than "append" and "replace" creates. */
+export async function writeNote(vault: string, path: string, content: string, mode: string): Promise<string> {
+  const { full, found } = await locate(vault, path)
+  const taken = `A note called ${path} already exists. Append to it or choose another name.`
+  if (found && mode !== 'append' && mode !== 'replace') throw new Error(taken)
+  if (!found && mode === 'replace') throw new Error(`There's no note called ${path} to replace.`)
+  await mkdir(dirname(full), { recursive: true })
+  if (!(await insideVaultOnDisk(vault, full))) throw new Error(NO_NOTE)
+
+  const shown = partsBelow(vault, full)!.join('/')
+  if (found && mode === 'replace') {
+    // A rename wouldn't ask whether the note may be written.
+    await access(full, constants.W_OK)
+    writeFileAtomically(full, content, { mode: found.mode })
+    return `Replaced ${shown}.`
+  }
+  if (!found && (await created(full, content))) return `Created ${shown}.`
+  if (mode !== 'append') throw new Error(taken)
+  await append(full, content)
+  return `Added to ${shown}.`
+}
+
+/** False when a note has appeared there meanwhile. */
+async function created(full: string, content: string): Promise<boolean> {
+  const file = await open(full, 'wx').catch(error => {
+    if (error.code !== 'EEXIST') throw error
+  })
+  if (!file) return false
+  try {
+    await file.writeFile(content).finally(() => file.close())
+    return true
+  } catch (error) {
+    await rm(full, { force: true })
+    throw error
+  }
+}
+
+async function append(full: string, content: string): Promise<void> {
+  const file = await open(full, constants.O_RDWR | constants.O_APPEND | PLAIN_FILE)
+  try {
+    const { size } = await file.stat()
+    const last = Buffer.from('\n')
+    if (size > 0) await file.read(last, 0, 1, size - 1)
+    await file.appendFile(last.toString() === '\n' ? content : `\n${content}`)
+  } finally {
+    await file.close()
+  }
+}

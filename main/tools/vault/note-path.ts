@@ -1,0 +1,43 @@
+// A companion names a note; whatever it names, it reaches only Markdown files inside the vault.
+import { lstat, realpath } from 'node:fs/promises'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+
+export const MAX_NOTE_BYTES = 512 * 1024
+
+const SKIP = ['.obsidian', '.trash', '.git', 'node_modules']
+
+/** Most disks don't tell ".Git" from ".git". */
+export const isSkipped = (name: string) => SKIP.includes(name.toLowerCase())
+export const isNoteName = (name: string) => /\.md$/i.test(name)
+
+/** The parts of the way from a folder down to a path; nothing when it doesn't lie below. */
+export function partsBelow(folder: string, full: string): string[] | undefined {
+  const way = relative(folder, full)
+  const parts = way.split(sep)
+  return way === '' || isAbsolute(way) || parts[0] === '..' ? undefined : parts
+}
+
+export function notePath(vault: string, given: string): string | undefined {
+  const path = given.trim().replaceAll('\\', '/').replace(/^\/+/, '')
+  if (path === '' || path.includes('\0')) return
+  const full = resolve(vault, isNoteName(path) ? path : `${path}.md`)
+  const parts = partsBelow(vault, full)
+  return parts && !parts.some(isSkipped) ? full : undefined
+}
+
+/** No part of the way that exists is a link, or leads out of the vault in another manner. */
+export async function insideVaultOnDisk(vault: string, full: string): Promise<boolean> {
+  const realVault = await realpath(vault).catch(() => undefined)
+  const parts = partsBelow(vault, full)
+  if (!realVault || !parts) return false
+  let walked = vault
+  for (const part of parts) {
+    walked = join(walked, part)
+    const found = await lstat(walked).catch(() => undefined)
+    if (!found) break
+    if (found.isSymbolicLink()) return false
+    const real = await realpath(walked).catch(() => undefined)
+    if (!real || !partsBelow(realVault, real)) return false
+  }
+  return true
+}

@@ -1,0 +1,98 @@
+import * as fs from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { mediaFolder } from '../media-folder.fixture.ts'
+import { createObsidianTools } from './obsidian-tools.ts'
+
+vi.mock('node:fs', { spy: true })
+
+const NO_NOTE = "!That isn't a note inside the vault."
+
+function vaultWith(notes: Record<string, string>) {
+  const { folder } = mediaFolder()
+  const vault = join(folder, 'vault')
+  fs.mkdirSync(vault)
+  for (const [path, text] of Object.entries(notes)) {
+    fs.mkdirSync(dirname(join(vault, path)), { recursive: true })
+    fs.writeFileSync(join(vault, path), text)
+  }
+  const tools = createObsidianTools(() => vault)
+  /** Gives the result's text, after "!" for a failure. */
+  async function use(what: string, args?: Record<string, unknown>): Promise<string> {
+    const { content, isError } = await tools.find(({ name }) => name === `obsidian_${what}`)!.execute('call', args)
+    return `${isError ? '!' : ''}${content.map(item => item.type === 'text' && item.text)}`
+  }
+  return {
+    folder,
+    vault,
+    use,
+    write: (path: string, content: string, mode: string) => use('write', { path, content, mode }),
+  }
+}
+
+test('notes are found by all words in their name or text, and by their time', async () => {
+  const { use, vault } = vaultWith({
+    'A day.md': 'In the\n  Garden I made a plan.',
+    'Ideas/Garden.MD': 'A plan',
+    'Garden only.md': 'Nothing else',
+    'Large plan.md': 'garden '.repeat(80_000),
+    '.trash/Garden plan.md': '',
+    'Garden plan.txt': '',
+  })
+  expect(await use('search', { query: 'GARDEN plan' })).toBe(
+    '- Ideas/Garden.MD\n- A day.md\n  …In the Garden I made a plan.…',
+  )
+  expect(await use('search', { query: 'large' })).toBe('- Large plan.md')
+  expect(await use('search', { query: 'Moon' })).toBe('No notes match "Moon".')
+  expect(await use('search')).toBe('Give some words to search for.')
+  expect(await use('read', { path: 'Large plan' })).toBe('!That note is too long to read in one go.')
+  fs.utimesSync(join(vault, 'A day.md'), 0, new Date('2100-01-02T03:04:05Z'))
+  expect(await use('recent')).toMatch(/^- A day\.md \(changed 2100-01-02 03:04\)(\n.*){3}$/)
+  fs.rmSync(vault, { recursive: true })
+  expect(await use('recent')).toMatch(/^!The Obsidian vault folder isn't set or can't be found\./)
+})
+
+test('no path and no link leads out of the notes', async () => {
+  const { use, write, vault, folder } = vaultWith({
+    '../secret.md': 'secret',
+    '.obsidian/workspace.md': '',
+    'Folder.md/.keep': '',
+  })
+  fs.symlinkSync(folder, join(vault, 'Out'))
+  fs.symlinkSync(join(folder, 'secret.md'), join(vault, 'Link.md'))
+  for (const path of [
+    '../secret',
+    '.obsidian/workspace',
+    'a/../../secret',
+    'Out/secret',
+    'Out/new/one',
+    'Link',
+    'Folder',
+    '/',
+  ]) {
+    expect([await use('read', { path }), await write(path, 'x', 'append')]).toEqual([NO_NOTE, NO_NOTE])
+  }
+  expect(await use('recent')).toBe('The vault has no notes yet.')
+  expect(fs.readdirSync(folder).sort()).toEqual(['secret.md', 'vault'])
+})
+
+test('a note is created, added to and replaced, and never lost', async () => {
+  const { use, write, vault } = vaultWith({})
+  const read = () => use('read', { path: '\\Journal\\Day' })
+  expect(await write('Journal/Day', 'x', 'replace')).toBe("!There's no note called Journal/Day to replace.")
+  expect(await write('Journal/Day', 'a', 'append')).toBe('Created Journal/Day.md.')
+  expect(await write('Journal/Day.md', 'b', 'append')).toBe('Added to Journal/Day.md.')
+  expect(await write('Journal/Day', 'x', 'odd')).toMatch(/^!A note called Journal\/Day already exists\./)
+
+  vi.mocked(fs.fsyncSync).mockImplementationOnce(() => {
+    throw new Error('The disk is full.')
+  })
+  expect(await write('Journal/Day', 'lost', 'replace')).toBe('!The disk is full.')
+  expect([await read(), fs.readdirSync(join(vault, 'Journal'))]).toEqual(['a\nb', ['Day.md']])
+  fs.chmodSync(join(vault, 'Journal/Day.md'), 0o664)
+  expect(await write('Journal/Day', 'new', 'replace')).toBe('Replaced Journal/Day.md.')
+  expect([await read(), fs.statSync(join(vault, 'Journal/Day.md')).mode & 0o777]).toEqual(['new', 0o664])
+
+  const both = await Promise.all([write('Race', 'Created Race.md.', 'create'), write('Race', 'second', 'create')])
+  expect(both.filter(result => result.startsWith('Created'))).toHaveLength(1)
+})

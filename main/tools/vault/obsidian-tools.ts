@@ -1,0 +1,82 @@
+// A companion's way into the person's Obsidian vault, a folder of Markdown files.
+import { once } from 'node:events'
+import { stat } from 'node:fs/promises'
+import { startWorker } from '../../system/worker.ts'
+import { type AgentTool, answered, textArgument } from '../agent-tool.ts'
+import { readNote, writeNote } from './note-files.ts'
+import type { VaultQuestion } from './vault-search.worker.ts'
+
+export const OBSIDIAN_READ_TOOLS = ['obsidian_search', 'obsidian_read', 'obsidian_recent']
+
+const NO_VAULT =
+  "The Obsidian vault folder isn't set or can't be found. Ask the user to choose it on the Connectors page."
+
+const text = (description: string) => ({ type: 'string', description })
+const allRequired = (properties: Record<string, object>) => ({
+  type: 'object',
+  properties,
+  required: Object.keys(properties),
+})
+
+export function createObsidianTools(readVault: () => string): AgentTool[] {
+  const inVault = (work: (vault: string, args: Record<string, unknown>, signal?: AbortSignal) => Promise<string>) =>
+    answered(async (args, signal) => {
+      const vault = readVault()
+      const found = vault === '' ? undefined : await stat(vault).catch(() => undefined)
+      if (!found?.isDirectory()) throw new Error(NO_VAULT)
+      return work(vault, args, signal)
+    })
+
+  return [
+    {
+      name: 'obsidian_search',
+      label: 'Search notes',
+      description:
+        "Search the user's Obsidian notes by words in their name or text. Returns matching notes with a short snippet.",
+      parameters: allRequired({ query: text('Words to look for.') }),
+      execute: inVault((vault, { query }, signal) => askInThread({ vault, query: textArgument(query) }, signal)),
+    },
+    {
+      name: 'obsidian_read',
+      label: 'Read a note',
+      description:
+        "Read one note from the user's Obsidian vault by its path, e.g. 'Journal/2026-10-11' (.md is optional).",
+      parameters: allRequired({ path: text("The note's path inside the vault.") }),
+      execute: inVault((vault, { path }) => readNote(vault, textArgument(path))),
+    },
+    {
+      name: 'obsidian_recent',
+      label: 'Recent notes',
+      description: 'List the notes the user changed most recently in their Obsidian vault.',
+      parameters: { type: 'object', properties: {} },
+      execute: inVault((vault, _args, signal) => askInThread({ vault }, signal)),
+    },
+    {
+      name: 'obsidian_write',
+      label: 'Write a note',
+      description:
+        "Create a new note, add to the end of a note, or replace a note in the user's Obsidian vault. The user approves each write. Use Markdown, and [[links]] to other notes.",
+      parameters: allRequired({
+        path: text("The note's path inside the vault, e.g. 'Ideas/Garden'."),
+        content: text('Markdown text.'),
+        mode: {
+          ...text('create a new note, append to the end, or replace it.'),
+          enum: ['create', 'append', 'replace'],
+        },
+      }),
+      execute: inVault((vault, { path, content, mode }) =>
+        writeNote(vault, textArgument(path), textArgument(content), textArgument(mode)),
+      ),
+    },
+  ]
+}
+
+async function askInThread(workerData: VaultQuestion, signal?: AbortSignal): Promise<string> {
+  const worker = startWorker(new URL('./vault-search.worker.ts', import.meta.url), { workerData })
+  try {
+    const [answer] = await once(worker, 'message', { signal })
+    return answer
+  } finally {
+    void worker.terminate()
+  }
+}

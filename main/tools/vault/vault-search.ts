@@ -1,0 +1,81 @@
+// Going through the whole vault. It waits for the disk at every step, so it belongs in a thread of its own.
+import { lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
+
+const MAX_FILES = 20_000
+const MAX_DEPTH = 20
+const LISTED = 15
+/** For a word in a note's name; as often as this, a word counts in its text. */
+const FULL_SCORE = 5
+
+interface Note {
+  /** From the vault, with "/" between its parts. */
+  path: string
+  mtime: number
+  size: number
+}
+
+function orNothing<Result>(read: () => Result): Result | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
+function listNotes(vault: string): Note[] {
+  const notes: Note[] = []
+  function enter(folder: string, depth: number): void {
+    if (depth > MAX_DEPTH || notes.length >= MAX_FILES) return
+    for (const entry of orNothing(() => readdirSync(`${vault}/${folder}`, { withFileTypes: true })) ?? []) {
+      if (entry.name.startsWith('.') || isSkipped(entry.name)) continue
+      const path = `${folder}${entry.name}`
+      if (entry.isDirectory()) enter(`${path}/`, depth + 1)
+      else if (isNoteName(entry.name)) {
+        const found = orNothing(() => lstatSync(`${vault}/${path}`))
+        if (found?.isFile()) notes.push({ path, mtime: found.mtimeMs, size: found.size })
+      }
+    }
+  }
+  enter('', 0)
+  return notes
+}
+
+export function searchVault(vault: string, query: string): string {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  if (words.length === 0) return 'Give some words to search for.'
+  const matches: { path: string; score: number; around: string }[] = []
+  for (const { path, size } of listNotes(vault)) {
+    const text = size > MAX_NOTE_BYTES ? '' : orNothing(() => readFileSync(`${vault}/${path}`, 'utf8'))
+    if (text === undefined) continue
+    const [name, lowered] = [path.toLowerCase(), text.toLowerCase()]
+    const scores = words.map(word => (name.includes(word) ? FULL_SCORE : 0) + occurrences(lowered, word))
+    if (scores.includes(0)) continue
+    const at = lowered.indexOf(words[0]!)
+    const around = at < 0 ? '' : text.slice(Math.max(0, at - 60), at + 140)
+    matches.push({ path, score: scores.reduce((sum, score) => sum + score), around })
+  }
+  if (matches.length === 0) return `No notes match "${query}".`
+  const best = matches.sort((a, b) => b.score - a.score).slice(0, LISTED)
+  return best.map(({ path, around }) => (around ? `- ${path}\n  …${snippetOf(around)}…` : `- ${path}`)).join('\n')
+}
+
+/** Its ends may have cut through a character that takes two. */
+const snippetOf = (around: string) => around.toWellFormed().replace(/\s+/g, ' ').trim()
+
+function occurrences(text: string, word: string): number {
+  let count = 0
+  for (let at = text.indexOf(word); at >= 0 && count < FULL_SCORE; at = text.indexOf(word, at + word.length)) count++
+  return count
+}
+
+export function recentNotes(vault: string): string {
+  const newest = listNotes(vault)
+    .sort((a, b) => b.mtime - a.mtime)
+    .slice(0, LISTED)
+  const minuteOf = (time: number) => new Date(time).toISOString().slice(0, 16).replace('T', ' ')
+  return (
+    newest.map(({ path, mtime }) => `- ${path} (changed ${minuteOf(mtime)})`).join('\n') ||
+    'The vault has no notes yet.'
+  )
+}
