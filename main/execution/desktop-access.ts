@@ -1,6 +1,6 @@
 // Some things of a chat are on the computer that runs it: its files, and the runtime that carries out its commands.
 import type { Execution } from './execution.ts'
-import { withOwnerRouting } from './owner-routing.ts'
+import { withOwnerRouting } from './owner/owner-routing.ts'
 
 const CLOUD =
   "This file or command belongs to Cloud. Tallowmere cannot yet pin downloads to its observed connection; use Letta's sandbox commands there. Nothing ran on this desktop."

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import { ExecutionStates } from './execution-states.ts'
-import { IDLE } from './owner-evidence.ts'
+import { IDLE } from './owner/owner-evidence.ts'
 
 const clock = new ManualClock()
 const harness = {

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ExecutionState, ExecutionTarget, PendingDelivery } from '../../bridge/records/execution.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { judgeOwner } from './owner-evidence.ts'
+import { judgeOwner } from './owner/owner-evidence.ts'
 import { isExecutionTarget, readStoredStates } from './stored-states.ts'
 
 const FRESH_MS = 30_000

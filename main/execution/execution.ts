@@ -7,8 +7,8 @@ import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { CloudLink } from '../live/cloud-link.ts'
 import type { Turn } from '../live/turn.ts'
 import { ExecutionStates } from './execution-states.ts'
-import { HeldChats } from './held-chats.ts'
-import { createExecutionObservationDiagnostics, type ObservationScope, UNAVAILABLE } from './observation-log.ts'
+import { HeldChats } from './owner/held-chats.ts'
+import { createExecutionObservationDiagnostics, type ObservationScope, UNAVAILABLE } from './owner/observation-log.ts'
 import {
   harnessConnection,
   isFreshSnapshot,
@@ -16,9 +16,9 @@ import {
   isIdle,
   type RuntimeStatusReply,
   statusesOf,
-} from './owner-evidence.ts'
-import { reconcileDesktopAcceptance, withOwnerRouting } from './owner-routing.ts'
-import { executionScope, readRuntimeStatus } from './ownership.ts'
+} from './owner/owner-evidence.ts'
+import { reconcileDesktopAcceptance, withOwnerRouting } from './owner/owner-routing.ts'
+import { executionScope, readRuntimeStatus } from './owner/ownership.ts'
 
 const FRESH_CHOICE_MS = 30_000
 

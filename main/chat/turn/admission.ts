@@ -1,7 +1,7 @@
 // On Ruror Oviva a conversation may belong to another computer. Before a reply starts here, it has to be free or this
 // application's own, or the person has to have said so.
 import type { Execution } from '../../execution/execution.ts'
-import { admissionOwnerForSend } from '../../execution/ownership.ts'
+import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { Turn } from '../../live/turn.ts'

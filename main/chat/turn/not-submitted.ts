@@ -1,6 +1,6 @@
 import type { NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
-import { AdmissionUnsettled } from '../../execution/ownership.ts'
+import { AdmissionUnsettled } from '../../execution/owner/ownership.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { describeConnectionError } from '../../live/connection-error.ts'
 import { UnreadableAttachment } from './pdf-text.ts'

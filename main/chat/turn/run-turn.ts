@@ -1,7 +1,7 @@
 // A reply from the last checks before the message leaves until its end, whatever that is.
 import { LettaConnectionError, LettaTimeoutError, type MessageContent, neverLeft } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
-import { blockHandoffControls, isHandoffError } from '../../execution/handoff.ts'
+import { blockHandoffControls, isHandoffError } from '../../execution/owner/handoff.ts'
 import { runtimeScope } from '../../live/chat-ids.ts'
 import type { DesktopAcceptance } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'

@@ -1,4 +1,4 @@
-import { blockHandoffControls } from '../../execution/handoff.ts'
+import { blockHandoffControls } from '../../execution/owner/handoff.ts'
 import { every } from '../../system/every.ts'
 import type { MessageRoad } from '../message-road.ts'
 import type { RunningTurn } from './running-turn.ts'

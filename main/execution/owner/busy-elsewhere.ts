@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ConversationSummary } from '../../bridge/records/chat.ts'
-import { runtimeScope } from '../live/chat-ids.ts'
-import type { Execution } from './execution.ts'
+import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { runtimeScope } from '../../live/chat-ids.ts'
+import type { Execution } from '../execution.ts'
+import { isStoppedByPerson, stopReason } from '../stop-reason.ts'
 import { AdmissionUnsettled, busyElsewhere, statusReadNeedsThePerson } from './ownership.ts'
-import { isStoppedByPerson, stopReason } from './stop-reason.ts'
 
 const BUSY_CHECK_MS = 4000
 const BUSY_ELSEWHERE_ACTIVITY =

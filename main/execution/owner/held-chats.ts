@@ -1,7 +1,7 @@
 // On Ruror Oviva a chat is held while its last message may have arrived or its reply may go on elsewhere. Nothing is sent
 // again meanwhile. The chat is free once it was seen idle, and nobody's, twice and long enough apart.
 import type { RuntimeScope } from '#letta-client'
-import type { Timer } from '../live/turn.ts'
+import type { Timer } from '../../live/turn.ts'
 import { isFreshSnapshot, isUnowned, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
 import type { Places } from './owner-routing.ts'
 

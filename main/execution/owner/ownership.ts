@@ -1,10 +1,11 @@
 // Who has a conversation on Ruror Oviva at this moment: asked before and just before anything is sent there.
 import { setTimeout as wait } from 'node:timers/promises'
 import { createRestClient, type RuntimeScope } from '#letta-client'
-import { describeError } from '../../bridge/describe-error.ts'
-import { runtimeScope } from '../live/chat-ids.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
-import type { CloudLink } from '../live/cloud-link.ts'
+import { describeError } from '../../../bridge/describe-error.ts'
+import { runtimeScope } from '../../live/chat-ids.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { CloudLink } from '../../live/cloud-link.ts'
+import { stopReason } from '../stop-reason.ts'
 import {
   harnessConnection,
   isFreshSnapshot,
@@ -15,7 +16,6 @@ import {
   type RuntimeStatusReply,
   statusesOf,
 } from './owner-evidence.ts'
-import { stopReason } from './stop-reason.ts'
 
 const STATUS_LIMIT_MS = 10_000
 const ADMISSION_RETRY_MS = [600, 1500]

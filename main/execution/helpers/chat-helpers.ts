@@ -1,8 +1,8 @@
 // Helpers go on after the reply that sent them off. What the record shows as running is compared with the runtime.
-import { runtimeScope } from '../live/chat-ids.ts'
-import { subagentSnapshot } from '../runtime/control-probes.ts'
-import { every } from '../system/every.ts'
-import type { Execution } from './execution.ts'
+import { runtimeScope } from '../../live/chat-ids.ts'
+import { subagentSnapshot } from '../../runtime/control-probes.ts'
+import { every } from '../../system/every.ts'
+import type { Execution } from '../execution.ts'
 
 const CHECK_MS = 10_000
 const LONGEST_WATCH_MS = 60 * 60_000

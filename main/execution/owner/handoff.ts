@@ -1,7 +1,7 @@
 // A reply on Ruror Oviva may go on at another runtime. It's then neither finished nor controlled from here.
-import { describeError } from '../../bridge/describe-error.ts'
-import type { Turn } from '../live/turn.ts'
-import type { Execution } from './execution.ts'
+import { describeError } from '../../../bridge/describe-error.ts'
+import type { Turn } from '../../live/turn.ts'
+import type { Execution } from '../execution.ts'
 import { executionScope, readRuntimeStatus } from './ownership.ts'
 
 const MOVED_ON =

@@ -1,6 +1,6 @@
 // What Ruror Oviva says about who runs a conversation, and how much of it can be believed.
-import type { ExecutionObservation } from '../../bridge/records/execution.ts'
-import { isRecord } from '../system/is-record.ts'
+import type { ExecutionObservation } from '../../../bridge/records/execution.ts'
+import { isRecord } from '../../system/is-record.ts'
 
 /** The runtime status of one agent. It comes from outside, so no field can be counted on. */
 export interface RuntimeStatusReply {

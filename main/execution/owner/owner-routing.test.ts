@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ExecutionState } from '../../bridge/records/execution.ts'
-import { newExecutionState } from './execution-states.ts'
+import type { ExecutionState } from '../../../bridge/records/execution.ts'
+import { newExecutionState } from '../execution-states.ts'
 import { IDLE } from './owner-evidence.ts'
 import { type Places, withOwnerRouting } from './owner-routing.ts'
 

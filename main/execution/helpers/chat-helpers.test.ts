@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { withRoad } from '../chat/road.fixture.ts'
-import { mainChatId } from '../live/chat-ids.ts'
-import { liveFixture } from '../live/chat-runtime.fixture.ts'
-import { HelperFeed } from '../live/helper-feed.ts'
+import { withRoad } from '../../chat/road.fixture.ts'
+import { mainChatId } from '../../live/chat-ids.ts'
+import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { HelperFeed } from '../../live/helper-feed.ts'
 import { settleHelpers } from './chat-helpers.ts'
 
 test('a helper is seen at work, and its end is known though the connection or the runtime was lost', async () => {

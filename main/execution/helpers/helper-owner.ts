@@ -1,6 +1,6 @@
 import type { RuntimeScope } from '#letta-client'
-import { isRecord } from '../system/is-record.ts'
-import { harnessConnection, isFreshTime, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
+import { isRecord } from '../../system/is-record.ts'
+import { harnessConnection, isFreshTime, type RuntimeStatusReply, statusesOf } from '../owner/owner-evidence.ts'
 
 export interface HelperOwnership {
   /** The connection that runs the chat now, and so can tell of its helpers. */

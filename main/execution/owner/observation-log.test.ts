@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newExecutionState } from './execution-states.ts'
+import { newExecutionState } from '../execution-states.ts'
 import { createExecutionObservationDiagnostics } from './observation-log.ts'
 
 test('what is seen of a chat is logged when it changes, at most twelve times a minute', () => {
