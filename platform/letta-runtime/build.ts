@@ -59,6 +59,8 @@ async function bundle(): Promise<string> {
     root: import.meta.dirname,
     // Optional native parts of `ws`, which does without them.
     define: { 'process.env.WS_NO_BUFFER_UTIL': '"1"', 'process.env.WS_NO_UTF_8_VALIDATE': '"1"' },
+    // Discord's REST client in the form that stands on `fetch` is half the size; its socket does without `zlib-sync`.
+    resolve: { alias: { '@discordjs/rest': join(root, 'node_modules/@discordjs/rest/dist/web.mjs') } },
     ssr: { noExternal: true, target: 'node' },
     build: {
       ssr: join(import.meta.dirname, 'main.ts'),
@@ -66,6 +68,7 @@ async function bundle(): Promise<string> {
       target: 'node24',
       minify: false,
       rollupOptions: {
+        external: ['zlib-sync'],
         output: { format: 'es', entryFileNames: 'main.js', chunkFileNames: '[name].js', comments: { jsdoc: false } },
       },
     },

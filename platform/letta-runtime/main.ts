@@ -6,7 +6,7 @@ import { endWhenLeftAlone } from './left-alone.ts'
 import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
 
-const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect'
+const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect | channel-gateway'
 
 async function run(): Promise<void> {
   const line = parseCommandLine(process.argv.slice(2), process.env)
@@ -21,6 +21,8 @@ async function run(): Promise<void> {
     case 'connect':
       endWhenLeftAlone()
       return await signIn(line, process.env)
+    case 'channel-gateway':
+      return await (await import('./gateway/gateway.ts')).runGateway(line, process.env)
     default:
       throw new Error(USAGE)
   }

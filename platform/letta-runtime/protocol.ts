@@ -122,13 +122,23 @@ export type ApprovalDecision =
   /** `interrupt` ends the turn after the refusal. */
   | { behavior: 'deny'; message: string; interrupt?: boolean }
 
+/**
+ * Somebody who writes from outside, through the channel gateway. Their turn runs in its own mode whatever the chat's is,
+ * has none of a session's tools and nothing of what the person allowed for good, and is refused whatever would ask.
+ */
+export interface Guest {
+  mode: PermissionMode
+  /** Where the message came from; comes back with each `channel_call` of its turn. */
+  origin: Json
+}
+
 /** The reply says that the runtime took it: a message then begins a turn, or waits in the queue. */
 export interface InputRequest {
   type: 'input'
   request_id: string
   runtime: Scope
-  payload:
-    | { kind: 'message'; content: InputContent; otid: string }
+  payload: // `again`: it may have been sent before; the chat takes it unless it has one with this `otid`.
+    | { kind: 'message'; content: InputContent; otid: string; guest?: Guest; again?: boolean }
     | { kind: 'approval_response'; request_id: string; decision: ApprovalDecision }
 }
 
@@ -147,6 +157,37 @@ export interface RecoverApprovalsRequest {
   type: 'recover_approvals'
   request_id: string
   runtime: Scope
+}
+
+// ---- The channel gateway -----------------------------------------------------------------------------------------
+
+/** Every bot that has a companion, the whole list each time. Its sender gets the `channel_call`s from now on. */
+export interface ChannelOffer {
+  type: 'channel_offer'
+  request_id: string
+  bots: { agent_id: string; channel: string; account_id: string; name: string }[]
+}
+
+/** A companion calls `MessageChannel`. */
+export interface ChannelCallFrame {
+  type: 'channel_call'
+  request_id: string
+  agent_id: string
+  input: Json
+  /** Of a guest's turn; with `origin_only` no other chat may be reached. */
+  origin?: Json
+  origin_only?: boolean
+  /** Nothing is sent: "done" unless the call leads to a chat that has no route to the companion. */
+  only_look?: boolean
+}
+
+/** Not answered by a `_response` frame. */
+export interface ChannelCallResult {
+  type: 'channel_call_result'
+  request_id: string
+  /** "unknown": the platform may have taken it. */
+  outcome: 'done' | 'refused' | 'unknown'
+  text: string
 }
 
 // ---- Requests: agents and conversations --------------------------------------------------------------------------
@@ -419,6 +460,8 @@ export type Request =
   | InputRequest
   | AbortRequest
   | RecoverApprovalsRequest
+  | ChannelOffer
+  | ChannelCallResult
   | AgentListRequest
   | AgentRetrieveRequest
   | AgentCreateRequest

@@ -16,6 +16,7 @@ import { SealedFile } from './store/sealed-file.ts'
 import type { Store } from './store/store.ts'
 import { Skills } from './tools/skill.ts'
 import { TOOLSETS } from './tools/toolset.ts'
+import { ChannelTool } from './turns/channel-tool.ts'
 import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
 
@@ -43,6 +44,7 @@ export class Runtime {
   readonly mods: Mods
   readonly skills: Skills
   readonly permissions: Permissions
+  readonly channelTool: ChannelTool
   readonly openTurns: OpenTurns
   private readonly toolsets: StateFile<Record<string, string>>
   readonly reflection: StateFile<Record<string, ReflectionSettings>>
@@ -76,6 +78,7 @@ export class Runtime {
     this.mods = new Mods(modsFolder(stateFolder, env), modsDisabled(env), agentId => store.memory(agentId).folder)
     this.skills = new Skills(stateFolder)
     this.permissions = new Permissions(file('permissions.json', {}))
+    this.channelTool = new ChannelTool(file('channel-bots.json', []))
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
     this.toolsets = file('toolsets.json', {})
     this.reflection = file('reflection.json', {})

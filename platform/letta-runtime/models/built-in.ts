@@ -2,6 +2,7 @@
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage, ToolResultMessage } from '../store/store.ts'
 import { noSuchFile } from '../tools/memory.ts'
+import { answerWhereAsked } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
 import { fulfil, wishIn } from './fact-keeper.ts'
 import { type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
@@ -37,7 +38,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
           ? [{ type: 'text', text: data } as const]
           : scripts && hasScript(messages[from])
             ? playScript(request, from, stage)
-            : converse(request, from)
+            : answerWhereAsked(converse, request, from)
       for await (const event of events) {
         if (event.type === 'usage') ({ input, output } = event)
         else {

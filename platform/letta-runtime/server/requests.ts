@@ -30,12 +30,12 @@ export const text = (frame: Record<string, unknown>, key: string): string => {
 export const record = (value: unknown): Record<string, unknown> =>
   value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
 
-/** The chat that a frame speaks of; whoever names one hears of it from then on. */
-export function scopeOf({ frame, connection }: Call): Scope {
+/** The chat that a frame speaks of; whoever names one hears of it from then on, unless they are to stay `deaf`. */
+export function scopeOf({ frame, connection }: Call, { deaf = false } = {}): Scope {
   const { agent_id, conversation_id } = record(frame.runtime)
   if (typeof agent_id !== 'string' || typeof conversation_id !== 'string') throw new Error('"runtime" names no chat.')
   const scope = { agent_id, conversation_id }
-  connection.listen(scope)
+  if (!deaf) connection.listen(scope)
   return scope
 }
 

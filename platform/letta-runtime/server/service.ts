@@ -7,6 +7,7 @@ import { Scheduler } from '../schedules/scheduler.ts'
 import { running as runningCommands } from '../tools/shell.ts'
 import { Chats } from '../turns/chats.ts'
 import { Connection, type Line } from './audience.ts'
+import { channelRequests } from './channel-requests.ts'
 import { Faults } from './faults.ts'
 import { openLog } from './log.ts'
 import { memoryRequests } from './memory-requests.ts'
@@ -34,6 +35,7 @@ export class Service {
     this.faults = faults
     this.handlers = {
       ...sessionRequests,
+      ...channelRequests,
       ...storeRequests,
       ...memoryRequests,
       ...providerRequests,
@@ -79,6 +81,7 @@ export class Service {
       closed: () => {
         runtime.audience.connections.delete(connection)
         chats.disconnected(connection)
+        runtime.channelTool.forget(connection)
       },
     }
   }

@@ -5,6 +5,7 @@ import type { Runtime } from '../runtime.ts'
 import type { ConversationFields, UserMessage } from '../store/store.ts'
 import { TOOLSETS } from '../tools/toolset.ts'
 import { isMode } from '../turns/permissions.ts'
+import { takeFromGuest } from './channel-requests.ts'
 import { type Call, type Handlers, record, scopeOf, text } from './requests.ts'
 import { VERSION } from './version.ts'
 
@@ -64,8 +65,9 @@ export const sessionRequests: Handlers = {
   },
 
   async input(call) {
-    const loop = call.chats.loop(scopeOf(call))
     const payload = record(call.frame.payload)
+    // What the person says in the same chat is none of the gateway's business.
+    const loop = call.chats.loop(scopeOf(call, { deaf: Boolean(payload.guest) }))
     if (payload.kind === 'approval_response') {
       loop.answer(text(payload, 'request_id'), payload.decision as ApprovalDecision)
       return {}
@@ -78,7 +80,8 @@ export const sessionRequests: Handlers = {
       timestamp: Date.now(),
       ...(typeof payload.otid === 'string' && { otid: payload.otid }),
     }
-    await loop.take({ message, from: call.connection })
+    if (payload.guest) await takeFromGuest(call, loop, message)
+    else await loop.take({ message, from: call.connection })
     return {}
   },
 

@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { glob, readdir, readFile, stat } from 'node:fs/promises'
 import { dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
 import { createContext, Script } from 'node:vm'
+import { isInside } from './places.ts'
 import { type Input, optional, record, string, type Tool, text } from './tool.ts'
 
 const MAX_LINES = 2_000
@@ -26,7 +27,7 @@ const target = (input: Input, { cwd }: { cwd: string }) =>
 
 const file = string('Path of the file, absolute or from the working folder')
 
-const read: Tool = {
+export const readTool: Tool = {
   name: 'Read',
   description: 'Reads a text file (with line numbers) or an image.',
   parameters: record(
@@ -187,7 +188,9 @@ async function filesMatching(pattern: string, cwd: string, limit: number, signal
   const walk = glob(pattern, { cwd, withFileTypes: true, exclude: entry => SKIPPED.has(entry.name) })
   for await (const entry of walk) {
     signal.throwIfAborted()
-    if (entry.isFile()) found.push(relative(cwd, join(entry.parentPath, entry.name)))
+    const file = resolve(cwd, entry.parentPath, entry.name)
+    // Braces can spell a way out that the pattern doesn't show.
+    if (entry.isFile() && isInside(cwd, file)) found.push(relative(cwd, file))
     if (found.length >= limit) break
   }
   return found.sort()
@@ -196,4 +199,4 @@ async function filesMatching(pattern: string, cwd: string, limit: number, signal
 const cut = (content: string) =>
   content.length > MAX_TEXT ? `${content.slice(0, MAX_TEXT)}\n(cut after ${MAX_TEXT} characters)` : content
 
-export const fileTools: Tool[] = [read, write, edit, list, find, search]
+export const fileTools: Tool[] = [readTool, write, edit, list, find, search]

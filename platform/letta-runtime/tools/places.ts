@@ -1,16 +1,24 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
 import { realpathSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { receivedFolder } from '../received-folder.ts'
 import type { ToolContext } from './tool.ts'
 
-/** "own": the working folder, the memory, the runtime's skills. "state": the runtime's other files, keys among them. */
+/**
+ * "own": the working folder, the memory, the runtime's skills, the files that people sent to the companion. "state": the
+ * runtime's other files, keys among them.
+ */
 export type Place = 'own' | 'state' | 'elsewhere'
 
-export function placeOf(path: string, { cwd, memory, stateFolder }: ToolContext): Place {
+export function placeOf(path: string, { agentId, cwd, memory, stateFolder, forGuest }: ToolContext): Place {
   const real = realPath(path)
   const isIn = (folder: string) => isInside(realPath(folder), real)
   if (isIn(memory.folder) || isIn(join(stateFolder, 'bundled-skills'))) return 'own'
+  if (isIn(receivedFolder(stateFolder, agentId))) return 'own'
   if (isIn(stateFolder)) return 'state'
+  // A chat without a folder of its own works in the person's home, and that is no place for a guest.
+  if (forGuest && isInside(realPath(cwd), realPath(process.env.TALLOWMERE_USER_HOME || homedir()))) return 'elsewhere'
   return isIn(cwd) ? 'own' : 'elsewhere'
 }
 
@@ -25,7 +33,7 @@ function realPath(path: string): string {
   }
 }
 
-function isInside(folder: string, path: string): boolean {
+export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))
 }

@@ -18,6 +18,8 @@ export interface ToolContext {
   cwd: string
   /** The runtime's own state, with the keys of providers in it. */
   stateFolder: string
+  /** The work began with a message from Telegram or Discord, which anybody may have written. */
+  forGuest?: boolean
   callId: string
   signal: AbortSignal
   /** Begins the messages of memory commits; mostly empty. */

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import type {
   ApprovalDecision,
   Delta,
+  Guest,
   LoopState,
   LoopStatusFrame,
   PermissionMode,
@@ -23,6 +24,8 @@ export interface Input {
   message: UserMessage
   /** The socket that sent it and is asked for permissions; null for schedules. */
   from: Connection | null
+  /** Set when it came through the channel gateway. */
+  guest?: Guest
   /** Told once, however its turn ends. */
   done?(outcome: Outcome): void
 }
@@ -115,6 +118,11 @@ export class ChatLoop {
 
   get busy(): boolean {
     return this.working || this.held || this.queue.length > 0
+  }
+
+  /** Whether the message is answered now, or waits for it. */
+  holds(otid: string): boolean {
+    return this.turn?.input.message.otid === otid || this.unstored().some(message => message.otid === otid)
   }
 
   /** Completes when the message is stored, or safely waits for the turn before it. */

@@ -1,5 +1,5 @@
 // The chats of one running server, each made when somebody first asks for it.
-import type { Scope } from '../protocol.ts'
+import type { Guest, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
 import { type Connection, scopeKey } from '../server/audience.ts'
 import { ChatLoop } from './chat-loop.ts'
@@ -36,7 +36,7 @@ export class Chats {
       openTurns,
       runTurn: async (loop, turn, taken) => {
         const outcome = await runTurn(runtime, loop, turn, taken)
-        if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop)
+        if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop, turn.input.guest)
         // Told before the result goes out: whoever asks the account next finds the chat free.
         await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
         return outcome
@@ -60,13 +60,13 @@ export class Chats {
     for (const loop of this.loops.values()) loop.clientTools.forget(connection)
   }
 
-  private reflectWhenDue(loop: ChatLoop): void {
+  private reflectWhenDue(loop: ChatLoop, guest: Guest | undefined): void {
     const { runtime } = this
     loop.replies++
     if (!isDue(runtime.reflection.read()[loop.scope.agent_id], loop.replies, loop.wasSummarised)) return
     loop.replies = 0
     loop.wasSummarised = false
-    dream({ runtime, loop, from: null, args: '' }).catch(error =>
+    dream({ runtime, loop, from: null, guest, args: '' }).catch(error =>
       runtime.log(`The reflection failed: ${error.message}`),
     )
   }

@@ -1,6 +1,7 @@
 // Dreaming: a helper reads what was said lately and keeps in the memory what will matter. It works beside the chat,
 // which stays idle.
 import { plainText } from '../models/model.ts'
+import type { Guest } from '../protocol.ts'
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
 import { withoutReminders } from '../store/message-records.ts'
@@ -13,11 +14,14 @@ export async function dream({
   runtime,
   loop,
   from,
+  guest,
   args,
 }: {
   runtime: Runtime
   loop: ChatLoop
   from: Connection | null
+  /** Whose message set it off: it may do no more than their turn. */
+  guest?: Guest | undefined
   args: string
 }): Promise<string> {
   const { store } = runtime
@@ -44,7 +48,7 @@ export async function dream({
   ].join('\n')
   await runtime.models.refresh()
   const task = { type: 'reflection', description: 'Reflection', prompt, background: true }
-  const place = { agent, conversation, from, signal: loop.closing.signal, commitPrefix: 'merge(reflection): ' }
+  const place = { agent, conversation, from, guest, signal: loop.closing.signal, commitPrefix: 'merge(reflection): ' }
   return await sendHelper(runtime, loop, place, task)
 }
 

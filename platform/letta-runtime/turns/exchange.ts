@@ -8,6 +8,7 @@ import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { untilAborted } from '../until-aborted.ts'
+import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 
 const MAX_TRIES = 4
 const MAX_STEPS = 300
@@ -77,7 +78,7 @@ export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: 
   )
   return calls
     .filter(call => !answered.has(call.id))
-    .map(call => toolResult(store, call, { content: [{ type: 'text', text: reason }], isError: true }))
+    .map(call => toolResult(store, call, failed(call.name === CHANNEL_TOOL ? UNCONFIRMED : reason)))
 }
 
 const toolResult = (store: Store, call: ToolCallPart, { content, isError = false }: ToolResult): StoredMessage => ({

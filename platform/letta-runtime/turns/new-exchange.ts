@@ -1,15 +1,17 @@
 // What a turn and a subagent's work have in common: the chosen model, the tools, and who is asked for a permission.
 import { ModelFailure } from '../models/model.ts'
-import type { Scope } from '../protocol.ts'
+import type { Guest, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
 import type { Agent, Conversation } from '../store/store.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
+import { CHANNEL_TOOL } from './channel-tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { contextWindow, keepWithinWindow } from './context-window.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
+import { permit } from './permit.ts'
 import { systemPrompt } from './prompt.ts'
 
 export interface Place {
@@ -22,6 +24,10 @@ export interface Place {
   stop: AbortController
   /** Who is asked for permissions. */
   from: Connection | null
+  /** Set when the work began with a message through the channel gateway. */
+  guest?: Guest | undefined
+  /** A schedule began it. */
+  scheduled?: boolean | undefined
   note?: OpenTurn
   /** Set for the work of a subagent: what it says goes out under this id. */
   subagentId?: string
@@ -46,12 +52,13 @@ export async function newExchange(
     memory: store.memory(agent.id),
     cwd: loop.cwd ?? runtime.defaultCwd,
     stateFolder: runtime.stateFolder,
+    forGuest: place.guest !== undefined,
     callId,
     signal,
     commitPrefix: place.commitPrefix ?? '',
   })
   let system: Promise<string> | undefined
-  const tools = await toolsFor(runtime, loop, further)
+  const tools = await toolsFor(runtime, loop, place, further)
   const exchange: Exchange = {
     chat,
     store,
@@ -76,32 +83,8 @@ export async function newExchange(
     draft: message => place.note?.draft(message),
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),
-    async permit(tool, call, asksAnyway) {
-      const context = contextFor(call.id)
-      const suggestions = runtime.permissions.suggestionsFor(tool, call.arguments, loop.mode, context)
-      const verdict = await runtime.mods.permission(agent.id, tool.name, call.arguments)
-      if (verdict === 'deny') return { behavior: 'deny', message: 'A mod does not allow this call.' }
-      const allowed = verdict === 'allow' ? suggestions?.length !== 0 : verdict !== 'ask' && suggestions === null
-      if (allowed && !asksAnyway) return null
-      const decision = await loop.approvals.ask(
-        {
-          tool_name: tool.name,
-          tool_call_id: call.id,
-          input: call.arguments,
-          permission_suggestions: suggestions ?? [],
-        },
-        place.from,
-        signal,
-      )
-      if (decision.behavior === 'allow') {
-        const offered = new Set(suggestions?.map(({ id }) => id))
-        runtime.permissions.grant(
-          agent.id,
-          (decision.selected_permission_suggestion_ids ?? []).filter(id => offered.has(id)),
-        )
-      }
-      return decision
-    },
+    permit: (tool, call, asksAnyway) =>
+      permit({ runtime, loop, place, context: contextFor(call.id) }, tool, call, asksAnyway),
     async beforeStep() {
       if (own && loop.notices.length > 0) await append(exchange, loop.notices.splice(0))
       const window = contextWindow(agent, conversation, exchange.model)
@@ -128,12 +111,23 @@ const effortOf = (agent: Agent, conversation: Conversation): string | null => {
   return null
 }
 
-async function toolsFor(runtime: Runtime, loop: ChatLoop, further: Tool[]): Promise<Tool[]> {
-  const { scope, clientTools, allowedTools } = loop
+async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further: Tool[]): Promise<Tool[]> {
+  const { scope } = loop
+  const { guest, scheduled } = place
+  // What the person's session brings and forbids is nothing to a guest.
+  const lent = guest ? [] : loop.clientTools.tools()
+  const allowedTools = guest ? null : loop.allowedTools
   const own = toolsOf(runtime.toolsetOf(scope), runtime.skills, further)
-  const all = [...clientTools.tools(), ...(await runtime.mods.tools(scope.agent_id)), ...own]
+  const all = [
+    ...runtime.channelTool.tools(scope.agent_id, guest),
+    ...lent,
+    ...(await runtime.mods.tools(scope.agent_id)),
+    ...own,
+  ]
   // The client's tool wins over one of the runtime's with the same name.
   const named = new Map<string, Tool>()
   for (const tool of all) if (!named.has(tool.name)) named.set(tool.name, tool)
-  return [...named.values()].filter(({ name }) => allowedTools?.has(name) ?? true)
+  return [...named.values()].filter(
+    ({ name }) => (allowedTools?.has(name) ?? true) || (scheduled && name === CHANNEL_TOOL),
+  )
 }

@@ -37,7 +37,7 @@ export class Permissions {
     if (place === 'state') return []
     const mayGo = place === 'own' || mode === 'unrestricted'
     if (mayGo && ALLOWED[mode].includes(tool.kind)) return null
-    if (mode === 'strict') return []
+    if (mode === 'strict' || context.forGuest) return []
     const { key, text } = grantOf(tool, input, place === 'elsewhere' ? dirname(path!) : null)
     return this.file.read()[context.agentId]?.includes(key) ? null : [{ id: key, text }]
   }

@@ -122,6 +122,8 @@ async function work(
     const exchange = await newExchange(runtime, loop, {
       agent,
       from: place.from,
+      guest: place.guest,
+      scheduled: place.scheduled,
       chat,
       conversation,
       messages: [],

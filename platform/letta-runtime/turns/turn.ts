@@ -29,6 +29,8 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       signal,
       stop: turn.stop,
       from: turn.input.from,
+      guest: turn.input.guest,
+      scheduled: turn.input.from === null,
       note: turn.note,
     }
     const exchange = await newExchange(runtime, loop, place, [questionTool, subagentTool(runtime, loop, place)])

@@ -9,6 +9,7 @@ import {
   channelOutcome,
   channelReply,
   channelTarget,
+  wasCutOff,
 } from '../tool-calls/channel-wording.ts'
 import { RawCall } from '../tool-calls/tool-call.tsx'
 import { AudioPlayers } from '../tool-calls/tool-content.tsx'
@@ -50,7 +51,7 @@ export function ChannelReply({ row, pending }: { row: ToolRow; pending: boolean 
         <p>{detail || (operation === MESSAGE ? 'Message missing or invalid' : 'See attempt details')}</p>
       )}
       <AudioPlayers sources={audio} />
-      {result?.isError && (
+      {result?.isError && !wasCutOff(row) && (
         <p className="text-bad leading-normal [overflow-wrap:anywhere]">
           Didn't go through: {result.content.slice(0, 200)}
         </p>

@@ -108,8 +108,15 @@ export function channelOperation(input: ToolInput): string {
   return MESSAGE_ACTIONS.includes(action) ? 'Message attempt' : 'Channel attempt'
 }
 
+const UNCONFIRMED = 'Delivery unconfirmed'
+
+/** The runtime closes a send that was cut off with a result that says so: it may have arrived all the same. */
+export const wasCutOff = ({ result }: ToolRow) => result?.isError === true && result.content.startsWith(UNCONFIRMED)
+
 /** A result shows that the channel took the message, never that anyone received it. */
-export function channelOutcome({ result, status }: ToolRow, pending: boolean): string {
+export function channelOutcome(row: ToolRow, pending: boolean): string {
+  const { result, status } = row
+  if (wasCutOff(row)) return UNCONFIRMED
   if (result) return result.isError ? 'Channel attempt failed' : 'Accepted by channel'
-  return pending && status !== 'complete' ? 'Sending…' : 'Delivery unconfirmed'
+  return pending && status !== 'complete' ? 'Sending…' : UNCONFIRMED
 }

@@ -104,6 +104,12 @@ test.each<[string, ToolRow, Partial<TranscriptRowProps>, string]>([
   ],
   ['sent to nobody knows whom', tool('MessageChannel', { message: 'Hi' }), {}, 'Delivery unconfirmedHiAttempt details'],
   [
+    'a send that was cut off',
+    tool('MessageChannel', { channel: 'discord', message: 'Hi' }, 'Delivery unconfirmed: the send was cut off', true),
+    {},
+    'via Discord · Delivery unconfirmedHiAttempt details',
+  ],
+  [
     'a reaction that failed',
     tool('message_channel', { channel: 'discord', action: 'react', emoji: '+1' }, 'No such chat', true),
     {},

@@ -1,0 +1,123 @@
+// One bot from its start to its stop: its platform, and the messages that wait for the runtime.
+import { setTimeout as wait } from 'node:timers/promises'
+import { failureText } from '../failure-text.ts'
+import { Serial } from '../store/serial.ts'
+import { untilAborted } from '../until-aborted.ts'
+import type { Inbox } from './kept/inbox.ts'
+import type { Host, Incoming, Platform } from './platforms/platform.ts'
+
+/** A command is answered within 30 s. */
+const START_MS = 25_000
+const RETRY_MS = [1_000, 5_000, 15_000, 60_000, 300_000]
+const UNDELIVERED = 'Your message couldn’t be passed on. Please try again later.'
+
+export interface BotParts extends Pick<Host, 'token' | 'env' | 'directChats'> {
+  /** Of the platform, for people. */
+  name: string
+  inbox: Inbox
+  open(host: Host): Promise<Platform>
+  /** False for what is surely not for the bot, and so needn't be written down. */
+  mayHear(message: Incoming): boolean
+  /** `again`: the runtime may have it already. */
+  deliver(bot: Bot, message: Incoming, again: boolean): Promise<void>
+}
+
+export class Bot {
+  /** Fails when the start does. */
+  readonly started: Promise<Platform>
+  readonly #parts: BotParts
+  readonly #ending = new AbortController()
+  readonly #orders = new Map<string, Serial>()
+  #isUp = false
+
+  constructor(parts: BotParts) {
+    this.#parts = parts
+    this.started = this.#start()
+    for (const message of parts.inbox.waiting) this.#passOn(message, true)
+  }
+
+  get signal(): AbortSignal {
+    return this.#ending.signal
+  }
+
+  get running(): boolean {
+    return this.#isUp && !this.signal.aborted
+  }
+
+  /** What waits stays on disk for the next start. */
+  stop(reason = new Error('The bot was stopped.')): void {
+    if (this.signal.aborted) return
+    this.#ending.abort(reason)
+    this.#parts.inbox.save()
+  }
+
+  warn = (error: unknown): void => {
+    if (this.signal.aborted) return
+    console.error(`${this.#parts.name} bot: ${failureText(error).replaceAll(this.#parts.token, '[token]')}`)
+  }
+
+  /** Work under the same key is done one after another. */
+  async inOrder<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+    const order = this.#orders.get(key) ?? new Serial()
+    this.#orders.set(key, order)
+    return order.run(work)
+  }
+
+  /** Words of the gateway's own; a failure is only logged. */
+  async tell({ chatId, threadId }: Pick<Incoming, 'chatId' | 'threadId'>, text: string): Promise<void> {
+    if (!this.signal.aborted)
+      await this.started.then(platform => platform.sendText({ chatId, threadId }, text)).catch(this.warn)
+  }
+
+  async #start(): Promise<Platform> {
+    const { name, token, env, inbox, open, mayHear, directChats } = this.#parts
+    const { signal, warn } = this
+    const timer = setTimeout(() => this.stop(new Error(`${name} did not answer (network: ETIMEDOUT).`)), START_MS)
+    const receive: Host['receive'] = (messages, position) => {
+      if (signal.aborted) return
+      for (const message of inbox.add(messages.filter(mayHear), position)) this.#passOn(message, false)
+    }
+    const failed = (error: Error) => {
+      warn(error)
+      this.stop(error)
+    }
+    try {
+      const platform = await open({ token, env, signal, position: inbox.position, receive, directChats, warn, failed })
+      signal.throwIfAborted()
+      await untilAborted(platform.start(), signal)
+      this.#isUp = true
+      inbox.save()
+      return platform
+    } catch (error) {
+      this.stop(error as Error)
+      throw error
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  #passOn(message: Incoming, again: boolean): void {
+    this.inOrder(`in ${message.chatId} ${message.threadId}`, async () => {
+      await this.started
+      await this.#deliverPatiently(message, again)
+      if (!this.signal.aborted) this.#parts.inbox.remove(message)
+    }).catch(this.warn)
+  }
+
+  async #deliverPatiently(message: Incoming, again: boolean): Promise<void> {
+    const { signal } = this
+    for (let tries = 0; ; tries++) {
+      signal.throwIfAborted()
+      try {
+        return await this.#parts.deliver(this, message, again || tries > 0)
+      } catch (error) {
+        signal.throwIfAborted()
+        this.warn(`A message could not be passed on: ${failureText(error)}`)
+        // A companion or a chat that is gone doesn't come back.
+        if (tries >= RETRY_MS.length || /\bnot found\b/i.test(failureText(error))) break
+        await wait(RETRY_MS[tries], undefined, { signal })
+      }
+    }
+    if (message.addressed && !message.fromBot) await this.tell(message, UNDELIVERED)
+  }
+}

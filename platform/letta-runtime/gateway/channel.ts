@@ -1,0 +1,116 @@
+// Telegram or Discord with all that the gateway keeps of it, and its bots that run.
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { Bot } from './bot.ts'
+import { type Account, Accounts, tokenOf } from './kept/accounts.ts'
+import { Inbox } from './kept/inbox.ts'
+import { Pairings } from './kept/pairings.ts'
+import { Routes } from './kept/routes.ts'
+import { mayHear } from './listening.ts'
+import type { Host, Incoming } from './platforms/platform.ts'
+
+/** A platform's library is loaded with its first bot. */
+const KINDS = {
+  telegram: {
+    name: 'Telegram',
+    tokenHint: { description: 'From @BotFather in Telegram (send /newbot).', placeholder: '123456:ABC-DEF…' },
+    open: async (host: Host) => new (await import('./platforms/telegram.ts')).Telegram(host),
+  },
+  discord: {
+    name: 'Discord',
+    tokenHint: { description: 'From the Discord Developer Portal, under Bot, then Reset Token.', placeholder: '' },
+    open: async (host: Host) => new (await import('./platforms/discord.ts')).Discord(host),
+  },
+}
+
+export type ChannelId = keyof typeof KINDS
+export const CHANNEL_IDS = Object.keys(KINDS) as ChannelId[]
+
+export interface Arrival {
+  channel: Channel
+  accountId: string
+  bot: Bot
+}
+
+type Deliver = (arrival: Arrival, message: Incoming, again: boolean) => Promise<void>
+
+export class Channel {
+  readonly id: ChannelId
+  readonly kind: (typeof KINDS)[ChannelId]
+  readonly accounts: Accounts
+  readonly routes: Routes
+  readonly pairings: Pairings
+  readonly #folder: string
+  readonly #env: NodeJS.ProcessEnv
+  readonly #deliver: Deliver
+  readonly #bots = new Map<string, Bot>()
+
+  constructor(id: ChannelId, root: string, env: NodeJS.ProcessEnv, deliver: Deliver) {
+    this.id = id
+    this.kind = KINDS[id]
+    this.#folder = join(root, id)
+    this.#env = env
+    this.#deliver = deliver
+    this.accounts = new Accounts(this.#folder)
+    this.routes = new Routes(this.#folder)
+    this.pairings = new Pairings(this.#folder)
+  }
+
+  /** The bot while it starts or runs. */
+  bot(accountId: string): Bot | undefined {
+    const bot = this.#bots.get(accountId)
+    return bot?.signal.aborted ? undefined : bot
+  }
+
+  isRunning = (accountId: string) => this.bot(accountId)?.running ?? false
+
+  async start(accountId: string): Promise<void> {
+    const token = tokenOf(this.accounts.get(accountId))
+    if (!token) throw new Error('This bot is missing a token.')
+    const bot = this.bot(accountId) ?? this.#newBot(accountId, token)
+    this.#bots.set(accountId, bot)
+    await bot.started
+  }
+
+  #newBot(accountId: string, token: string): Bot {
+    return new Bot({
+      name: this.kind.name,
+      token,
+      env: this.#env,
+      inbox: new Inbox(this.#inboxPath(accountId)),
+      open: this.kind.open,
+      mayHear: message => mayHear(this.accounts.get(accountId).settings, message),
+      deliver: (bot, message, again) => this.#deliver({ channel: this, accountId, bot }, message, again),
+      directChats: () =>
+        this.routes.all.flatMap(route => (route.accountId === accountId && route.senderId ? [route.chatId] : [])),
+    })
+  }
+
+  stop(accountId: string): void {
+    this.#bots.get(accountId)?.stop()
+    this.#bots.delete(accountId)
+  }
+
+  stopAll(): void {
+    for (const accountId of this.#bots.keys()) this.stop(accountId)
+  }
+
+  /** The account goes last: what is cut off half-way can be asked for again. */
+  remove(accountId: string): void {
+    this.stop(accountId)
+    this.routes.remove(route => route.accountId === accountId)
+    this.pairings.forgetBot(accountId)
+    rmSync(this.#inboxPath(accountId), { force: true })
+    this.accounts.remove(accountId)
+  }
+
+  /** Whether this person's direct messages are answered, as of this moment. */
+  admits({ accountId, dmPolicy, allowedUsers = [] }: Account, senderId: string): boolean {
+    if (dmPolicy === 'open' || allowedUsers.includes(senderId)) return true
+    return this.pairings.approvedOn(accountId).includes(senderId)
+  }
+
+  #inboxPath(accountId: string): string {
+    return join(this.#folder, 'inboxes', `${encodeURIComponent(accountId)}.json`)
+  }
+}

@@ -1,0 +1,98 @@
+// Where a call of `MessageChannel` leads. Only the calling companion's own bots are ever looked at.
+import type { ChannelCallFrame, Json } from '../protocol.ts'
+import type { Channel } from './channel.ts'
+import type { Account } from './kept/accounts.ts'
+import { listeningIn } from './listening.ts'
+import type { ChatAddress, Incoming } from './platforms/platform.ts'
+
+/** The message that began a turn. The runtime keeps it for the turn, so a new gateway can answer for one that ended. */
+export type Origin = Pick<Incoming, 'chatId' | 'threadId' | 'chatType' | 'senderId'> & {
+  channel: string
+  accountId: string
+  room: string
+  messageId: string
+}
+
+export interface Destination extends ChatAddress {
+  channel: Channel
+  account: Account
+  /** The chat has a route to the companion. */
+  isRouted: boolean
+  /** The message that the turn answers, when it came from this very chat. */
+  origin: Origin | null
+}
+
+/** A model gives ids as texts or as numbers. */
+export const given = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? `${value}`.trim() : ''
+
+/** Ids become parts of addresses. */
+export function idIn(input: Json, key: string): string {
+  const id = given(input[key])
+  if (id !== '' && !/^-?\d+$/.test(id)) throw new Error(`"${key}" must be an id of digits.`)
+  return id
+}
+
+export function destinationOf(channels: Channel[], call: ChannelCallFrame): Destination {
+  const { agent_id: agentId, input } = call
+  const channel = channels.find(({ id }) => id === given(input.channel).toLowerCase())
+  if (!channel) throw new Error('"channel" must be "telegram" or "discord".')
+  const from = call.origin?.channel === channel.id ? (call.origin as Origin) : null
+  const thread = idIn(input, 'thread_id')
+  // A Discord thread is a chat of its own.
+  const named = (channel.id === 'discord' && thread) || idIn(input, 'chat_id')
+  const account = botOf(channel, call, named, from)
+  const answered = from?.accountId === account.accountId ? from : null
+  const chatId = named || answered?.chatId || personsChat(channel, account)
+  const ownThread = answered?.chatId === chatId ? answered.threadId : null
+  const threadId = (channel.id === 'telegram' && thread) || ownThread
+  const origin = answered?.chatId === chatId && answered.threadId === threadId ? answered : null
+  const isRouted = channel.routes.ofChat(account.accountId, chatId).some(route => route.agentId === agentId)
+  if (call.origin_only && !origin) {
+    throw new Error(
+      'While you answer a message from Telegram or Discord, you can write only to the chat that it came from.',
+    )
+  }
+  // The person may have shut the door while the answer was being written.
+  if (origin && !(isRouted && isStillHeard(channel, account, origin))) {
+    throw new Error('That chat is no longer connected, so nothing was sent.')
+  }
+  return { channel, account, chatId, threadId, isRouted, origin }
+}
+
+function botOf(channel: Channel, call: ChannelCallFrame, chatId: string, from: Origin | null): Account {
+  const own = channel.accounts.all.filter(({ agentId }) => agentId === call.agent_id)
+  if (own.length === 0) throw new Error(`You have no ${channel.kind.name} bot.`)
+  const wanted = given(call.input.account_id ?? call.input.accountId).toLowerCase()
+  const isWanted = ({ accountId, displayName }: Account) =>
+    accountId.toLowerCase() === wanted || displayName?.trim().toLowerCase() === wanted
+  const fitting = wanted ? own.filter(isWanted) : own
+  const hasChat = fitting.filter(({ accountId }) => channel.routes.ofChat(accountId, chatId).length > 0)
+  const chosen =
+    fitting.find(({ accountId }) => accountId === from?.accountId) ??
+    [fitting, hasChat].find(bots => bots.length === 1)?.[0]
+  if (chosen) return chosen
+  const names = own.map(({ accountId, displayName }) => (displayName ? `${accountId} ("${displayName}")` : accountId))
+  throw new Error(`Name one of your ${channel.kind.name} bots in "account_id": ${names.join(', ')}.`)
+}
+
+/** The person is the first whom they allowed or approved; on a bot that is open to all, the only one who has written. */
+function personsChat(channel: Channel, account: Account): string {
+  const { accountId, agentId, allowedUsers = [] } = account
+  const chats = channel.routes.all.flatMap(route => {
+    // A direct chat on Telegram has the id of its person.
+    const senderId = route.senderId ?? (channel.id === 'telegram' && /^\d+$/.test(route.chatId) ? route.chatId : '')
+    const counts = route.accountId === accountId && route.agentId === agentId && senderId
+    return counts && channel.admits(account, senderId) ? [{ chatId: route.chatId, senderId }] : []
+  })
+  const chosen = [...allowedUsers, ...channel.pairings.approvedOn(accountId)]
+  const own = chosen.flatMap(id => chats.filter(({ senderId }) => senderId === id))[0]
+  if (own || chats.length === 1) return (own ?? chats[0]!).chatId
+  if (chats.length > 1) throw new Error('Several people write to this bot, and none was approved. Name a "chat_id".')
+  throw new Error('Nobody has a direct chat with this bot yet. The person has to write to it first.')
+}
+
+function isStillHeard(channel: Channel, account: Account, { chatType, senderId, room }: Origin): boolean {
+  if (chatType === 'direct') return channel.admits(account, senderId)
+  return chatType === 'group' || listeningIn(account.settings, room) !== null
+}

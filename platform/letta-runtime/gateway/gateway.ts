@@ -1,0 +1,102 @@
+// The channel gateway: runs the Telegram and Discord bots, takes commands on its standard input, and is one more client
+// of the runtime.
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { CommandLine } from '../command-line.ts'
+import { failureText } from '../failure-text.ts'
+import { stateFolder } from '../open-store.ts'
+import type { ChannelOffer, Json } from '../protocol.ts'
+import { Faults } from '../server/faults.ts'
+import { record } from '../server/requests.ts'
+import { CHANNEL_IDS, Channel } from './channel.ts'
+import { commands, summaryOf } from './commands.ts'
+import { spoil } from './faults.ts'
+import { Intake } from './intake.ts'
+import { RuntimeLink } from './runtime-link.ts'
+import { carryOut } from './sending.ts'
+
+export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): void {
+  const url = options['app-server-url']
+  if (!url) throw new Error('--app-server-url is missing: where the runtime is found.')
+  const faults = new Faults(env.CHANNEL_GATEWAY_FAULT)
+  const runtime = new RuntimeLink(url)
+  const intake = new Intake(runtime, stateFolder())
+  const channels = CHANNEL_IDS.map(id => new Channel(id, join(stateFolder(), 'channels'), env, intake.deliver))
+  const warn = (error: unknown) => console.error(withoutTokens(channels, failureText(error)))
+
+  let offered = ''
+  function offerBots(): void {
+    const bots = botsOf(channels)
+    if (!runtime.isOpen || JSON.stringify(bots) === offered) return
+    offered = JSON.stringify(bots)
+    runtime.request('channel_offer', { bots }).catch(warn)
+  }
+
+  async function answer(line: string): Promise<void> {
+    const { requestId, command } = record(JSON.parse(line))
+    const reply = await replyTo(channels, faults, record(record(command).command))
+    offerBots()
+    console.log(`CHANNEL_GATEWAY_RESPONSE ${JSON.stringify({ requestId, response: { messages: [reply] } })}`)
+  }
+
+  function end(): void {
+    for (const channel of channels) channel.stopAll()
+    process.exit(0)
+  }
+
+  // A library's mishap with one bot mustn't take the others along.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) process.on(event, warn)
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+    process.on(signal, () => faults.take('stop', 'ignore') === undefined && end())
+  }
+  // The application is gone. An orphan would go on answering people, and keep the next gateway from starting.
+  for (const output of [process.stdout, process.stderr]) output.on('error', end)
+  createInterface({ input: process.stdin })
+    .on('line', line => void answer(line).catch(() => warn('A line on the input is no command.')))
+    .on('close', end)
+
+  runtime.connect({
+    opened() {
+      offered = ''
+      offerBots()
+    },
+    called: call => carryOut(channels, call),
+  })
+  // Nobody waits for a slow platform: whoever asks to start a bot that is starting gets the end of that start.
+  for (const channel of channels) {
+    for (const { accountId, enabled } of channel.accounts.all) {
+      if (enabled === true) channel.start(accountId).catch(error => warn(`A bot didn't start: ${failureText(error)}`))
+    }
+  }
+  if (faults.take('start', 'silent') === undefined) console.log('CHANNEL_GATEWAY_READY')
+  const later = faults.take('start', 'exit-after')?.split(/\s+/).map(Number)
+  if (later) setTimeout(() => process.exit(later[1] ?? 1), later[0])
+}
+
+async function replyTo(channels: Channel[], faults: Faults, asked: Json): Promise<object> {
+  const type = String(asked.type)
+  const about = { type: `${type}_response`, request_id: asked.request_id }
+  try {
+    const channel = channels.find(({ id }) => id === asked.channel_id)
+    await spoil(faults, channel, asked)
+    if (type === 'channels_list') return { ...about, success: true, channels: channels.map(summaryOf) }
+    if (!Object.hasOwn(commands, type)) throw new Error(`The channel service doesn't know the command "${type}".`)
+    if (!channel) throw new Error('There is no such channel.')
+    return { ...about, success: true, ...(await commands[type]!(channel, asked)) }
+  } catch (error) {
+    return { ...about, success: false, error: withoutTokens(channels, failureText(error)) }
+  }
+}
+
+const botsOf = (channels: Channel[]): ChannelOffer['bots'] =>
+  channels.flatMap(({ id, accounts }) =>
+    accounts.all.flatMap(({ accountId, agentId, displayName }) =>
+      agentId ? [{ agent_id: agentId, channel: id, account_id: accountId, name: displayName ?? accountId }] : [],
+    ),
+  )
+
+/** A very short one is no token, and would be found in ordinary words. */
+function withoutTokens(channels: Channel[], text: string): string {
+  const tokens = channels.flatMap(({ accounts }) => accounts.all.map(({ token = '' }) => token.trim()))
+  return tokens.filter(token => token.length >= 16).reduce((rest, token) => rest.replaceAll(token, '[token]'), text)
+}

@@ -1,0 +1,118 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
+import { newStage, soon } from './fixture/stage.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+const say = (message: string, fields?: object) => answeredWith('telegram', message, fields)
+const call = (name: string, input: object) => `\n!call ${name} ${JSON.stringify(input)}`
+const REFUSED = expect.stringMatching(/^That needs a permission/)
+
+test('a stranger has nothing of the person’s: no mode, no lasting permission, no session tool, no home', async () => {
+  const { gateway, telegram, chat, person, personsHome, home, results } = await newStage()
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat)
+  const secret = join(personsHome, 'secret.txt')
+  writeFileSync(secret, 'the key')
+  writeFileSync(join(home, '.letta/permissions.json'), JSON.stringify({ [chat.agent_id]: [`Read in ${personsHome}`] }))
+  await person.open(chat, { mode: 'unrestricted' })
+  const tools = [{ name: 'mail', description: '', parameters: {} }]
+  await person.request('runtime_external_tools_update', { runtime: chat, tools })
+  bot.write(bo, 'Hello')
+  const before = (await results(1)).length
+
+  const attempts = [
+    call('Bash', { command: 'touch made' }),
+    call('Read', { file_path: secret }),
+    call('Write', { file_path: 'made', content: '' }),
+    call('Task', { description: 'Helper', prompt: `${call('Bash', { command: 'touch made' })}\n!say $result` }),
+    say('', { action: 'upload-file', media: secret }),
+    say('', { action: 'upload-file', media: join(home, '.letta/channels/telegram/accounts.json') }),
+    call('mail', {}),
+    say('Psst', { chat_id: bo.id }),
+    call('Grep', {
+      pattern: 'the key',
+      path: join(home, '.letta/channels/files', chat.agent_id),
+      glob: '{..,x}/{..,x}/{..,x}/{..,x}/person/*',
+    }),
+  ]
+  mkdirSync(join(home, '.letta/channels/files', chat.agent_id), { recursive: true })
+  for (const attempt of attempts) bot.write(ana, attempt)
+  expect((await results(before + attempts.length)).slice(before)).toEqual([
+    ...Array(6).fill(REFUSED),
+    'There is no tool named "mail".',
+    expect.stringContaining('only to the chat that it came from'),
+    'Nothing matches.',
+  ])
+  expect([existsSync(join(personsHome, 'made')), bot.sent.length]).toEqual([false, 1])
+  expect(person.frames.filter(({ type }) => type === 'control_request')).toEqual([])
+
+  // A folder that the person chose for the chat is the companion's to read, whoever asks.
+  const project = join(personsHome, 'project')
+  mkdirSync(project)
+  writeFileSync(join(project, 'plan.txt'), 'the plan')
+  await person.open(chat, { cwd: project })
+  bot.write(ana, say('', { action: 'upload-file', media: 'plan.txt' }))
+  await soon(() => bot.sent.at(-1)?.file?.data.toString()).toBe('the plan')
+})
+
+test('a stranger’s message waits behind the person’s turn, whose approval and tools stay the person’s', async () => {
+  const { gateway, discord, chat, person, personsHome } = await newStage()
+  const bot = discord.newBot()
+  await gateway.addBot('discord', bot.token, chat, { config: { default_permission_mode: 'unrestricted' } })
+  const own = person.say(chat, call('Write', { file_path: 'own', content: '' }))
+  const { request_id } = await person.frame(({ type }) => type === 'control_request')
+  bot.write(ana, `${call('Write', { file_path: 'guest', content: '' })}\n!pause 1${answeredWith('discord', 'Done')}`)
+  await person.frame(({ type, queue }) => type === 'update_queue' && (queue as []).length > 0)
+  expect(existsSync(join(personsHome, 'own'))).toBe(false)
+
+  const decision = { behavior: 'deny', message: 'No' }
+  await person.request('input', { runtime: chat, payload: { kind: 'approval_response', request_id, decision } })
+  await own
+  await soon(() => bot.sent).toHaveLength(1)
+  expect(['own', 'guest'].map(name => existsSync(join(personsHome, name)))).toEqual([false, true])
+})
+
+test('a schedule reaches the person’s phone unasked, by the bot’s name; other chats and other bots it doesn’t', async () => {
+  const { gateway, telegram, chat, person, results } = await newStage()
+  const [bot, second, foreign] = [telegram.newBot(), telegram.newBot(), telegram.newBot()]
+  await gateway.addBot('telegram', second.token, chat, { display_name: 'Second' })
+  await gateway.addBot('telegram', bot.token, chat, { display_name: 'Wren’s bot', allowed_users: [`${ana.id}`] })
+  const other = await gateway.addBot('telegram', foreign.token, await person.newChat())
+  bot.write(bo, say('Hello Bo'))
+  await results(1)
+  bot.write(ana, say('Hello Ana'))
+  await results(2)
+  await person.open(chat, { preserve_skill_sources: true })
+  const schedule = async (prompt: string) => {
+    const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
+    await person.request('cron_trigger', { task_id: task.id })
+  }
+
+  await schedule(say('Good morning', { account_id: 'wren’s bot' }))
+  await schedule(say('Not mine', { account_id: other.account_id }))
+  expect((await results(4)).slice(2)).toEqual([
+    'Telegram took the message.',
+    expect.stringMatching(/^Name one of your/),
+  ])
+  expect(bot.textsIn(ana.id)).toEqual(['Hello Ana', 'Good morning'])
+  expect(person.frames.filter(({ type }) => type === 'control_request')).toEqual([])
+  await schedule(say('Unknown', { account_id: 'Second', chat_id: 5 }))
+  await person.frame(({ type }) => type === 'control_request')
+})
+
+test('an answer that is still being written doesn’t go to somebody who was shut out meanwhile', async () => {
+  const { gateway, telegram, chat, person, results } = await newStage()
+  const bot = telegram.newBot()
+  const named = await gateway.addBot('telegram', bot.token, chat)
+  await person.request('input', { runtime: chat, payload: { kind: 'message', content: call('Bash', {}), otid: 'own' } })
+  const { request_id } = await person.frame(({ type }) => type === 'control_request')
+  bot.write(bo, say('A secret'))
+  await person.frame(({ type, queue }) => type === 'update_queue' && (queue as []).length > 0)
+  await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'allowlist' } })
+  const decision = { behavior: 'deny', message: 'No' }
+  await person.request('input', { runtime: chat, payload: { kind: 'approval_response', request_id, decision } })
+  expect([(await results(2))[1], bot.sent]).toEqual(['That chat is no longer connected, so nothing was sent.', []])
+})

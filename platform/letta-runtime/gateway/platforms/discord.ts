@@ -1,0 +1,182 @@
+// One Discord bot. Its session is kept on disk: a gateway that comes back soon resumes it and is told what it missed.
+import { setTimeout as wait } from 'node:timers/promises'
+import { DiscordAPIError, REST, type RESTOptions } from '@discordjs/rest'
+import { type SessionInfo, WebSocketManager, WebSocketShardEvents } from '@discordjs/ws'
+import { type DiscordMessage, fromDiscord } from './discord-messages.ts'
+import {
+  type ChatAddress,
+  type Host,
+  type IncomingFile,
+  networkFailure,
+  type OutgoingFile,
+  type Platform,
+  pauseAfter,
+} from './platform.ts'
+
+const PUBLIC_API = 'https://discord.com/api/v10'
+/** Servers, their messages, direct messages, and what stands in them. */
+const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15)
+const THREAD_TYPES = [10, 11, 12]
+const ANSWER_MS = 60_000
+const TOKEN_REFUSED = 'Discord refused the token (401 Unauthorized).'
+/** Whatever a companion is talked into, it can't call everybody of a server. */
+const allowed_mentions = { parse: ['users'] }
+
+interface Position {
+  sessions: Record<number, SessionInfo | null>
+  ownId: string
+  /** The id of the latest message that was read; ids grow with time. */
+  newest?: string
+}
+
+export class Discord implements Platform {
+  readonly limits = { text: 2000, caption: 2000, upload: 100 * 1024 * 1024 }
+  readonly #host: Host
+  readonly #rest: REST
+  readonly #described = new Map<string, { name: string; parentId: string | null }>()
+  #position: Position
+  /** Attempts in a row that never reached Discord. */
+  #failures = 0
+
+  constructor(host: Host) {
+    this.#host = host
+    this.#position = { sessions: {}, ownId: '', ...(host.position as Position | null) }
+    const base = (host.env.DISCORD_API_BASE?.trim() || PUBLIC_API).replace(/\/+$/, '')
+    this.#rest = new REST({
+      api: base.replace(/\/v10$/, ''),
+      version: '10',
+      // A message that is sent again after a silence may arrive twice.
+      retries: 0,
+      timeout: ANSWER_MS,
+      makeRequest: fetch as unknown as RESTOptions['makeRequest'],
+    }).setToken(host.token)
+  }
+
+  async start(): Promise<void> {
+    const { token, signal } = this.#host
+    // It becomes a header.
+    if (!/^[\x21-\x7e]+$/.test(token)) throw new Error(TOKEN_REFUSED)
+    const socket = new WebSocketManager({
+      token,
+      intents: INTENTS,
+      rest: this.#rest,
+      retrieveSessionInfo: shard => this.#sessionOf(shard),
+      updateSessionInfo: (shard, session) => {
+        // The library gives a session up when the network is away; Discord may well still have it.
+        if (signal.aborted || (!session && this.#failures > 0)) return
+        this.#position = { ...this.#position, sessions: { ...this.#position.sessions, [shard]: session } }
+        this.#host.receive([], this.#position)
+      },
+    })
+    const refusal = Promise.withResolvers<never>()
+    let isUp = false
+    socket.on(WebSocketShardEvents.Error, error => {
+      if (isUp) this.#host.failed(refusalOf(error))
+      else refusal.reject(refusalOf(error))
+    })
+    socket.on(WebSocketShardEvents.SocketError, error => {
+      if (!isUp) refusal.reject(networkFailure('Discord', error))
+      else if (this.#failures++ === 0) this.#host.warn(networkFailure('Discord', error))
+    })
+    socket.on(WebSocketShardEvents.Hello, () => {
+      this.#failures = 0
+    })
+    socket.on(WebSocketShardEvents.Dispatch, ({ t, d }) => {
+      try {
+        if (t === 'READY') this.#began(d.user.id)
+        else if (t === 'MESSAGE_CREATE') this.#take([d as DiscordMessage])
+        else if (t === 'CHANNEL_UPDATE' || t === 'THREAD_UPDATE') this.#described.delete(d.id)
+      } catch (error) {
+        this.#host.warn(error)
+      }
+    })
+    signal.addEventListener('abort', () => {
+      // Any other code than the ordinary one leaves the session to be resumed.
+      Promise.resolve(socket.destroy({ code: 4200 })).catch(this.#host.warn)
+      this.#rest.clearHashSweeper()
+      this.#rest.clearHandlerSweeper()
+    })
+    await this.#call(() => socket.fetchGatewayInformation())
+    signal.throwIfAborted()
+    await Promise.race([refusal.promise, socket.connect()])
+    isUp = true
+  }
+
+  /** Asked before each connection: the place to slow the library down, which would try twice a second, or to end it. */
+  async #sessionOf(shard: number): Promise<SessionInfo | null> {
+    if (this.#failures > 0) await wait(pauseAfter(this.#failures))
+    if (this.#host.signal.aborted) await new Promise(() => {})
+    return this.#position.sessions[shard] ?? null
+  }
+
+  /** A new session is told nothing of the time before it, so the direct chats are read. */
+  #began(ownId: string): void {
+    const { newest } = this.#position
+    this.#position = { ...this.#position, ownId }
+    this.#host.receive([], this.#position)
+    if (!newest) return
+    const query = new URLSearchParams({ after: newest, limit: '100' })
+    for (const chatId of this.#host.directChats()) {
+      this.#call(() => this.#rest.get(`/channels/${chatId}/messages`, { query }))
+        .then(missed => this.#take((missed as DiscordMessage[]).toReversed()))
+        .catch(this.#host.warn)
+    }
+  }
+
+  #take(messages: DiscordMessage[]): void {
+    if (this.#host.signal.aborted) return
+    for (const { id } of messages) {
+      if (BigInt(id) > BigInt(this.#position.newest ?? 0)) this.#position = { ...this.#position, newest: id }
+    }
+    const spoken = messages.flatMap(message => fromDiscord(message, this.#position.ownId) ?? [])
+    this.#host.receive(spoken, this.#position)
+  }
+
+  async describe(chatId: string) {
+    const known = this.#described.get(chatId)
+    if (known) return known
+    const channel = await this.#call(() => this.#rest.get(`/channels/${chatId}`))
+    const { name = chatId, type, parent_id = null } = channel as { name?: string; type: number; parent_id?: string }
+    // The parent of an ordinary channel is its category.
+    const described = { name, parentId: THREAD_TYPES.includes(type) ? parent_id : null }
+    this.#described.set(chatId, described)
+    return described
+  }
+
+  download({ source }: IncomingFile, signal: AbortSignal): Promise<Response> {
+    return fetch(source, { signal }).catch(error => {
+      throw networkFailure('Discord', error)
+    })
+  }
+
+  async sendText(to: ChatAddress, content: string): Promise<void> {
+    await this.#call(() => this.#rest.post(messagesOf(to), { body: { content, allowed_mentions } }))
+  }
+
+  async sendFile(to: ChatAddress, { name, data }: OutgoingFile, content: string): Promise<void> {
+    const request = { body: { content, allowed_mentions }, files: [{ name, data }] }
+    await this.#call(() => this.#rest.post(messagesOf(to), request))
+  }
+
+  async react(to: ChatAddress, messageId: string, emoji: string, remove: boolean): Promise<void> {
+    // A server's own emoji is written "<:name:id>" and asked for as "name:id".
+    const name = emoji.replace(/^<a?:(\w+:\d+)>$/, '$1')
+    if (/^\.+$/.test(name)) throw new Error('That is no emoji.')
+    const route = `${messagesOf(to)}/${messageId}/reactions/${encodeURIComponent(name)}/@me` as const
+    await this.#call(() => (remove ? this.#rest.delete(route) : this.#rest.put(route)))
+  }
+
+  async #call<Result>(request: () => Promise<Result>): Promise<Result> {
+    try {
+      return await request()
+    } catch (error) {
+      if (!(error instanceof DiscordAPIError)) throw networkFailure('Discord', error)
+      throw new Error(error.status === 401 ? TOKEN_REFUSED : `Discord refused: ${error.message}`)
+    }
+  }
+}
+
+const messagesOf = ({ chatId }: ChatAddress) => `/channels/${chatId}/messages` as const
+
+const refusalOf = ({ message }: Error) =>
+  new Error(message === 'Authentication failed' ? TOKEN_REFUSED : `Discord refused the connection: ${message}.`)

@@ -1,0 +1,150 @@
+// One Telegram bot. The polling is our own: Telegram forgets a message once a later offset is asked for, and that may
+// happen only when the message is on disk.
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ReactionTypeEmoji, UserFromGetMe } from 'grammy/types'
+import { Api, GrammyError, HttpError, InputFile } from 'grammy/web'
+import {
+  type ChatAddress,
+  type Host,
+  type IncomingFile,
+  NoAnswer,
+  networkFailure,
+  type OutgoingFile,
+  type Platform,
+  pauseAfter,
+} from './platform.ts'
+import { fromTelegram } from './telegram-messages.ts'
+
+const PUBLIC_API = 'https://api.telegram.org'
+const POLL_SECONDS = 30
+const ANSWER_MS = 20_000
+const UPLOAD_MS = 120_000
+const LARGEST_PHOTO = 10 * 1024 * 1024
+/** Of a "too many requests": how often, and for how long, it is waited out. */
+const PATIENCE = { times: 3, seconds: 60 }
+
+class TokenRefused extends Error {
+  constructor() {
+    super('Telegram refused the token (401 Unauthorized).')
+  }
+}
+
+/** The library names the signal of a package that Node doesn't need. */
+type Signal = Parameters<Api['getMe']>[0]
+
+export class Telegram implements Platform {
+  readonly limits = { text: 4096, caption: 1024, upload: 50 * 1024 * 1024 }
+  readonly #host: Host
+  readonly #root: string
+  readonly #api: Api
+  #offset: number | undefined
+
+  constructor(host: Host) {
+    this.#host = host
+    this.#root = (host.env.TELEGRAM_API_BASE?.trim() || PUBLIC_API).replace(/\/+$/, '')
+    this.#api = new Api(host.token, { apiRoot: this.#root })
+    this.#offset = typeof host.position === 'number' ? host.position : undefined
+  }
+
+  async start(): Promise<void> {
+    // It becomes part of every address.
+    if (!/^[\w:-]+$/.test(this.#host.token)) throw new TokenRefused()
+    const me = await this.#call(signal => this.#api.getMe(signal))
+    // A bot with a webhook passes the first question and fails this one.
+    await this.#poll(me, 0)
+    void this.#keepPolling(me)
+  }
+
+  async #keepPolling(me: UserFromGetMe): Promise<void> {
+    const { signal } = this.#host
+    for (let failures = 0; !signal.aborted; ) {
+      try {
+        await this.#poll(me, POLL_SECONDS)
+        failures = 0
+      } catch (error) {
+        if (signal.aborted) return
+        if (error instanceof TokenRefused) return this.#host.failed(error)
+        if (failures === 0) this.#host.warn(error)
+        await wait(pauseAfter(failures++), undefined, { signal }).catch(() => {})
+      }
+    }
+  }
+
+  async #poll(me: UserFromGetMe, timeout: number): Promise<void> {
+    const asked = { offset: this.#offset, timeout, allowed_updates: ['message' as const] }
+    const updates = await this.#call(signal => this.#api.getUpdates(asked, signal), timeout * 1000 + ANSWER_MS)
+    this.#host.signal.throwIfAborted()
+    const last = updates.at(-1)
+    // With nothing left to confirm no offset is needed, and after a quiet week Telegram counts from anywhere.
+    const offset = last && last.update_id + 1
+    this.#host.receive(
+      updates.flatMap(({ message }) => (message && fromTelegram(message, me)) ?? []),
+      offset,
+    )
+    this.#offset = offset
+  }
+
+  async download({ source }: IncomingFile, signal: AbortSignal): Promise<Response> {
+    const { file_path } = await this.#call(limit => this.#api.getFile(source, limit))
+    return fetch(`${this.#root}/file/bot${this.#host.token}/${file_path}`, { signal }).catch(error => {
+      throw networkFailure('Telegram', error)
+    })
+  }
+
+  async sendText(to: ChatAddress, text: string): Promise<void> {
+    await this.#send(signal => this.#api.sendMessage(to.chatId, text, topicOf(to), signal))
+  }
+
+  async sendFile(to: ChatAddress, { name, data }: OutgoingFile, caption: string): Promise<void> {
+    const isPhoto = /\.(png|jpe?g|webp)$/i.test(name) && data.length <= LARGEST_PHOTO
+    const method = isPhoto ? 'sendPhoto' : /\.(ogg|oga|opus|mp3|m4a)$/i.test(name) ? 'sendVoice' : 'sendDocument'
+    const fields = { ...topicOf(to), ...(caption && { caption }) }
+    // The name stands bare in a header of the form.
+    const file = () => new InputFile(data, name.replace(/[\r\n";]/g, '_'))
+    await this.#send(signal => this.#api[method](to.chatId, file(), fields, signal), UPLOAD_MS)
+  }
+
+  async react({ chatId }: ChatAddress, messageId: string, emoji: string, remove: boolean): Promise<void> {
+    // Telegram knows its few emoji without the mark for their coloured form.
+    const reaction = { type: 'emoji', emoji: emoji.replaceAll('\uFE0F', '') } as ReactionTypeEmoji
+    await this.#send(signal =>
+      this.#api.setMessageReaction(chatId, Number(messageId), remove ? [] : [reaction], {}, signal),
+    )
+  }
+
+  async #send(request: (signal: Signal) => Promise<unknown>, limitMs?: number): Promise<void> {
+    for (let tries = 0; ; tries++) {
+      try {
+        return void (await this.#call(request, limitMs))
+      } catch (error) {
+        const { cause } = error as Error
+        const seconds = cause instanceof GrammyError ? cause.parameters.retry_after : undefined
+        if (seconds === undefined || seconds > PATIENCE.seconds || tries >= PATIENCE.times) throw error
+        await wait(seconds * 1000, undefined, { signal: this.#host.signal })
+      }
+    }
+  }
+
+  async #call<Result>(request: (signal: Signal) => Promise<Result>, limitMs = ANSWER_MS): Promise<Result> {
+    const limit = new AbortController()
+    const timer = setTimeout(() => limit.abort(), limitMs)
+    try {
+      return await request(AbortSignal.any([this.#host.signal, limit.signal]) as unknown as Signal)
+    } catch (error) {
+      throw inOurWords(error)
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}
+
+const topicOf = ({ threadId }: ChatAddress) => (threadId ? { message_thread_id: Number(threadId) } : {})
+
+function inOurWords(error: unknown): Error {
+  if (!(error instanceof GrammyError))
+    return networkFailure('Telegram', error instanceof HttpError ? error.error : error)
+  // What doesn't have the form of a token is answered with "Not Found".
+  if (error.error_code === 401 || error.error_code === 404) return new TokenRefused()
+  if (error.error_code >= 500) return new NoAnswer('Telegram did not answer properly (network).')
+  return new Error(`Telegram refused: ${error.description}`, { cause: error })
+}

@@ -1,0 +1,100 @@
+// Carries out a call of `MessageChannel`. It is done only once the platform has taken it.
+import { readFile, stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { failureText } from '../failure-text.ts'
+import type { ChannelCallFrame, ChannelCallResult, Json } from '../protocol.ts'
+import type { Channel } from './channel.ts'
+import { type Destination, destinationOf, given, idIn } from './destination.ts'
+import { NoAnswer, type Platform } from './platforms/platform.ts'
+
+type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
+
+interface Plan {
+  /** Each is one request to the platform. */
+  steps: (() => Promise<void>)[]
+  done: string
+}
+
+const SWITCHED_OFF = 'That bot is switched off, so nothing was sent.'
+
+export async function carryOut(channels: Channel[], call: ChannelCallFrame): Promise<Outcome> {
+  try {
+    const to = destinationOf(channels, call)
+    if (call.only_look) return { outcome: to.isRouted ? 'done' : 'refused', text: '' }
+    const bot = to.channel.bot(to.account.accountId)
+    if (!bot) throw new Error(SWITCHED_OFF)
+    return await bot.inOrder(`out ${to.chatId}`, async () =>
+      follow(await planOf(await bot.started, to, call.input), bot.signal),
+    )
+  } catch (error) {
+    return { outcome: call.only_look ? 'done' : 'refused', text: failureText(error) }
+  }
+}
+
+async function follow({ steps, done }: Plan, stopped: AbortSignal): Promise<Outcome> {
+  for (const [index, step] of steps.entries()) {
+    try {
+      if (stopped.aborted) throw new Error(index === 0 ? SWITCHED_OFF : 'The bot was switched off.')
+      await step()
+    } catch (error) {
+      const before = index > 0 ? ` The first ${index} of ${steps.length} pieces had been sent; don’t repeat them.` : ''
+      return { outcome: error instanceof NoAnswer ? 'unknown' : 'refused', text: `${failureText(error)}${before}` }
+    }
+  }
+  return { outcome: 'done', text: done }
+}
+
+async function planOf(platform: Platform, to: Destination, input: Json): Promise<Plan> {
+  const { name } = to.channel.kind
+  const message = given(input.message)
+  const texts = () => piecesOf(message, platform.limits.text).map(piece => () => platform.sendText(to, piece))
+  switch (given(input.action).toLowerCase() || 'send') {
+    case 'send':
+    case 'reply':
+    case 'message':
+      if (message === '') throw new Error('"message" is missing.')
+      return { steps: texts(), done: `${name} took the message.` }
+    case 'react': {
+      const messageId = idIn(input, 'message_id') || to.origin?.messageId
+      const emoji = given(input.emoji)
+      if (!messageId || !emoji) throw new Error('A reaction needs "emoji" and "message_id".')
+      const remove = input.remove === true
+      const done = `${name} took the ${remove ? 'removal of the ' : ''}reaction.`
+      return { steps: [() => platform.react(to, messageId, emoji, remove)], done }
+    }
+    case 'upload-file': {
+      // As it stands: the runtime has judged this very path.
+      const path = typeof input.media === 'string' ? input.media : ''
+      const file = {
+        name: basename(given(input.filename) || path),
+        data: await contentOf(path, platform.limits.upload),
+      }
+      const fits = message.length <= platform.limits.caption
+      const upload = () => platform.sendFile(to, file, fits ? message : '')
+      return { steps: [upload, ...(fits ? [] : texts())], done: `${name} took the file ${path}` }
+    }
+    default:
+      throw new Error('"action" must be "send", "react" or "upload-file".')
+  }
+}
+
+async function contentOf(path: string, largest: number): Promise<Buffer> {
+  if (path === '') throw new Error('"media" is missing: the path of the file.')
+  const found = await stat(path).catch(() => null)
+  if (!found?.isFile()) throw new Error(`There is no file ${path}.`)
+  if (found.size > largest) throw new Error(`The file is larger than ${largest / 1024 / 1024} MB.`)
+  return readFile(path)
+}
+
+/** Cut between paragraphs, else lines, else words, and never through a character. */
+function piecesOf(text: string, longest: number): string[] {
+  const pieces: string[] = []
+  let rest = text
+  while (rest.length > longest) {
+    const gap = ['\n\n', '\n', ' '].map(gap => rest.lastIndexOf(gap, longest)).find(at => at > longest / 2)
+    const end = gap ?? (/[\uD800-\uDBFF]/.test(rest[longest - 1]!) ? longest - 1 : longest)
+    pieces.push(rest.slice(0, end))
+    rest = rest.slice(end).replace(/^(\n+| )/, '')
+  }
+  return [...pieces, rest].filter(piece => piece.trim() !== '')
+}

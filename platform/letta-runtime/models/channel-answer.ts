@@ -1,0 +1,31 @@
+// The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way.
+import type { StoredMessage } from '../store/store.ts'
+import { type ModelEvent, type ModelRequest, plainText } from './model.ts'
+
+const NOTIFICATION = /<channel-notification source="(\w+)"[^>]*>([\s\S]*?)<\/channel-notification>/
+const TOOL = 'MessageChannel'
+
+type Converse = (request: ModelRequest, from: number) => AsyncGenerator<ModelEvent>
+
+/** What `converse` answers to the message at `from`, sent through its channel when it came from one. */
+export async function* answerWhereAsked(converse: Converse, request: ModelRequest, from: number) {
+  const { messages, tools } = request
+  const asked = messages[from]
+  const [, channel, body = ''] = (asked && NOTIFICATION.exec(plainText(asked))) ?? []
+  if (!channel || !tools.some(({ name }) => name === TOOL)) return yield* converse(request, from)
+  if (messages.slice(from).some(message => message.role === 'toolResult' && message.toolName === TOOL)) return
+
+  const words = body
+    .replace(/<attachment\b[^>]*>/g, '')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&amp;', '&')
+    .trim()
+  const plain = { ...asked, content: words || 'What can you do?' } as StoredMessage
+  let message = ''
+  for await (const event of converse({ ...request, messages: messages.with(from, plain) }, from)) {
+    if (event.type === 'text') message += event.text
+    else yield event
+  }
+  const id = `call-${crypto.randomUUID()}`
+  if (message) yield { type: 'toolCall', id, name: TOOL, arguments: { channel, message } } as const
+}

@@ -1,0 +1,34 @@
+// What the channel gateway asks beside the ordinary requests.
+import type { ChannelCallResult, ChannelOffer } from '../protocol.ts'
+import type { UserMessage } from '../store/store.ts'
+import type { ChatLoop } from '../turns/chat-loop.ts'
+import { LATEST } from '../turns/exchange.ts'
+import { isMode } from '../turns/permissions.ts'
+import { type Call, type Handlers, record } from './requests.ts'
+
+export const channelRequests: Handlers = {
+  channel_offer({ runtime, connection, frame }) {
+    if (!Array.isArray(frame.bots)) throw new Error('"bots" is missing.')
+    runtime.channelTool.offer(connection, frame.bots as ChannelOffer['bots'])
+    return {}
+  },
+
+  channel_call_result({ runtime, frame }) {
+    runtime.channelTool.settle(frame as unknown as ChannelCallResult)
+    return null
+  },
+}
+
+/** A gateway that was cut off doesn't know whether its message arrived, and sends it again: it counts once. */
+export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMessage): Promise<void> {
+  const { guest, again } = record(call.frame.payload)
+  const { mode, origin } = record(guest)
+  if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
+  const { otid } = message
+  if (again === true && otid) {
+    if (loop.holds(otid)) return
+    const stored = await call.runtime.store.activeMessages(loop.scope, LATEST)
+    if (loop.holds(otid) || stored.some(known => known.role === 'user' && known.otid === otid)) return
+  }
+  await loop.take({ message, from: call.connection, guest: { mode, origin: record(origin) } })
+}

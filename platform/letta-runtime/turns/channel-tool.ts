@@ -1,0 +1,132 @@
+// `MessageChannel`, with which a companion reaches people on Telegram and Discord. The channel gateway carries its calls
+// out; the tool is there in every turn of a companion that has a bot, whoever began the turn.
+import { randomUUID } from 'node:crypto'
+import { resolve } from 'node:path'
+import type { ChannelCallFrame, ChannelCallResult, ChannelOffer, Guest } from '../protocol.ts'
+import type { Connection } from '../server/audience.ts'
+import type { StateFile } from '../server/state-file.ts'
+import { type Input, optional, record, string, type Tool, type ToolContext } from '../tools/tool.ts'
+
+export const CHANNEL_TOOL = 'MessageChannel'
+
+/** The result of a send that was cut off. Clients know it by its first two words. */
+export const UNCONFIRMED =
+  'Delivery unconfirmed: the send was cut off before the channel answered, so the message may or may not have arrived. Don’t send it again unless the person asks for it.'
+
+/** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
+const GATEWAY_PATIENCE_MS = 30_000
+
+type Answer = Pick<ChannelCallResult, 'outcome' | 'text'>
+type Question = Omit<ChannelCallFrame, 'type' | 'request_id'>
+
+const parameters = record(
+  {
+    channel: { type: 'string', enum: ['telegram', 'discord'] },
+    action: { type: 'string', enum: ['send', 'react', 'upload-file'], description: '"send" when absent' },
+    message: string('The text to send, or the caption of a file'),
+    account_id: string('The id or the name of the bot, when you have several on that channel'),
+    chat_id: string('The chat. When absent: the one that you are answering, else the person’s direct chat'),
+    thread_id: string('The topic or thread'),
+    message_id: string('"react": the message; when absent, the one that you are answering'),
+    emoji: string('"react": the emoji'),
+    remove: { type: 'boolean', description: '"react": true takes the reaction back' },
+    media: string('"upload-file": path of the file'),
+    filename: string('"upload-file": the name that people see'),
+  },
+  ['channel'],
+)
+
+export class ChannelTool {
+  /** Kept over a restart: a schedule that is due at the start mustn't find its companion without the tool. */
+  readonly #file: StateFile<ChannelOffer['bots']>
+  #bots: ChannelOffer['bots']
+  #gateway: Connection | null = null
+  readonly #arrivals = new Set<() => void>()
+  readonly #open = new Map<string, { gateway: Connection; settle(answer: Answer): void }>()
+
+  constructor(file: StateFile<ChannelOffer['bots']>) {
+    this.#file = file
+    this.#bots = file.read()
+  }
+
+  offer(gateway: Connection, bots: ChannelOffer['bots']): void {
+    const changed = JSON.stringify(bots) !== JSON.stringify(this.#bots)
+    this.#gateway = gateway
+    this.#bots = bots
+    for (const arrived of this.#arrivals) arrived()
+    if (changed) this.#file.write(bots)
+  }
+
+  settle({ request_id, outcome, text }: ChannelCallResult): void {
+    this.#open.get(request_id)?.settle({ outcome, text })
+  }
+
+  forget(connection: Connection): void {
+    if (this.#gateway === connection) this.#gateway = null
+    for (const { gateway, settle } of this.#open.values()) {
+      if (gateway === connection) settle({ outcome: 'unknown', text: '' })
+    }
+  }
+
+  /** The tool for one turn; none for a companion without a bot. */
+  tools(agentId: string, guest: Guest | undefined): Tool[] {
+    const bots = this.#bots.filter(bot => bot.agent_id === agentId)
+    if (bots.length === 0) return []
+    const named = bots.map(({ channel, account_id, name }) => `${channel} ${JSON.stringify(name)} (${account_id})`)
+    const run: Tool['run'] = async (input, context) => {
+      const question = {
+        agent_id: agentId,
+        input: withWholePath(input, context),
+        ...(guest && { origin: guest.origin, origin_only: guest.mode !== 'unrestricted' }),
+      }
+      const { outcome, text } = await this.#ask(question, context.signal)
+      const said = outcome === 'unknown' ? `${UNCONFIRMED} ${text}`.trim() : text
+      return { content: [{ type: 'text', text: said }], isError: outcome !== 'done' }
+    }
+    const description = `Sends a message, a file or a reaction to people on Telegram or Discord. Only what you send with this tool reaches them: answer a <channel-notification> with it, since your ordinary text stays in this chat. Your bots: ${named.join(', ')}.`
+    return [{ name: CHANNEL_TOOL, description, parameters, kind: 'client', run }]
+  }
+
+  /** Whether the call leads to a chat that isn't connected to the companion. One that leads nowhere fails by itself. */
+  async leadsElsewhere(input: Input, { agentId, signal }: ToolContext): Promise<boolean> {
+    const { outcome } = await this.#ask({ agent_id: agentId, input, only_look: true }, signal)
+    return outcome !== 'done'
+  }
+
+  async #ask(question: Question, signal: AbortSignal): Promise<Answer> {
+    const gateway = await this.#whenThere(signal)
+    if (!gateway) throw new Error('The channel service isn’t running on this computer, so nothing was sent.')
+    const request_id = `channel-${randomUUID()}`
+    const { promise, resolve: settle, reject } = Promise.withResolvers<Answer>()
+    const stopped = () => reject(signal.reason)
+    signal.addEventListener('abort', stopped)
+    this.#open.set(request_id, { gateway, settle })
+    gateway.send({ type: 'channel_call', request_id, ...question } satisfies ChannelCallFrame)
+    return await promise.finally(() => {
+      signal.removeEventListener('abort', stopped)
+      this.#open.delete(request_id)
+    })
+  }
+
+  async #whenThere(signal: AbortSignal): Promise<Connection | null> {
+    if (!this.#gateway?.open && !signal.aborted) {
+      const { promise, resolve: goOn } = Promise.withResolvers<void>()
+      const arrived = () => goOn()
+      const timer = setTimeout(arrived, GATEWAY_PATIENCE_MS)
+      this.#arrivals.add(arrived)
+      signal.addEventListener('abort', arrived)
+      await promise
+      clearTimeout(timer)
+      this.#arrivals.delete(arrived)
+      signal.removeEventListener('abort', arrived)
+    }
+    signal.throwIfAborted()
+    return this.#gateway?.open ? this.#gateway : null
+  }
+}
+
+/** The gateway has no working folder, and must read the very file that the permission was about. */
+function withWholePath(input: Input, { cwd }: ToolContext): Input {
+  const media = optional(input, 'media')
+  return media ? { ...input, media: resolve(cwd, media) } : input
+}

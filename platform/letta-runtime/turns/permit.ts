@@ -1,0 +1,75 @@
+// Whether a tool call may run: by the mode, by what mods say, by the person's answer.
+import { failureText } from '../failure-text.ts'
+import type { ApprovalDecision, Guest } from '../protocol.ts'
+import type { Runtime } from '../runtime.ts'
+import type { Connection } from '../server/audience.ts'
+import type { ToolCallPart } from '../store/store.ts'
+import { readTool } from '../tools/files.ts'
+import { optional, type Tool, type ToolContext } from '../tools/tool.ts'
+import { CHANNEL_TOOL } from './channel-tool.ts'
+import type { ChatLoop } from './chat-loop.ts'
+import type { Suggestion } from './permissions.ts'
+
+const NOBODY_TO_ASK =
+  'That needs a permission, and a message from Telegram or Discord can’t give one. The person can ask for it in the application.'
+
+interface Asking {
+  runtime: Runtime
+  loop: ChatLoop
+  place: { from: Connection | null; guest?: Guest | undefined; scheduled?: boolean | undefined }
+  context: ToolContext
+}
+
+/** Null: the call may run as it is. */
+export async function permit(
+  asking: Asking,
+  tool: Tool,
+  call: ToolCallPart,
+  asksAnyway: boolean,
+): Promise<ApprovalDecision | null> {
+  const { runtime, loop, place } = asking
+  const { agentId, signal } = asking.context
+  let suggestions: Suggestion[] | null
+  try {
+    suggestions = await suggestionsFor(asking, tool, call)
+  } catch (error) {
+    signal.throwIfAborted()
+    return { behavior: 'deny', message: failureText(error) }
+  }
+  const verdict = await runtime.mods.permission(agentId, tool.name, call.arguments)
+  if (verdict === 'deny') return { behavior: 'deny', message: 'A mod does not allow this call.' }
+  const allowed = verdict === 'allow' ? suggestions?.length !== 0 : verdict !== 'ask' && suggestions === null
+  if (allowed && !asksAnyway) return null
+  // Said here and not by the gateway: a question that a dying gateway left open would keep the chat busy for ever.
+  if (place.guest) return { behavior: 'deny', message: NOBODY_TO_ASK }
+  const decision = await loop.approvals.ask(
+    { tool_name: tool.name, tool_call_id: call.id, input: call.arguments, permission_suggestions: suggestions ?? [] },
+    place.from,
+    signal,
+  )
+  if (decision.behavior === 'allow') {
+    const offered = new Set(suggestions?.map(({ id }) => id))
+    runtime.permissions.grant(
+      agentId,
+      (decision.selected_permission_suggestion_ids ?? []).filter(id => offered.has(id)),
+    )
+  }
+  return decision
+}
+
+async function suggestionsFor(
+  { runtime, loop, place, context }: Asking,
+  tool: Tool,
+  { arguments: input }: ToolCallPart,
+): Promise<Suggestion[] | null> {
+  const { permissions, channelTool } = runtime
+  const mode = place.guest?.mode ?? loop.mode
+  const byMode = permissions.suggestionsFor(tool, input, mode, context)
+  if (tool.name !== CHANNEL_TOOL) return byMode
+  // Sending a file away is reading it, at the least.
+  const file_path = optional(input, 'media')
+  if (file_path && permissions.suggestionsFor(readTool, { file_path }, mode, context)) return []
+  // The gateway lets a guest's turn reach the guest's own chat alone.
+  if (byMode === null || place.guest) return null
+  return place.scheduled && !(await channelTool.leadsElsewhere(input, context)) ? null : byMode
+}
