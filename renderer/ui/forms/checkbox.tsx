@@ -7,6 +7,8 @@ interface CheckboxProps {
   /** The label is read out but not shown: what is ticked is plain to see. */
   quietLabel?: boolean
   checked: boolean
+  /** Stands for several things of which only some are ticked. */
+  indeterminate?: boolean
   onChange: (checked: boolean) => void
   disabled?: boolean
   tabIndex?: number
@@ -14,19 +16,33 @@ interface CheckboxProps {
 }
 
 /** Ticks one thing among several; for a setting that applies at once there is the switch. */
-export const Checkbox = ({ label, quietLabel, checked, onChange, disabled, tabIndex = 0, ref }: CheckboxProps) => (
+export const Checkbox = ({
+  label,
+  quietLabel,
+  checked,
+  indeterminate,
+  onChange,
+  disabled,
+  tabIndex = 0,
+  ref,
+}: CheckboxProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
   <label className="flex select-none items-center gap-2">
     <Base.Root
       ref={ref}
       checked={checked}
+      indeterminate={indeterminate}
       disabled={disabled}
       tabIndex={tabIndex}
       onCheckedChange={onChange}
       className="grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-hover bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
     >
       <Base.Indicator>
-        <CheckIcon size={12} strokeWidth={3} />
+        {indeterminate ? (
+          <span className="block h-0.5 w-2 rounded-full bg-accent" />
+        ) : (
+          <CheckIcon size={12} strokeWidth={3} />
+        )}
       </Base.Indicator>
     </Base.Root>
     <span className={quietLabel ? 'sr-only' : ''}>{label}</span>
