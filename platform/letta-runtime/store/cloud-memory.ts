@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { AccountAccess } from './account-service.ts'
 import { REMOTE_MAIN } from './memory/account-copy.ts'
+import { accountGit } from './memory/account-git.ts'
+import { AttachedRepositories } from './memory/attached-repositories.ts'
 import { git } from './memory/git.ts'
 import { type GitMemory, isRepository } from './memory/git-memory.ts'
 import { Serial } from './serial.ts'
@@ -28,6 +30,7 @@ export class CloudMemory implements Memory {
   readonly folder: string
   readonly #local: GitMemory
   readonly #options: CloudMemoryOptions
+  readonly #attached: AttachedRepositories
   readonly #work = new Serial()
   #fetchedAt = Number.NEGATIVE_INFINITY
 
@@ -35,9 +38,12 @@ export class CloudMemory implements Memory {
     this.folder = local.folder
     this.#local = local
     this.#options = options
+    this.#attached = new AttachedRepositories(join(dirname(local.folder), 'attached'), options)
   }
 
   list = () => this.#read(() => this.#local.list())
+  notes = () => this.#read(() => this.#local.notes())
+  attached = () => this.#attached.copies()
   read = (path: string) => this.#read(() => this.#local.read(path))
   history: Memory['history'] = query => this.#read(() => this.#local.history(query))
   fileAt = (path: string, ref: string) => this.#read(() => this.#local.fileAt(path, ref))
@@ -63,8 +69,8 @@ export class CloudMemory implements Memory {
     await this.#change(async () => {})
   }
 
-  idle(): Promise<void> {
-    return this.#work.idle()
+  async idle(): Promise<void> {
+    await Promise.all([this.#work.idle(), this.#attached.idle()])
   }
 
   #read<T>(work: () => Promise<T>): Promise<T> {
@@ -159,21 +165,7 @@ export class CloudMemory implements Memory {
   async #remote(folder: string, args: (url: string) => string[]): Promise<void> {
     const { agentId, access } = this.#options
     const url = `${access.baseUrl}/v1/git/${agentId}/state.git`
-    const credentials = Buffer.from(`letta:${await access.token()}`).toString('base64')
-    // In the environment, since everybody can read a command line; after the settings that the person's git needs.
-    const settings = {
-      [`http.${url}.extraHeader`]: `Authorization: Basic ${credentials}`,
-      'http.followRedirects': 'false',
-      'http.lowSpeedLimit': '1',
-      'http.lowSpeedTime': '15',
-    }
-    const before = Number(process.env.GIT_CONFIG_COUNT ?? 0)
-    const env = Object.entries(settings).flatMap(([key, value], index) => [
-      [`GIT_CONFIG_KEY_${before + index}`, key],
-      [`GIT_CONFIG_VALUE_${before + index}`, value],
-    ])
-    const count = String(before + Object.keys(settings).length)
-    await git(folder, args(url), { env: { ...Object.fromEntries(env), GIT_CONFIG_COUNT: count } })
+    await accountGit(access, url, folder, args(url))
   }
 
   #warn(what: string, error: unknown): void {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readdir } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type AccountAccess, type CallOptions, callService } from './account-service.ts'
 import { AgentSecrets } from './agent-secrets.ts'
@@ -73,6 +74,7 @@ class CloudStore implements Store {
   async deleteAgent(agentId: string): Promise<void> {
     await this.#call(`DELETE /v1/agents/${encodeURIComponent(agentId)}`)
     await this.#secrets.forget(agentId)
+    await rm(join(this.#memoryFolder(agentId), '..', 'attached'), { recursive: true, force: true })
     // The clone stays: the application removes what belongs to an agent on this computer.
     for (const watch of this.#watches) watch.remove(agentId)
     this.#memories.delete(agentId)

@@ -278,6 +278,10 @@ export interface Memory {
   /** The work tree on this computer. */
   readonly folder: string
   list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }>
+  /** The same without imported conversations, however many there are. */
+  notes(): Promise<MemoryEntry[]>
+  /** The further repositories that an agent of an account may read, each as a fresh copy on this computer. */
+  attached?(): Promise<AttachedCopy[]>
   /** The whole text, front matter included; fails with "File not found: <path>". */
   read(path: string): Promise<string>
   /** Commits with exactly this message; without one the file only comes back to a clean state. */
@@ -296,6 +300,11 @@ export interface Memory {
   reviewPropose(token: string, paths: string[]): Promise<ReviewProposal>
   reviewApply(token: string): Promise<ReviewOutcome>
   reviewOutcome(token: string): Promise<ReviewOutcome>
+}
+
+export interface AttachedCopy {
+  name: string
+  folder: string
 }
 
 export interface MemoryEntry {

@@ -5,7 +5,8 @@ const COMMON = new Set(
   ),
 )
 
-const wordsOf = (text: string) =>
+/** The words that count, each by its stem. */
+export const wordsOf = (text: string) =>
   (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [])
     .filter(word => !COMMON.has(word) && !/^[a-z]$/.test(word))
     .map(word => word.replace(/s$/, ''))
@@ -18,9 +19,22 @@ export function closestLines<T extends { line: string }>(lines: T[], query: stri
   const wanted = new Set(wordsOf(query))
   if (wanted.size === 0) return lines
   const scored = lines.map(hit => ({ hit, score: new Set(wordsOf(hit.line)).intersection(wanted).size }))
-  const best = Math.max(0, ...scored.map(({ score }) => score))
+  const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
   return scored
     .filter(({ score }) => score > 0 && score >= best - 1)
     .sort((one, other) => other.score - one.score)
     .map(({ hit }) => hit)
 }
+
+export interface PlacedLine {
+  /** The file, a colon and the line's number. */
+  place: string
+  line: string
+}
+
+/** The lines of a file that say something: neither empty nor headings. */
+export const writtenLines = (path: string, text: string): PlacedLine[] =>
+  text
+    .split('\n')
+    .map((line, index) => ({ place: `${path}:${index + 1}`, line: line.trim() }))
+    .filter(({ line }) => line !== '' && !line.startsWith('#'))

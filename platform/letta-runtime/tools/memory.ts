@@ -1,7 +1,8 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
 import { Serial } from '../store/serial.ts'
 import type { Memory } from '../store/store.ts'
-import { closestLines } from './closest-lines.ts'
+import { listAttached, readAttached, searchArchives } from './archives.ts'
+import { closestLines, writtenLines } from './closest-lines.ts'
 import { replaceText } from './files.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -13,28 +14,37 @@ export const noSuchFile = (file: string) => `There is no file ${file} in the mem
 const look: Tool = {
   name: 'Memory',
   description:
-    'Looks into your memory: with path one file, with query the lines that speak of it, with neither the list of files.',
+    'Looks into your memory: with path one file, with query the lines that speak of it, with neither the list of files. It also reaches past conversations that were imported from other apps, and repositories that are attached to you.',
   parameters: record({ path, query: string('What to look for') }),
   kind: 'look',
   async run(input, context) {
-    const { memory } = context
-    const wanted = optional(input, 'path')
-    // Looking for what isn't there yet is no failure.
-    if (wanted) return (await existing(wanted, context)) ?? noSuchFile(wanted)
-    const { entries } = await memory.list()
-    const query = optional(input, 'query')
-    if (query === undefined) {
-      const lines = entries.map(entry => `- ${entry.relative_path}${entry.description ? `: ${entry.description}` : ''}`)
-      return lines.join('\n') || 'The memory is empty.'
+    // A link to a folder means its index.
+    const wanted = optional(input, 'path')?.replace(/\/$/, '/MEMORY.md')
+    if (wanted) {
+      // Looking for what isn't there yet is no failure.
+      return (await existing(wanted, context)) ?? (await readAttached(context.memory, wanted)) ?? noSuchFile(wanted)
     }
-    const files = entries.filter(entry => entry.kind === 'markdown' && !entry.relative_path.startsWith('skills/'))
-    const lines = files.flatMap(({ relative_path, content }) =>
-      content.split('\n').map((line, index) => ({ place: `${relative_path}:${index + 1}`, line: line.trim() })),
-    )
-    const written = lines.filter(({ line }) => line !== '' && !line.startsWith('#'))
-    const found = closestLines(written, query).slice(0, 30)
-    return found.map(({ place, line }) => `${place}: ${line}`).join('\n') || 'Nothing in the memory speaks of that.'
+    const query = optional(input, 'query')
+    const lines = await (query === undefined ? listFiles(context.memory) : search(query, context))
+    return lines.join('\n') || (query === undefined ? 'The memory is empty.' : 'Nothing in the memory speaks of that.')
   },
+}
+
+async function listFiles(memory: Memory): Promise<string[]> {
+  const notes = await memory.notes()
+  return [
+    ...notes.map(({ relative_path, description }) => `- ${relative_path}${description ? `: ${description}` : ''}`),
+    ...(await listAttached(memory)),
+  ]
+}
+
+/** The companion's own notes come first, and no amount of history crowds them out. */
+async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
+  const lines = (await memory.notes())
+    .filter(entry => entry.kind === 'markdown' && !entry.relative_path.startsWith('skills/'))
+    .flatMap(({ relative_path, content }) => writtenLines(relative_path, content))
+  const own = closestLines(lines, query).slice(0, 30)
+  return [...own.map(({ place, line }) => `${place}: ${line}`), ...(await searchArchives(memory, query, signal))]
 }
 
 const insert: Tool = {

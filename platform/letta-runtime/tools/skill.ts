@@ -91,9 +91,15 @@ function skillAt(folder: string, source: Skill['source']): Skill[] {
   }
 }
 
-export const skillTool = (skills: Skills): Tool => ({
+const MOST_NAMED = 50
+
+/** A model only reads a skill that it knows of, so the tool names those that are `known` when the turn begins. */
+export const skillTool = (skills: Skills, known: Skill[]): Tool => ({
   name: 'Skill',
-  description: 'Reads a skill: the steps for something that has been done before. Without a name it lists them all.',
+  description: [
+    'Reads a skill: the steps for something that has been done before. Without a name it lists them all. You have:',
+    ...known.slice(0, MOST_NAMED).map(({ id, description }) => `- ${id}: ${description.slice(0, 300).toWellFormed()}`),
+  ].join('\n'),
   parameters: record({ skill: string('The name of the skill') }),
   kind: 'look',
   async run(input, { memory, cwd }) {

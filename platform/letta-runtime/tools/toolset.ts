@@ -3,7 +3,6 @@ import { fileTools } from './files.ts'
 import { memoryTools } from './memory.ts'
 import { historyTool } from './question.ts'
 import { shellTool } from './shell.ts'
-import { type Skills, skillTool } from './skill.ts'
 import type { Tool } from './tool.ts'
 
 const work = [...fileTools, shellTool]
@@ -25,11 +24,11 @@ export const TOOLSETS = [
 ]
 
 /** The tools of a toolset; one that doesn't work with tools of its own has none of the `further` ones either. */
-export function toolsOf(toolset: string, skills: Skills, further: Tool[]): Tool[] {
+export function toolsOf(toolset: string, skillTool: Tool, further: Tool[]): Tool[] {
   const set = TOOLSETS.find(({ id }) => id === toolset) ?? TOOLSETS[0]!
   return [
     ...(set.work ? work : []),
-    ...(set.mind ? [...mind, skillTool(skills)] : []),
+    ...(set.mind ? [...mind, skillTool] : []),
     ...(set.work || set.mind ? further : []),
   ]
 }

@@ -4,6 +4,7 @@ import type { Guest, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Connection } from '../server/audience.ts'
 import type { Agent, Conversation } from '../store/store.ts'
+import { skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
@@ -117,7 +118,8 @@ async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further:
   // What the person's session brings and forbids is nothing to a guest.
   const lent = guest ? [] : loop.clientTools.tools()
   const allowedTools = guest ? null : loop.allowedTools
-  const own = toolsOf(runtime.toolsetOf(scope), runtime.skills, further)
+  const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
+  const own = toolsOf(runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
   const all = [
     ...runtime.channelTool.tools(scope.agent_id, guest),
     ...lent,

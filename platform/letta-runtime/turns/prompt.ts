@@ -64,9 +64,11 @@ const hash = (text: string) => createHash('sha256').update(text).digest('hex')
 const MAX_FILE = 20_000
 const MAX_LISTED = 200
 
+const isHistory = ({ relative_path }: MemoryEntry) => relative_path.startsWith('history/')
+
 async function coreMemory(store: Store, agent: Agent, conversation: Conversation): Promise<string> {
   if (hasOwnInstructions(conversation)) return ''
-  const { entries } = await store.memory(agent.id).list()
+  const entries = await store.memory(agent.id).notes()
   const texts = entries.filter(entry => entry.kind === 'markdown' && !entry.relative_path.startsWith('skills/'))
   const rootLayout = texts.some(entry => entry.relative_path === 'MEMORY.md')
   const isCore = ({ relative_path }: MemoryEntry) =>
@@ -79,6 +81,8 @@ async function coreMemory(store: Store, agent: Agent, conversation: Conversation
     )
   const others = texts
     .filter(entry => !isCore(entry))
+    // The index of an imported history takes only the room that the companion's own notes leave.
+    .sort((one, other) => Number(isHistory(one)) - Number(isHistory(other)))
     .slice(0, MAX_LISTED)
     .map(({ relative_path, description }) => `- ${relative_path}${description ? `: ${description}` : ''}`)
   if (core.length === 0 && others.length === 0) return ''

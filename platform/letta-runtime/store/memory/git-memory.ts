@@ -15,7 +15,7 @@ import type {
 } from '../store.ts'
 import { isMissing, nullWhenMissing, writeDurably } from '../whole-files.ts'
 import { git, gitBytes } from './git.ts'
-import { memoryEntries, memoryPaths, textOf } from './memory-files.ts'
+import { isImported, memoryEntries, memoryPaths, textOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
@@ -51,6 +51,10 @@ export class GitMemory implements Memory {
   }
 
   listLocal = () => this.list()
+
+  notes(): Promise<MemoryEntry[]> {
+    return memoryEntries(this.folder, isImported)
+  }
 
   async read(path: string): Promise<string> {
     try {

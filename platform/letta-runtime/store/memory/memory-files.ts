@@ -6,6 +6,10 @@ import { isMissing } from '../whole-files.ts'
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
 const LARGEST_TEXT = 1024 * 1024
 const AT_ONCE = 32
+/** Where past conversations from another app lie, a month each. There may be thousands. */
+const IMPORTED = /^history\/[a-z]+-(?:\d{4}-\d\d|undated)(?:\/|$)/
+
+export const isImported = (path: string) => IMPORTED.test(path)
 
 export interface FrontMatter {
   fields: Record<string, string>
@@ -28,8 +32,8 @@ export function isIndex(path: string): boolean {
   return posix.basename(path) === 'MEMORY.md'
 }
 
-/** Every file below the folder in order, its repository apart. */
-export async function memoryPaths(folder: string, below = ''): Promise<string[]> {
+/** Every file below the folder in order, apart from its repository and the folders that `skips` names. */
+export async function memoryPaths(folder: string, skips?: (path: string) => boolean, below = ''): Promise<string[]> {
   const items = await readdir(join(folder, below), { withFileTypes: true }).catch(error => {
     if (isMissing(error)) return []
     throw error
@@ -39,15 +43,15 @@ export async function memoryPaths(folder: string, below = ''): Promise<string[]>
       .filter(item => item.name !== '.git')
       .map(async item => {
         const path = posix.join(below, item.name)
-        if (item.isDirectory()) return memoryPaths(folder, path)
+        if (item.isDirectory()) return skips?.(path) ? [] : memoryPaths(folder, skips, path)
         return item.isFile() ? [path] : []
       }),
   )
   return found.flat().sort()
 }
 
-export async function memoryEntries(folder: string): Promise<MemoryEntry[]> {
-  const paths = await memoryPaths(folder)
+export async function memoryEntries(folder: string, skips?: (path: string) => boolean): Promise<MemoryEntry[]> {
+  const paths = await memoryPaths(folder, skips)
   const known = new Set(paths)
   const entries: MemoryEntry[] = []
   for (let start = 0; start < paths.length; start += AT_ONCE) {

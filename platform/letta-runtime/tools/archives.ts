@@ -1,0 +1,90 @@
+// What a companion can look up beside its own notes: imported conversations, and attached repositories. Either may be
+// far too large to be held at once.
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { failureText } from '../failure-text.ts'
+import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
+import type { AttachedCopy, Memory } from '../store/store.ts'
+import { nullWhenMissing } from '../store/whole-files.ts'
+import { closestLines, type PlacedLine, wordsOf, writtenLines } from './closest-lines.ts'
+
+const AT_ONCE = 32
+const MOST_HITS = 20
+/** A line of a conversation may be a whole page. */
+const SHOWN = 400
+
+interface ArchivedFile {
+  /** As the companion names it. */
+  path: string
+  file: string
+}
+
+const prefixOf = ({ name }: AttachedCopy) => `attached/${encodeURIComponent(name)}/`
+
+/** A companion that can't look there is told so, and doesn't take it for empty. */
+const unreachable = (error: unknown) => `Your attached repositories couldn't be read just now: ${failureText(error)}`
+
+/** Plain files only: nothing here leads out of the copy. */
+async function filesOf(copy: AttachedCopy): Promise<ArchivedFile[]> {
+  return (await memoryPaths(copy.folder)).map(path => ({ path: prefixOf(copy) + path, file: join(copy.folder, path) }))
+}
+
+/** The files at the top of each, and its folders. */
+export async function listAttached(memory: Memory): Promise<string[]> {
+  try {
+    const files = await Promise.all(((await memory.attached?.()) ?? []).map(filesOf))
+    const tops = new Set(files.flat().map(({ path }) => path.replace(/^((?:[^/]+\/){3}).*/s, '$1')))
+    return [...tops].filter(path => !path.includes('/.')).map(path => `- ${path} (read only)`)
+  } catch (error) {
+    return [unreachable(error)]
+  }
+}
+
+/** Null when there is no such file. An imported history links its files as if they lay under "history/". */
+export async function readAttached(memory: Memory, wanted: string): Promise<string | null> {
+  if (!/^(?:attached|history)\//.test(wanted)) return null
+  for (const copy of (await memory.attached?.()) ?? []) {
+    const path = wanted.replace(/^history\//, prefixOf(copy))
+    const found = (await filesOf(copy)).find(file => file.path === path)
+    if (found) return readFile(found.file, 'utf8')
+  }
+  return null
+}
+
+/** The closest lines, each after its place. A query that names nothing finds nothing here. */
+export async function searchArchives(memory: Memory, query: string, signal: AbortSignal): Promise<string[]> {
+  const words = wordsOf(query)
+  if (words.length === 0) return []
+  const imported = (await memoryPaths(memory.folder)).filter(isImported)
+  let files = imported.map(path => ({ path, file: join(memory.folder, path) }))
+  const remarks: string[] = []
+  try {
+    for (const copy of (await memory.attached?.()) ?? []) files = files.concat(await filesOf(copy))
+  } catch (error) {
+    remarks.push(unreachable(error))
+  }
+
+  const texts = files.filter(({ path }) => /\.(?:md|txt)$/i.test(path))
+  // Words hold only letters and digits. This passes over most lines before they are taken apart.
+  const mayMatch = new RegExp(words.join('|'), 'i')
+  let best: PlacedLine[] = []
+  for (let start = 0; start < texts.length; start += AT_ONCE) {
+    signal.throwIfAborted()
+    const found = await Promise.all(texts.slice(start, start + AT_ONCE).map(file => linesWith(mayMatch, file)))
+    best = closestLines([...best, ...found.flat()], query).slice(0, MOST_HITS)
+  }
+  return [...best.map(({ place, line }) => `${place}: ${around(mayMatch, line)}`), ...remarks]
+}
+
+async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {
+  const text = (await readFile(file, 'utf8').catch(nullWhenMissing)) ?? ''
+  if (!pattern.test(text)) return []
+  return writtenLines(path, frontMatter(text)?.body ?? text).filter(({ line }) => pattern.test(line))
+}
+
+function around(pattern: RegExp, line: string): string {
+  if (line.length <= SHOWN) return line
+  const start = Math.max(0, line.search(pattern) - SHOWN / 4)
+  const end = start + SHOWN
+  return `${start > 0 ? '…' : ''}${line.slice(start, end).toWellFormed()}${end < line.length ? '…' : ''}`
+}

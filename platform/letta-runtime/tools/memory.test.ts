@@ -1,0 +1,86 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startCloud } from '../../cloud/index.ts'
+import { callService } from '../store/account-service.ts'
+import { openCloudStore } from '../store/cloud-store.ts'
+import { openStore, temporaryFolder } from '../store/store.fixture.ts'
+import type { Memory } from '../store/store.ts'
+import { compilePrompt } from '../turns/prompt.ts'
+import { memoryTools } from './memory.ts'
+import { Skills, skillTool } from './skill.ts'
+import type { Input, ToolContext } from './tool.ts'
+
+const lookInto = (memory: Memory) => async (input: Input) =>
+  String(await memoryTools[0]!.run(input, { memory, signal: new AbortController().signal } as ToolContext))
+
+async function localCompanion() {
+  const store = openStore(temporaryFolder())
+  const agent = await store.createAgent({ name: 'Fern' })
+  const memory = store.memory(agent.id)
+  function put(path: string, text: string) {
+    mkdirSync(dirname(join(memory.folder, path)), { recursive: true })
+    writeFileSync(join(memory.folder, path), text)
+  }
+  return { store, agent, memory, put }
+}
+
+test('an imported history is found when it is asked for, and crowds out none of the notes', async () => {
+  const { store, agent, memory, put } = await localCompanion()
+  for (let number = 0; number < 250; number++) put(`history/chatgpt-2024-05/${number}.md`, 'Bees, once more.')
+  put('history/claude-undated/hive.md', `---\nname: hive\n---\n\n${'Much else. '.repeat(900)}Bees dance. ${'More. '.repeat(900)}`)
+  put('history/claude-undated/MEMORY.md', '# Claude: undated')
+  put('history/MEMORY.md', '# History')
+  for (let number = 0; number < 199; number++) put(`people/${number}.md`, 'A friend.')
+  put('work/bees.md', 'I keep bees.')
+
+  const chat = { agent_id: agent.id, conversation_id: 'default' }
+  const { content } = await compilePrompt(store, chat, agent, await store.retrieveConversation(chat))
+  expect(content).toMatch(/- work\/bees\.md\n<\/memory>$/)
+
+  const look = lookInto(memory)
+  expect((await look({})).match(/^- history.*/gm)).toEqual(['- history/MEMORY.md'])
+  const found = (await look({ query: 'Do bees dance?' })).split('\n')
+  expect(found).toHaveLength(21)
+  expect(found[0]).toBe('work/bees.md:1: I keep bees.')
+  expect(found[1]).toMatch(/^history\/claude-undated\/hive\.md:1: ….{100}Bees dance\..{289}…$/)
+  expect(await look({ query: 'What do you know?' })).not.toContain('history/')
+  expect(await look({ path: 'history/claude-undated/' })).toBe('# Claude: undated')
+})
+
+test('the tool for skills names those that a companion has', async () => {
+  const { memory, put } = await localCompanion()
+  put('skills/tea/SKILL.md', '---\nname: tea\ndescription: When tea is wanted\n---\nBoil water.')
+  const skills = new Skills(temporaryFolder())
+  const { description } = skillTool(skills, skills.list(memory.folder, temporaryFolder()))
+  expect(description).toContain('\n- tea: When tea is wanted')
+  expect(description).not.toContain('Boil')
+})
+
+test('an agent of an account reads and searches what is attached to it, as it is now', { timeout: 60_000 }, async () => {
+  const cloud = await startCloud()
+  onTestFinished(cloud.close)
+  const key = cloud.createApiKey()
+  const access = { baseUrl: cloud.apiUrl, token: () => key }
+  const connection = { id: 'app-server-desk', deviceId: 'desk', name: 'desk' }
+  const store = openCloudStore({ ...access, home: temporaryFolder(), connection, memoryFreshForMs: 0 })
+  onTestFinished(() => store.close())
+  const agent = await store.createAgent({ name: 'Fern' })
+  const { id } = await callService<{ id: string }>(access, 'POST /v1/repositories', { body: { name: 'my past' } })
+  const write = (method: string, content: string) =>
+    callService(access, `${method} /v1/repositories/${id}/files/2024/bees.md`, { body: { content } })
+  await write('POST', 'Bees sleep.')
+  await callService(access, `POST /v1/agents/${agent.id}/repositories`, { body: { repository_id: id, permissions: 'read' } })
+
+  const look = lookInto(store.memory(agent.id))
+  expect(await look({})).toContain('- attached/my%20past/2024/ (read only)\n- attached/my%20past/MEMORY.md (read only)')
+  expect(await look({ query: 'bees' })).toBe('attached/my%20past/2024/bees.md:1: Bees sleep.')
+  await write('PUT', 'Bees dance.')
+  expect(await look({ path: 'attached/my%20past/2024/bees.md' })).toBe('Bees dance.')
+  expect(await look({ path: 'history/2024/bees.md' })).toBe('Bees dance.')
+
+  cloud.fail('GET /v1/agents/*/repositories', { status: 403, detail: 'Not now.' })
+  expect(await look({ query: 'bees' })).toBe("Your attached repositories couldn't be read just now: Not now.")
+  await callService(access, `DELETE /v1/agents/${agent.id}/repositories/${id}`)
+  expect(await look({ query: 'bees' })).toBe('Nothing in the memory speaks of that.')
+})
