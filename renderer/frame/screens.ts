@@ -7,6 +7,7 @@ import { later } from './later.tsx'
 /** The main screens beside the chat. */
 export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
   memory: later(async () => (await import('../memory/memory-view.tsx')).MemoryView),
+  skills: later(async () => (await import('../skills/skills-view.tsx')).SkillsView),
   files: later(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 

@@ -90,6 +90,8 @@ export interface ComposerActions {
 export interface SendActions {
   /** Sends what the composer holds. `snapshot` is the composer as it was when a slow step before this began. */
   send(text: string, extra?: Attachment[], snapshot?: ComposerSnapshot): Promise<void>
+  /** Sends a text of the application's own to the open chat; what its composer holds stays there, unsent. */
+  sendAlone(text: string): void
 }
 
 export interface QueueActions {

@@ -31,6 +31,30 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
     get().recheckExecutionGate(id)
   }
 
+  /** A message for the open chat; null, with a notice, when the main process would refuse it. */
+  function checkedMessage(agentId: string, text: string, attachments: QueuedMessage['attachments']) {
+    const state = get()
+    const key = composerKey(state)
+    const cwd = selectCwd(state, key)
+    const message: QueuedMessage = {
+      id: crypto.randomUUID(),
+      agentId,
+      text,
+      attachments,
+      cwd,
+      ...chosenModel(state, key),
+    }
+    try {
+      chatRequests.sendMessage.parse('sendMessage', [
+        sendInput(state, { agentId, conversationId: state.activeId }, message),
+      ])
+      return message
+    } catch (error) {
+      set({ notice: errorMessage(error) })
+      return null
+    }
+  }
+
   return {
     async send(typed, extra = [], snapshot) {
       const notice = (text: string) => set({ notice: text })
@@ -62,24 +86,19 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       const state = get()
       const { activeId, agentId, pendingFirstMessage } = state
       if (!agentId || (!activeId && pendingFirstMessage)) return
-      const key = composerKey(state)
-      const message = {
-        id: crypto.randomUUID(),
-        agentId,
-        text,
-        attachments,
-        cwd: selectCwd(state, key),
-        ...chosenModel(state, key),
-      }
-      const to = { agentId, conversationId: activeId }
-      try {
-        chatRequests.sendMessage.parse('sendMessage', [sendInput(state, to, message)])
-      } catch (error) {
-        return notice(errorMessage(error))
-      }
-      set(clearComposer(state, key))
+      const message = checkedMessage(agentId, text, attachments)
+      if (!message) return
+      set(clearComposer(state, composerKey(state)))
       if (activeId) enqueue(activeId, message)
-      else await get().dispatch(to, message)
+      else await get().dispatch({ agentId, conversationId: null }, message)
+    },
+
+    sendAlone(text) {
+      const { activeId, agentId } = get()
+      const message = activeId && agentId && checkedMessage(agentId, text, [])
+      if (!message) return
+      get().dropStaleEmptyHold(activeId)
+      enqueue(activeId, message)
     },
   }
 }

@@ -1,0 +1,106 @@
+import { type ReactNode, useState } from 'react'
+import type { SkillNeeds } from '../../bridge/requests/skills.ts'
+import { MDContent } from '../chat/markdown/md-content.tsx'
+import { Chevron, Disclosure } from '../ui/disclosure.tsx'
+import type { Programs } from './use-skills.ts'
+
+interface SkillRowProps {
+  icon: string | null
+  name: string
+  description: string
+  meta?: string
+  needs: SkillNeeds | undefined
+  programs: Programs
+  action: ReactNode
+}
+
+export const SkillList = ({ children }: { children: ReactNode }) => (
+  <ul className="divide-y divide-line rounded-box border border-line bg-card empty:hidden">{children}</ul>
+)
+
+export function SkillRow({ icon, name, description, meta, needs, programs, action }: SkillRowProps) {
+  const [open, setOpen] = useState(false)
+  return (
+    <li className="p-1">
+      <div className="flex items-start gap-2 pr-2">
+        <button
+          type="button"
+          aria-expanded={open}
+          aria-label={`${name} details`}
+          onClick={() => setOpen(!open)}
+          className="flex min-w-0 flex-1 items-start gap-3 rounded-control p-2 text-left transition-colors hover:bg-hover"
+        >
+          <SkillIcon icon={icon} name={name} />
+          <span className="min-w-0 flex-1">
+            <span className="flex items-center gap-2">
+              <span className="truncate font-medium">{name}</span>
+              {needs?.programs.some(program => programs[program] === false) && (
+                <span className="shrink-0 rounded-full border border-line-strong px-2 text-warn text-xs">
+                  needs setup
+                </span>
+              )}
+            </span>
+            <span className={`block text-quiet text-sm leading-normal ${open ? 'wrap-anywhere' : 'truncate'}`}>
+              {description}
+            </span>
+            {open && meta && <span className="mt-1 block text-hint text-xs">{meta}</span>}
+          </span>
+          <span className="mt-3 text-hint">
+            <Chevron open={open} />
+          </span>
+        </button>
+        <div className="mt-3.5 empty:hidden">{action}</div>
+      </div>
+      {open && needs && <Needs needs={needs} programs={programs} />}
+    </li>
+  )
+}
+
+function SkillIcon({ icon, name }: { icon: string | null; name: string }) {
+  const tile = 'mt-0.5 size-9 shrink-0 rounded-control'
+  if (icon) return <img src={icon} alt="" className={`${tile} object-contain`} />
+  return (
+    <span aria-hidden className={`${tile} grid place-items-center bg-well font-semibold text-quiet`}>
+      {[...name][0]?.toUpperCase()}
+    </span>
+  )
+}
+
+function Needs({ needs, programs }: { needs: SkillNeeds; programs: Programs }) {
+  const { secrets, setup } = needs
+  return (
+    <div className="flex flex-col gap-1.5 pr-3 pb-2 pl-14 empty:hidden">
+      {needs.programs.length + secrets.length > 0 && (
+        <p className="flex flex-wrap items-center gap-1.5 text-quiet text-sm">
+          Needs:
+          {needs.programs.map(name => (
+            <ProgramChip key={name} name={name} found={programs[name]} />
+          ))}
+          {secrets.map(name => (
+            <NeedChip key={name} text={name} tooltip="Add it in Agent settings → Secrets" />
+          ))}
+        </p>
+      )}
+      {setup && (
+        // A stranger wrote it: no picture is fetched for it.
+        <Disclosure summary="How to set it up">{() => <MDContent text={setup} allowImages={false} />}</Disclosure>
+      )}
+    </div>
+  )
+}
+
+function ProgramChip({ name, found }: { name: string; found: boolean | undefined }) {
+  if (found === true) return <NeedChip text={`${name} ✓`} tooltip="Installed on this computer" look="text-good" />
+  if (found !== false) return <NeedChip text={name} />
+  const tooltip = 'Not found on this computer. See How to set it up.'
+  return <NeedChip text={`${name} · not installed`} tooltip={tooltip} look="text-warn" />
+}
+
+const NeedChip = ({ text, tooltip, look = 'text-ink' }: { text: string; tooltip?: string; look?: string }) => (
+  <span
+    title={tooltip}
+    className={`wrap-anywhere rounded-full border border-line px-2 py-0.5 font-mono text-xs ${look}`}
+  >
+    {text}
+  </span>
+)
