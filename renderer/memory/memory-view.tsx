@@ -9,6 +9,7 @@ import { ScreenHeader } from '../ui/screen-header.tsx'
 import { FilePane } from './files/file-pane.tsx'
 import { ListColumn } from './files/list-column.tsx'
 import { useFileSession } from './files/use-file-session.ts'
+import { HistoryImportDialog } from './history-import/history-import-dialog.tsx'
 import { MemoryReviewPanel } from './sync/memory-review-panel.tsx'
 import { MemorySyncStatus, useRecheckOnReturn } from './sync/memory-sync-status.tsx'
 
@@ -29,7 +30,9 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
   const session = useFileSession(agentId, epoch, memory)
   const [tab, setTab] = useState<Tab>('files')
   const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
+  const [importOpen, setImportOpen] = useState(false)
   const { paused } = session
+  if (paused && importOpen) setImportOpen(false)
 
   useRecheckOnReturn(paused)
   useEffect(
@@ -82,10 +85,18 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
       </div>
 
       <Tabs.Panel value="files" tabIndex={-1} className="flex min-h-0 flex-1 outline-none">
-        <ListColumn session={session} />
+        <ListColumn session={session} onImport={() => setImportOpen(true)} />
         <FilePane session={session} />
       </Tabs.Panel>
 
+      {agentId && !paused && (
+        <HistoryImportDialog
+          agentId={agentId}
+          agentName={name ?? 'Your agent'}
+          open={importOpen}
+          onOpenChange={setImportOpen}
+        />
+      )}
       <Dialog
         open={session.asksToDiscard}
         onClose={session.keepEditing}

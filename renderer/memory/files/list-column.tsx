@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
 import { useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
-import { PlusIcon, RefreshIcon } from '../../ui/icons.tsx'
+import { HistoryIcon, PlusIcon, RefreshIcon } from '../../ui/icons.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { ContextDot, FileList, IN_CONTEXT } from './file-list.tsx'
 import { clampWidth, loadWidth, NARROWEST, saveWidth, WIDEST } from './list-storage.ts'
@@ -10,7 +10,7 @@ import type { FileSession } from './use-file-session.ts'
 
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -20, ArrowRight: 20 }
 
-export function ListColumn({ session }: { session: FileSession }) {
+export function ListColumn({ session, onImport }: { session: FileSession; onImport(): void }) {
   const { memory, files, canWrite, mode, shown } = session
   const store = useStoreApi()
   const [width, setWidth] = useState(loadWidth)
@@ -31,6 +31,10 @@ export function ListColumn({ session }: { session: FileSession }) {
             {memory?.loading ? <Spinner /> : <RefreshIcon />}
           </IconButton>
         </div>
+        <Button small look="plain" className="justify-start!" disabled={!canWrite} onClick={onImport}>
+          <HistoryIcon className="-ml-0.5 shrink-0" />
+          <span className="truncate">Import past conversations…</span>
+        </Button>
       </div>
       <FileList files={files} selected={mode.name === 'new' ? null : (shown?.path ?? null)} onSelect={session.choose} />
       {files.some(({ system }) => system) && (
