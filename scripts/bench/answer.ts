@@ -55,7 +55,7 @@ export const measure: Measure = async () => {
 }
 
 /** Sends from the page and follows the events until the reply has ended. */
-function askInWindow({ page }: Application, agentId: string, conversationId: string, text: string) {
+export function askInWindow({ page }: Application, agentId: string, conversationId: string, text: string) {
   return page.evaluate(
     async ({ agentId, conversationId, text }) => {
       const began = performance.now()

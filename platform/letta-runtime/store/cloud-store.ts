@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readdir } from 'node:fs/promises'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type AccountAccess, type CallOptions, callService } from './account-service.ts'
 import { AgentSecrets } from './agent-secrets.ts'

@@ -28,7 +28,10 @@ async function localCompanion() {
 test('an imported history is found when it is asked for, and crowds out none of the notes', async () => {
   const { store, agent, memory, put } = await localCompanion()
   for (let number = 0; number < 250; number++) put(`history/chatgpt-2024-05/${number}.md`, 'Bees, once more.')
-  put('history/claude-undated/hive.md', `---\nname: hive\n---\n\n${'Much else. '.repeat(900)}Bees dance. ${'More. '.repeat(900)}`)
+  put(
+    'history/claude-undated/hive.md',
+    `---\nname: hive\n---\n\n${'Much else. '.repeat(900)}Bees dance. ${'More. '.repeat(900)}`,
+  )
   put('history/claude-undated/MEMORY.md', '# Claude: undated')
   put('history/MEMORY.md', '# History')
   for (let number = 0; number < 199; number++) put(`people/${number}.md`, 'A friend.')
@@ -57,7 +60,9 @@ test('the tool for skills names those that a companion has', async () => {
   expect(description).not.toContain('Boil')
 })
 
-test('an agent of an account reads and searches what is attached to it, as it is now', { timeout: 60_000 }, async () => {
+test('an agent of an account reads and searches what is attached to it, as it is now', {
+  timeout: 60_000,
+}, async () => {
   const cloud = await startCloud()
   onTestFinished(cloud.close)
   const key = cloud.createApiKey()
@@ -70,7 +75,9 @@ test('an agent of an account reads and searches what is attached to it, as it is
   const write = (method: string, content: string) =>
     callService(access, `${method} /v1/repositories/${id}/files/2024/bees.md`, { body: { content } })
   await write('POST', 'Bees sleep.')
-  await callService(access, `POST /v1/agents/${agent.id}/repositories`, { body: { repository_id: id, permissions: 'read' } })
+  await callService(access, `POST /v1/agents/${agent.id}/repositories`, {
+    body: { repository_id: id, permissions: 'read' },
+  })
 
   const look = lookInto(store.memory(agent.id))
   expect(await look({})).toContain('- attached/my%20past/2024/ (read only)\n- attached/my%20past/MEMORY.md (read only)')
