@@ -23,7 +23,7 @@ export function parseDateTime(text: string): number {
 }
 
 /** When a date begins on the computer's clock, or the date some days after it. NaN for what is no date. */
-function localMidnight(date: string, daysLater = 0): number {
+export function localMidnight(date: string, daysLater = 0): number {
   if (!validCalendarDate(date)) return Number.NaN
   const day = new Date(`${date}T12:00`)
   day.setDate(day.getDate() + daysLater)

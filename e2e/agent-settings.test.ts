@@ -59,6 +59,7 @@ test("a companion's settings change how it looks, what it thinks with, what it k
   await page.getByRole('img', { name: 'Picture of Rowan' }).first().waitFor()
   const { contextWindow } = await page.evaluate(async () => bridge.getAgent((await bridge.getSettings()).agentId!))
   expect(contextWindow).toBe(50_000)
+  await application.openMainChat()
   await page.getByPlaceholder(/^Message Rowan/).fill('Open the gate')
   await page.keyboard.press('Enter')
   await page.getByText('<open sesame>').waitFor()

@@ -107,6 +107,7 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   await page.waitForFunction(() => localStorage.getItem('tallowmere.unsentWords')?.includes('Half a thought'))
   expect(await application.quit()).toBe(0)
   await application.start()
+  await application.openMainChat()
   await said('And the third.').waitFor()
   await eventually(async () => expect(await whole()).toBe(before))
   expect(await application.page.getByRole('textbox', { name: 'Message Ada' }).inputValue()).toBe('Half a thought')

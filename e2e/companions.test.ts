@@ -19,7 +19,7 @@ test('companions are made by keyboard, change places, and are there again after 
   await page.getByText('Meet your first companion').waitFor()
   await make('Ada')
   await make('Rowan')
-  await page.getByRole('heading', { name: 'Main chat' }).waitFor()
+  await page.getByRole('heading', { name: 'Rowan' }).waitFor()
 
   await switcher('Rowan').press('Enter')
   await page.getByRole('button', { name: 'Star Ada' }).press('Enter')
@@ -74,6 +74,7 @@ test('a companion is thought up over several starts, then keeps its memory as it
   const file = { path: 'people/ana.md', text: 'Has two cats.', description: 'Read before a visit' }
   const insert = (input: object) => `!call memory_insert ${JSON.stringify(input)}`
   const script = [insert(index), '!say Now her file.', insert(file), '!say Kept: $results'].join('\n')
+  await application.openMainChat()
   await application.page.getByRole('textbox', { name: /message/i }).fill(script)
   await application.page.keyboard.press('Enter')
   await application.page.getByText('Kept: Saved people/MEMORY.md. Saved people/ana.md.').waitFor()

@@ -56,10 +56,19 @@ test('a new person comes to the first answer of a companion of their own, withou
   await page.getByRole('dialog', { name: 'Your companions' }).waitFor()
   await keyboard.press('Enter')
   await page.getByRole('dialog', { name: 'Chats' }).waitFor()
+  // It leaves the home to show where one writes, and comes back.
+  for (const stop of ['Memory', 'Talking']) {
+    await keyboard.press('Enter')
+    await page.getByRole('dialog', { name: stop }).waitFor()
+  }
+  await page.getByPlaceholder('Message Rowan').waitFor()
   await keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
-  // After the tour the keyboard is where one writes.
+  // After the tour the keyboard is on the way to the conversation.
+  await page.locator('button:focus', { hasText: 'Open main chat' }).waitFor()
+  await keyboard.press('Enter')
+  await page.locator('textarea:focus').waitFor()
   await keyboard.type('Good morning')
   await keyboard.press('Enter')
   await page.getByText('Hello! You wrote:').waitFor()
@@ -69,7 +78,7 @@ test('a new person comes to the first answer of a companion of their own, withou
 
   expect(await application.quit()).toBe(0)
   await application.start()
-  await application.page.getByText('Hello! You wrote:').waitFor()
+  await application.page.getByText('Rowan: Hello! You wrote:').waitFor()
   const { welcomed, toured } = await application.page.evaluate(() => bridge.getSettings())
   expect([welcomed, toured]).toEqual([true, true])
   expect(application.log()).not.toContain('ERROR')

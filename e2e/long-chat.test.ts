@@ -19,7 +19,11 @@ test('whoever reads in a long chat stays where they are, and whoever is at its e
   try {
     await application.start()
     const { page } = application
-    const open = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).click()
+    const open = (name: string) =>
+      page
+        .getByRole('complementary')
+        .getByRole('button', { name: new RegExp(`^${name}`) })
+        .click()
     const scroller = page.locator('[data-transcript]')
     const scrollTo = (top: number) => scroller.evaluate((element, top) => element.scrollTo(0, top), top)
     const fromEnd = () =>
@@ -97,7 +101,10 @@ test('what a companion writes runs nothing, fetches nothing and opens nothing th
     const { page } = application
     const fetched: string[] = []
     page.on('request', request => fetched.push(request.url()))
-    await page.getByRole('button', { name: /^Strange/ }).click()
+    await page
+      .getByRole('complementary')
+      .getByRole('button', { name: /^Strange/ })
+      .click()
     await page.getByText('Image not loaded: pixel').waitFor()
     await page.getByText('run', { exact: true }).click()
     await page.getByRole('link', { name: 'page' }).click()

@@ -15,7 +15,7 @@ test('a runtime that crashes in the middle of a talk costs no word', async () =>
   await press(/^Blank agent/)
   await page.keyboard.type('Ada')
   await page.keyboard.press('Enter')
-  await field.waitFor()
+  await application.openMainChat()
 
   // While a reply comes in, one message waits and another is being written.
   await write('!stream 2000 20')

@@ -45,6 +45,7 @@ test('a model server is connected and talked to, and the companions move house a
   await button('Blank agent').click()
   await page.keyboard.type('Ada')
   await page.keyboard.press('Enter')
+  await application.openMainChat()
   await page.getByPlaceholder('Message Ada').fill('Hi')
   await page.keyboard.press('Enter')
   await page.getByText('Hello!').waitFor()

@@ -14,6 +14,8 @@ async function openApp(replies: Replies = {}) {
     </StoreProvider>,
   )
   await act(settled)
+  const openMainChat = screen.queryByRole('button', { name: 'Open main chat' })
+  if (openMainChat) await press('Open main chat')
   await act(vi.dynamicImportSettled)
   return scripted
 }
@@ -108,7 +110,7 @@ test('another companion begins with a list of its own, and no hits of the last o
   expect(screen.queryByRole('button', { name: /^Garden/ })).toBeNull()
   fireEvent.keyDown(screen.getByLabelText('Search chats'), { key: 'Enter' })
   await act(async () => {
-    await get().selectAgent('bert')
+    await get().openChatOf('bert', 'main:bert')
     late.resolve([{ messageId: 'm', conversationId: 'anna-2', role: 'user', text: 'Hum', date: null }])
     await settled()
   })

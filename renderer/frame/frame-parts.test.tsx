@@ -78,7 +78,7 @@ test('an archived chat is restored and opened, but never under another companion
     slow.resolve(sampleChat('a1'))
     await settled()
   })
-  expect(scripted.get().activeId).toBe('main:bert')
+  expect(scripted.get().activeId).toBeNull()
   expect(screen.getAllByRole('listitem')).toHaveLength(1)
 
   scripted.replies.restoreConversation = id => sampleChat(id)

@@ -1,11 +1,16 @@
 // What the window can show. A line here is all that a new screen or dialog needs: the sidebar's way to it appears
 // with it.
 import type { ComponentType } from 'react'
+import { PresenceView } from '../presence/home/presence-view.tsx'
 import type { View } from '../store/state.ts'
 import { later } from './later.tsx'
 
 /** The main screens beside the chat. */
 export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
+  // The window opens on it.
+  presence: PresenceView,
+  schedules: later(async () => (await import('../presence/schedules/schedules-view.tsx')).SchedulesView),
+  calendar: later(async () => (await import('../presence/calendar/calendar-view.tsx')).CalendarView),
   memory: later(async () => (await import('../memory/memory-view.tsx')).MemoryView),
   skills: later(async () => (await import('../skills/skills-view.tsx')).SkillsView),
   files: later(async () => (await import('../files/files-view.tsx')).FilesView),

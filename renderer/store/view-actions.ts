@@ -1,5 +1,4 @@
 import type { ViewActions } from './actions.ts'
-import { mainChatId } from './conversation-list.ts'
 import type { View } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 import { readChat } from './unread.ts'
@@ -7,11 +6,9 @@ import { readChat } from './unread.ts'
 export function viewActions({ get, set }: StoreTools): ViewActions {
   const show = (view: View) => () => set({ view })
   return {
-    // Until a companion has a home screen, its main chat stands in for it.
     openPresence() {
-      const { agentId } = get()
-      if (agentId) get().openChat(mainChatId(agentId))
-      else set({ view: 'presence' })
+      set({ view: 'presence' })
+      if (!get().memory) void get().loadMemory()
     },
     openMemory() {
       set({ view: 'memory' })

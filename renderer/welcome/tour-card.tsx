@@ -29,7 +29,7 @@ export function TourCard({ stop, place, count, at, behind, onNext, onBack, onSki
           <div style={{ flexBasis: at.top }} />
           <Base.Popup
             initialFocus={main}
-            finalFocus={() => composerField() ?? true}
+            finalFocus={() => composerField() ?? document.querySelector<HTMLElement>('[data-opens-main-chat]') ?? true}
             className="pointer-events-auto shrink-0 rounded-box border border-line bg-card p-4 shadow-lifted"
           >
             <div aria-live="polite" className="leading-normal">

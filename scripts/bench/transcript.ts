@@ -122,8 +122,12 @@ interface TraceEvent {
   args: { data?: { type?: string } }
 }
 
-/** The tasks of the page's main thread during an action, and whether a key was typed in each. */
-async function tasksOf(page: Page, action: () => Promise<void>): Promise<{ ms: number; typing: boolean }[]> {
+/** The tasks of the page's main thread during an action, and whether a key was typed in each: or what `input` names. */
+export async function tasksOf(
+  page: Page,
+  action: () => Promise<void>,
+  input = 'input',
+): Promise<{ ms: number; typing: boolean }[]> {
   const devtools = await page.context().newCDPSession(page)
   const events: TraceEvent[] = []
   const complete = Promise.withResolvers<void>()
@@ -135,7 +139,7 @@ async function tasksOf(page: Page, action: () => Promise<void>): Promise<{ ms: n
   await devtools.send('Tracing.end')
   await complete.promise
   await devtools.detach()
-  const typed = events.filter(({ name, args }) => name === 'EventDispatch' && args.data?.type === 'input')
+  const typed = events.filter(({ name, args }) => name === 'EventDispatch' && args.data?.type === input)
   const [{ pid, tid }] = typed as [TraceEvent]
   const own = events.filter(event => event.name === 'RunTask' && event.pid === pid && event.tid === tid)
   return own.map(({ ts, dur = 0, tdur = 0 }) => ({

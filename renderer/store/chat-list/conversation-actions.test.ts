@@ -60,7 +60,7 @@ test('a fork that arrives after the companion was changed does not open under an
   await get().selectAgent('bert')
   slow.resolve(sampleChat('fork'))
   await forked
-  expect(get().activeId).toBe('main:bert')
+  expect(get().activeId).toBeNull()
 
   await get().selectAgent('anna')
   replies.forkConversation = () => sampleChat('fork', { updatedAt: 9 })

@@ -1,5 +1,4 @@
 import type { SelectionActions } from '../actions.ts'
-import { mainChatId } from '../conversation-list.ts'
 import { wantsHistory } from '../history/history-page.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
 import { errorMessage, type StoreTools } from '../store-tools.ts'
@@ -43,15 +42,11 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
     async openChatOf(agentId, conversationId) {
       const current = sameEpoch()
       if (get().agentId !== agentId) {
-        const mainChat = mainChatId(agentId)
-        const mark = get().unread[mainChat]
         const selected = get().selectAgent(agentId)
         const { activeId } = get()
         await selected
         // Who has opened another chat meanwhile may be writing there.
         if (!current() || get().agentId !== agentId || get().activeId !== activeId) return
-        // Selecting the companion showed its main chat for a moment only.
-        if (mark && conversationId !== mainChat) set(({ unread }) => ({ unread: { ...unread, [mainChat]: mark } }))
       }
       get().openChat(conversationId)
     },

@@ -96,6 +96,7 @@ test('what a lost connection cut short is read when it returns', async () => {
     loadHistory: () => never,
   })
   void get().selectAgent('bert')
+  get().openChat('main:bert')
   emit({ type: 'connection', state: connecting })
   Object.assign(replies, {
     listConversations: () => [sampleChat('c1', { agentId: 'bert' })],
@@ -129,7 +130,7 @@ test('a chat named from outside opens under its own companion', async () => {
   await get().selectAgent('bert')
   slow.resolve([])
   await settled()
-  expect(get()).toMatchObject({ agentId: 'bert', activeId: 'main:bert' })
+  expect(get()).toMatchObject({ agentId: 'bert', activeId: null, view: 'presence' })
 
   // Or writes in a chat that was opened since.
   const slower = Promise.withResolvers<[]>()

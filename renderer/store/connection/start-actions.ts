@@ -123,7 +123,6 @@ export function startActions(tools: StoreTools): StartActions {
       unsavedChoice = agentId
       set({ ...NEWLY_SELECTED, agentId })
       const current = sameCompanion()
-      get().openPresence()
       void get().loadHistoryVolumes()
       void get().refreshChatPreferences()
       void bridge.updateSettings({ agentId }).then(

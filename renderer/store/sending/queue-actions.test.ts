@@ -207,7 +207,7 @@ test('the queue of a chat goes on under its own companion while another is looke
     ['anna', 'two'],
   ])
   expect(get().conversations).toEqual([])
-  expect(store.getState().activeId).toBe('main:bert')
+  expect(store.getState().activeId).toBeNull()
 })
 
 test('a message whose delivery is being settled is neither queued nor sent again', async () => {

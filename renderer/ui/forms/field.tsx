@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from 'react'
+import { ChevronDownIcon } from '../icons.tsx'
 
 const BOX =
   'w-full rounded-control border border-line-strong bg-card px-3 text-ink placeholder:text-hint hover:border-line-hover focus:border-accent focus:outline-none disabled:opacity-50 aria-invalid:border-bad'
@@ -45,6 +46,20 @@ export function Field({ label, hint, error, quietLabel, code, className, ...prop
   const { control, wrap } = useDescription({ label, hint, error, quietLabel })
   const look = `${BOX} h-[34px] ${code ? 'font-mono text-sm' : ''}`
   return wrap(<input className={look} {...control} {...(code && CODE)} {...props} />, className)
+}
+
+type SelectProps = Described & ComponentProps<'select'>
+
+/** One of many: the system's own list, in which one finds an entry by typing. */
+export function Select({ label, hint, error, quietLabel, className, ...props }: SelectProps) {
+  const { control, wrap } = useDescription({ label, hint, error, quietLabel })
+  return wrap(
+    <div className="relative">
+      <select className={`${BOX} h-[34px] appearance-none truncate pr-8`} {...control} {...props} />
+      <ChevronDownIcon className="pointer-events-none absolute top-[9px] right-2.5 text-quiet" />
+    </div>,
+    className,
+  )
 }
 
 type TextAreaProps = Described & ComponentProps<'textarea'>

@@ -1,0 +1,75 @@
+// Days as the calendar's screen counts and names them. A day is a text, YYYY-MM-DD, on the computer's calendar.
+import { localDate, parseDateTime } from '../../../bridge/calendar-time.ts'
+import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+
+const DAY_MS = 86_400_000
+const MOST_DAYS_COVERED = 62
+
+export const GRID_DAYS = 42
+
+// Dates alone are counted in UTC, where every day has the same length.
+export const addDays = (day: string, days: number) =>
+  new Date(Date.parse(day) + days * DAY_MS).toISOString().split('T')[0]!
+export const daysBetween = (first: string, second: string) => (Date.parse(second) - Date.parse(first)) / DAY_MS
+
+export const today = () => localDate(Date.now())
+
+/** A month is named by its first day. */
+export const monthOf = (day: string) => `${day.slice(0, 8)}01`
+export const monthBeside = (month: string, step: -1 | 1) => monthOf(addDays(month, step === 1 ? 31 : -1))
+
+/** Six weeks, from the Monday on or before the first. */
+export function monthGrid(month: string): string[] {
+  const sinceMonday = (new Date(month).getUTCDay() + 6) % 7
+  return Array.from({ length: GRID_DAYS }, (_, place) => addDays(month, place - sinceMonday))
+}
+
+export const dayKey = ({ allDay, start }: CalendarOccurrence) => (allDay ? start : localDate(parseDateTime(start)))
+
+/** A timed occurrence shows on its first day only, however long it runs. */
+function daysCovered(occurrence: CalendarOccurrence): string[] {
+  const { allDay, start, end } = occurrence
+  if (!allDay || !end || end <= start) return [dayKey(occurrence)]
+  return Array.from({ length: Math.min(daysBetween(start, end), MOST_DAYS_COVERED) }, (_, place) =>
+    addDays(start, place),
+  )
+}
+
+export function byCoveredDay(occurrences: CalendarOccurrence[]): Map<string, CalendarOccurrence[]> {
+  const days = new Map<string, CalendarOccurrence[]>()
+  for (const occurrence of occurrences) {
+    for (const day of daysCovered(occurrence)) {
+      if (!days.has(day)) days.set(day, [])
+      days.get(day)!.push(occurrence)
+    }
+  }
+  return days
+}
+
+// Making a format takes far longer than using it. These are given clock readings as if they were UTC, so that they
+// stay right when the computer changes its zone.
+const format = (options: Intl.DateTimeFormatOptions) =>
+  new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
+const TIME = format({ hour: '2-digit', minute: '2-digit' })
+const DAY = format({ weekday: 'long', day: 'numeric', month: 'long' })
+const MONTH = format({ month: 'long', year: 'numeric' })
+
+/** What the computer's clock reads at that time, as if it were UTC. */
+export function clockReading(time: string): Date {
+  const moment = new Date(parseDateTime(time))
+  return new Date(moment.getTime() - moment.getTimezoneOffset() * 60_000)
+}
+
+export const localTime = (time: string) => TIME.format(clockReading(time))
+export const monthLabel = (month: string) => MONTH.format(new Date(month))
+export const dayName = (day: string) => DAY.format(new Date(day))
+
+export function dayLabel(day: string, present: string): string {
+  if (day === present) return 'Today'
+  return day === addDays(present, 1) ? 'Tomorrow' : dayName(day)
+}
+
+export function timeLabel({ allDay, start, end }: CalendarOccurrence): string {
+  if (allDay) return 'All day'
+  return end ? `${localTime(start)} – ${localTime(end)}` : localTime(start)
+}

@@ -1,0 +1,139 @@
+import { useState } from 'react'
+import { localZone } from '../../../bridge/calendar-time.ts'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
+import { takeFocus } from '../../ui/take-focus.ts'
+import { useWork } from '../../ui/use-work.ts'
+import { LaterActions } from '../planning/later-actions.tsx'
+import { FormSheet } from '../planning/planning-page.tsx'
+import { type DraftTiming, type EventDraft, eventInput, hasValidTiming } from './event-draft.ts'
+import { EventDays, EventOverrides, EventZone } from './event-times.tsx'
+
+const REMINDERS = new Map([
+  [null, 'No reminder'],
+  [0, 'At the start'],
+  [5, '5 minutes before'],
+  [15, '15 minutes before'],
+  [30, '30 minutes before'],
+  [60, '1 hour before'],
+  [1440, '1 day before'],
+])
+
+const NEITHER = { start: '', end: '' }
+
+interface EventFormProps {
+  /** As it is when the form opens. */
+  opened: EventDraft
+  /** The selected companion. */
+  agentId: string | null
+  agentName: string
+  hasAccess: boolean
+  onClose: () => void
+  /** After the event was saved or deleted. */
+  onDone: () => void
+}
+
+export function EventForm({ opened, agentId, agentName, hasAccess, onClose, onDone }: EventFormProps) {
+  const bridge = useBridge()
+  const [draft, setDraft] = useState(opened)
+  const [timing, setTiming] = useState<DraftTiming>(() => ({ zone: localZone(), chosen: NEITHER, override: NEITHER }))
+  const { busy, error, run } = useWork()
+  const otherName = useAppStore(
+    ({ agents }) => agents.find(({ id }) => id === opened.tellAgentId)?.name || 'another companion',
+  )
+  const { id, title, allDay, reminder } = draft
+  const change = (fields: Partial<EventDraft>) => setDraft({ ...draft, ...fields })
+  const valid = hasValidTiming(draft, timing)
+  const complete = title.trim() !== '' && draft.date !== '' && valid
+  const tellsAnother = opened.tellAgent && opened.tellAgentId !== agentId
+  const save = () => run(async () => bridge.saveCalendarEvent(eventInput(draft, timing, agentId)).then(onDone))
+
+  return (
+    <FormSheet label={id ? 'Change event' : 'New event'} onSubmit={() => complete && !busy && void save()}>
+      <LaterActions current="calendar" />
+      {!allDay && <EventZone draft={draft} timing={timing} onTiming={setTiming} />}
+      <Field
+        ref={takeFocus}
+        label="Event title"
+        quietLabel
+        placeholder="What's happening?"
+        maxLength={200}
+        value={title}
+        onChange={event => change({ title: event.target.value })}
+      />
+      <EventDays draft={draft} onChange={change} valid={valid} />
+      {!allDay && <EventOverrides timing={timing} onTiming={setTiming} />}
+      <Field
+        label="Location"
+        quietLabel
+        placeholder="Where (optional)"
+        maxLength={300}
+        value={draft.location}
+        onChange={event => change({ location: event.target.value })}
+      />
+      <TextArea
+        label="Notes"
+        quietLabel
+        placeholder="Notes (optional, kept private from reminders)"
+        maxLength={4000}
+        value={draft.notes}
+        onChange={event => change({ notes: event.target.value })}
+      />
+      <div className="flex flex-wrap items-end gap-x-4">
+        <Select
+          label="Reminder"
+          value={reminder ?? ''}
+          onChange={({ target }) => change({ reminder: target.value === '' ? null : Number(target.value) })}
+        >
+          {/* A companion may have set any lead time; it stays until another is picked. */}
+          {!REMINDERS.has(reminder) && (
+            <option hidden value={reminder ?? ''}>
+              {reminder} minutes before
+            </option>
+          )}
+          {[...REMINDERS].map(([minutes, label]) => (
+            <option key={label} value={minutes ?? ''}>
+              {label}
+            </option>
+          ))}
+        </Select>
+        {reminder !== null && (tellsAnother || hasAccess) && (
+          <div className="py-[7px]">
+            <Checkbox
+              label={`Also tell ${tellsAnother ? otherName : agentName}`}
+              checked={draft.tellAgent}
+              onChange={tellAgent => change({ tellAgent })}
+            />
+          </div>
+        )}
+      </div>
+      {!valid && (
+        <Failure>
+          Choose an existing date and time, confirm repeated-time offsets, and correct any invalid ISO overrides.
+        </Failure>
+      )}
+      <Failure>{error}</Failure>
+      <div className="flex gap-2">
+        {id && (
+          <Button
+            look="plain"
+            className="-ml-3.5"
+            disabled={busy}
+            onClick={() => run(() => bridge.deleteCalendarEvent(id).then(onDone))}
+          >
+            <span className="text-bad">Delete event</span>
+          </Button>
+        )}
+        <Button look="plain" className="ml-auto" disabled={busy} onClick={onClose}>
+          Cancel
+        </Button>
+        <Button look="first" type="submit" disabled={busy || !complete}>
+          {id ? 'Save' : 'Add'}
+        </Button>
+      </div>
+    </FormSheet>
+  )
+}

@@ -1,0 +1,81 @@
+import { useEffect } from 'react'
+import type { AgentSummary } from '../../../bridge/records/agents.ts'
+import { isReady } from '../../store/sending/queue-holds.ts'
+import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { CalendarIcon, ClockIcon, MemoryIcon } from '../../ui/icons.tsx'
+import { HomeSection, Territory } from './home-parts.tsx'
+import { presenceCalendarCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
+import { useCalendarSummary, useMemoryActivity, useScheduleSummary } from './presence-readings.ts'
+import type { Rounds } from './presence-refresh.ts'
+
+interface TileProps {
+  agent: AgentSummary
+  rounds: Rounds
+}
+
+export const BeyondChat = (props: TileProps) => (
+  <HomeSection eyebrow="Beyond conversation" title="What exists beyond chat">
+    {/* Three stand in a row, four in two rows. */}
+    <div className="grid gap-3 @lg:grid-cols-2 @2xl:has-[>:nth-child(3):last-child]:grid-cols-3">
+      <MemoryTile {...props} />
+      <SchedulesTile {...props} />
+      <CalendarTile {...props} />
+    </div>
+  </HomeSection>
+)
+
+const useIsRemote = () => useAppStore(({ connection }) => connection?.backend === 'remote')
+
+function MemoryTile({ agent, rounds }: TileProps) {
+  const store = useStoreApi()
+  const memory = useAppStore(state => state.memory)
+  const ready = useAppStore(isReady)
+  const openMemory = useAppStore(state => state.openMemory)
+  const activity = useMemoryActivity(agent.id, rounds.memory)
+  const isMissing = memory === null
+  useEffect(() => {
+    // One that failed while the connection was away gets another try.
+    if (ready && (isMissing || store.getState().memory?.error)) void store.getState().loadMemory()
+  }, [store, ready, isMissing])
+  const detail = presenceMemoryCopy(memory, activity, rounds.now)
+  return (
+    <Territory
+      icon={<MemoryIcon size={18} />}
+      eyebrow="Inner world"
+      title="Memory"
+      detail={detail}
+      onOpen={openMemory}
+    />
+  )
+}
+
+function SchedulesTile({ agent, rounds }: TileProps) {
+  const openSchedules = useAppStore(state => state.openSchedules)
+  const detail = presenceScheduleCopy(
+    useScheduleSummary(agent.id, rounds.domain),
+    useIsRemote() ? 'server' : 'this computer',
+  )
+  return (
+    <Territory
+      icon={<ClockIcon size={18} />}
+      eyebrow="Rhythm"
+      title="Schedules"
+      detail={detail}
+      onOpen={openSchedules}
+    />
+  )
+}
+
+function CalendarTile({ agent, rounds }: TileProps) {
+  const openCalendar = useAppStore(state => state.openCalendar)
+  const detail = presenceCalendarCopy(agent.name, useIsRemote(), useCalendarSummary(agent.id, rounds.domain))
+  return (
+    <Territory
+      icon={<CalendarIcon size={18} />}
+      eyebrow="Shared time"
+      title="Calendar"
+      detail={detail}
+      onOpen={openCalendar}
+    />
+  )
+}

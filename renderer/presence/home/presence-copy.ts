@@ -1,0 +1,100 @@
+// The home's lines of text.
+import { bounds } from '../../../bridge/calendar-time.ts'
+import type { ConnectionState } from '../../../bridge/records/connection.ts'
+import type { CalendarOccurrence, PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
+import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
+import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
+import type { ShownMemory } from '../../store/state.ts'
+import { relativeTime } from '../../ui/relative-time.ts'
+import { scheduleTiming } from '../schedules/schedule-timing.ts'
+import { CALENDAR_DAYS, type Reading, type ScheduleSummary } from './presence-readings.ts'
+
+const DREAM = /^merge\(reflection\):\s*/i
+const PLACES = { local: 'Here on this computer', cloud: 'Here through Ruror Oviva', remote: 'Here through your server' }
+
+export function connectionLine(connection: ConnectionState | null): string {
+  if (connection?.status === 'ready') return PLACES[connection.backend]
+  return connection?.status === 'error' ? 'Connection needs attention' : 'Connecting'
+}
+
+/** One line of at most `limit` characters. */
+export function compactText(text: string, limit = 110): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  if (line.length <= limit) return line
+  // Neither half of a character nor a space stands before the dots.
+  return `${line
+    .slice(0, limit - 1)
+    .replace(/[\uD800-\uDBFF]$/, '')
+    .trimEnd()}…`
+}
+
+function ago(timestamp: number, now: number): string {
+  const age = relativeTime(timestamp, now)
+  if (age === 'now') return 'just now'
+  return /^\d+[mhd]$/.test(age) ? `${age} ago` : age || 'recently'
+}
+
+/** In a channel's chat the person isn't the only one who writes. */
+export function presencePreviewLine(
+  { kind, text }: ConversationPreview,
+  agentName: string,
+  channel?: string | null,
+): string {
+  if (kind === 'assistant') return `${agentName}: ${text}`
+  return channel ? text : `You: ${text}`
+}
+
+type MemoryState = Pick<ShownMemory, 'loading' | 'error' | 'enabled' | 'files'>
+
+export function presenceMemoryCopy(memory: MemoryState | null, activity: Reading<MemoryCommit[]>, now: number): string {
+  if (!memory || memory.loading || activity === 'unread') return 'Reading the memory landscape…'
+  if (memory.error) return 'The memory landscape is temporarily unavailable.'
+  if (!memory.enabled) return 'This companion does not use file-based memory.'
+  const files = `${memory.files.length} memory files.`
+  if (activity === 'unavailable') return `${files} Recent activity is unavailable.`
+  const [latest] = activity
+  if (!latest) return `${files} No recorded changes yet.`
+  const what = DREAM.test(latest.message) ? 'Dreamed' : 'Memory changed'
+  return `${what} ${ago(latest.timestamp, now)} · ${compactText(latest.message.replace(DREAM, ''))}`
+}
+
+export function presenceScheduleCopy(
+  summary: Reading<ScheduleSummary>,
+  runtimeLabel: string,
+  offsetMinutes?: number,
+): string {
+  const unavailable = 'Schedule summary is temporarily unavailable.'
+  if (summary === 'unread') return 'Checking schedules…'
+  if (summary === 'unavailable') return unavailable
+  const active = summary.items.filter(({ status }) => status === 'active')
+  const [first] = active
+  if (!first) return summary.cloudFailed ? unavailable : 'No active schedules.'
+  const failure = summary.cloudFailed ? ' · Ruror Oviva schedules could not be loaded' : ''
+  if (active.length === 1)
+    return `${first.name} · ${scheduleTiming(first, first.origin === 'cloud', offsetMinutes)}${failure}`
+  const inCloud = active.filter(({ origin }) => origin === 'cloud').length
+  const inRuntime = active.length - inCloud
+  const parts = [inCloud > 0 && `${inCloud} Cloud`, inRuntime > 0 && `${inRuntime} ${runtimeLabel}`].filter(Boolean)
+  const names = compactText(active.map(({ name }) => name).join(', '), 72)
+  return `${active.length} active schedules · ${parts.join(', ')} · ${names}${failure}`
+}
+
+export function presenceCalendarCopy(
+  agentName: string,
+  remote: boolean,
+  summary: Reading<PresenceCalendarSummary>,
+): string {
+  if (remote) return "Tallowmere's calendar tools are unavailable on remote chats."
+  if (summary === 'unread') return 'Checking shared time…'
+  if (summary === 'unavailable') return 'Calendar summary is temporarily unavailable.'
+  if (!summary.shared) return `Calendar is not shared with ${agentName}.`
+  if (!summary.occurrence) return `Shared with ${agentName} · nothing in the next ${CALENDAR_DAYS} days.`
+  return `${summary.occurrence.title} · ${calendarMoment(summary.occurrence)}`
+}
+
+function calendarMoment({ start, allDay }: CalendarOccurrence): string {
+  const span = bounds(allDay ? start.slice(0, 10) : start, null, allDay)
+  if (!span) return 'Upcoming'
+  const time = allDay ? {} : ({ hour: '2-digit', minute: '2-digit' } as const)
+  return new Date(span.from).toLocaleString(undefined, { weekday: 'short', day: 'numeric', month: 'short', ...time })
+}

@@ -1,0 +1,155 @@
+import { useState } from 'react'
+import type { Schedule, ScheduleRun } from '../../../bridge/requests/schedules.ts'
+import { requestFailure } from '../../store/request-failure.ts'
+import { useBridge } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { relativeTime } from '../../ui/relative-time.ts'
+import { Badge, Loading } from '../planning/planning-page.tsx'
+import { channelDisplayName, parseDelivery } from './schedule-prompt.ts'
+import { dateAndTime, scheduleTiming } from './schedule-timing.ts'
+
+interface ScheduleCardProps {
+  schedule: Schedule
+  /** The place that keeps it. */
+  label: string
+  /** Given for one of Ruror Oviva's, which is only shown. */
+  cloud?: { nextRunAt: string | null; targetName: string }
+  onChanged: () => void
+}
+
+type Action = 'run' | 'pause' | 'delete'
+
+export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCardProps) {
+  const { id, agentId, name, status, prompt, lastRunError } = schedule
+  const bridge = useBridge()
+  const [action, setAction] = useState<Action | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const [open, setOpen] = useState(false)
+  const [runs, setRuns] = useState<ScheduleRun[] | 'loading' | null>(null)
+  const paused = status === 'paused'
+  const done = status === 'fired' || status === 'cancelled'
+  const delivery = parseDelivery(prompt)
+
+  async function act(action: Action, request: () => Promise<unknown>) {
+    setAction(action)
+    setError(null)
+    await request().then(onChanged, failure => setError(requestFailure(failure)))
+    setAction(null)
+  }
+
+  async function unfold(open: boolean) {
+    setOpen(open)
+    if (!open || runs) return
+    setRuns('loading')
+    setError(null)
+    try {
+      setRuns(await (cloud ? bridge.listCloudScheduleRuns(agentId, id) : bridge.listScheduleRuns(id)))
+    } catch (failure) {
+      setRuns(null)
+      setError(requestFailure(failure))
+    }
+  }
+
+  return (
+    <li aria-label={name} className="flex flex-col gap-1 rounded-box border border-line bg-card px-4 pt-3.5 pb-2.5">
+      <div className="flex items-start gap-4">
+        <div className="flex min-w-0 flex-1 flex-col gap-1">
+          <div className="flex flex-wrap items-center gap-2">
+            <h3 className={`wrap-anywhere font-semibold ${paused || done ? 'text-quiet' : ''}`}>{name}</h3>
+            <Badge accent={cloud !== undefined}>{label}</Badge>
+            {paused && <Badge>Paused</Badge>}
+            {done && <Badge>Done</Badge>}
+          </div>
+          <p className="wrap-anywhere">
+            {scheduleTiming(schedule, cloud !== undefined)}
+            {delivery.kind === 'channel' && ` · sends to ${channelDisplayName(delivery.channelId)} (${delivery.name})`}
+          </p>
+          <p className="wrap-anywhere text-quiet text-sm">
+            {cloud ? cloudStatus(cloud) : lastRun(schedule)}
+            {lastRunError && <span className="text-bad"> · {lastRunError}</span>}
+          </p>
+        </div>
+        {!cloud && (
+          <div className="flex gap-2">
+            <Button
+              small
+              busy={action === 'run'}
+              disabled={action !== null}
+              onClick={() => act('run', () => bridge.runScheduleNow(id))}
+            >
+              Run now
+            </Button>
+            {!done && (
+              <Button
+                small
+                disabled={action !== null}
+                onClick={() => act('pause', () => bridge.setSchedulePaused(id, !paused))}
+              >
+                {paused ? 'Resume' : 'Pause'}
+              </Button>
+            )}
+          </div>
+        )}
+      </div>
+      <div>
+        <QuietToggle open={open} onToggle={unfold}>
+          <Chevron open={open} />
+          Message and history
+        </QuietToggle>
+      </div>
+      {open && (
+        <div className="flex flex-col gap-3 pb-1.5 text-sm leading-normal">
+          <p className="wrap-anywhere max-h-72 overflow-y-auto whitespace-pre-wrap rounded-box bg-panel px-3 py-2">
+            {prompt}
+          </p>
+          {runs === 'loading' ? <Loading /> : runs && <Runs runs={runs} />}
+          {cloud ? (
+            <p className="text-quiet">
+              This schedule is owned by Ruror Oviva. Tallowmere shows it here without pretending it is a schedule stored
+              on this computer.
+            </p>
+          ) : (
+            <button
+              type="button"
+              disabled={action !== null}
+              onClick={() => act('delete', () => bridge.deleteSchedule(id))}
+              className="w-fit text-bad underline-offset-2 enabled:hover:underline disabled:opacity-50"
+            >
+              Delete this schedule
+            </button>
+          )}
+        </div>
+      )}
+      <Failure>{error}</Failure>
+    </li>
+  )
+}
+
+const cloudStatus = ({ nextRunAt, targetName }: NonNullable<ScheduleCardProps['cloud']>) =>
+  `${nextRunAt ? `Next ${dateAndTime(nextRunAt)}` : 'Stored in Ruror Oviva'} · runs on ${targetName}`
+
+function lastRun({ lastRunAt, lastRunOutcome }: Schedule): string {
+  if (!lastRunAt) return "Hasn't run yet"
+  const age = relativeTime(Date.parse(lastRunAt))
+  // In some languages a date begins with a digit too.
+  const when = age === 'now' ? 'just now' : /^\d+[mhd]$/.test(age) ? `${age} ago` : age ? `on ${age}` : 'recently'
+  return `Last ran ${when}${lastRunOutcome && lastRunOutcome !== 'queued' ? ` (${lastRunOutcome})` : ''}`
+}
+
+function Runs({ runs }: { runs: ScheduleRun[] }) {
+  if (runs.length === 0) return <p className="text-quiet">No runs yet.</p>
+  return (
+    <ul className="flex flex-col gap-1 text-quiet">
+      {runs.map(({ at, status, summary, error }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they never change places
+        <li key={place} className="wrap-anywhere">
+          {dateAndTime(at)}: {status}
+          {summary && ` · ${summary}`}
+          {error && <span className="text-bad"> ({error})</span>}
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,112 @@
+import { useState } from 'react'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
+import { takeFocus } from '../../ui/take-focus.ts'
+import { useWork } from '../../ui/use-work.ts'
+import { LaterActions } from '../planning/later-actions.tsx'
+import { FormSheet } from '../planning/planning-page.tsx'
+import { HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
+import { firstWhen, timingError, timingFields } from './schedule-when.ts'
+import { WhenFields } from './when-fields.tsx'
+
+interface ScheduleFormProps {
+  agentId: string
+  heartbeat: boolean
+  /** Where it will be kept. */
+  place: string
+  /** The runtime reads its times on a server's clock. */
+  remote: boolean
+  onClose: () => void
+}
+
+export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: ScheduleFormProps) {
+  const bridge = useBridge()
+  const chats = useAppStore(state => state.conversations)
+  const [name, setName] = useState(heartbeat ? HEARTBEAT_NAME : '')
+  const [message, setMessage] = useState('')
+  const [when, setWhen] = useState(() => firstWhen(heartbeat))
+  const [chatId, setChatId] = useState('')
+  const { busy, error, run } = useWork()
+  const heading = `${heartbeat ? 'Add a heartbeat' : 'New schedule'} · ${place}`
+  const complete = name.trim() !== '' && (heartbeat || message.trim() !== '') && timingError(when) === null
+
+  async function save() {
+    // The moment may have gone by while the form stood open; drawing it again says so.
+    if (timingError(when)) return
+    await bridge.addSchedule({
+      agentId,
+      conversationId: chatId || null,
+      name: name.trim(),
+      description: heartbeat ? 'Heartbeat check-in' : '',
+      prompt: withDelivery(heartbeat ? heartbeatPrompt(message) : message, { kind: 'chat' }),
+      ...timingFields(when),
+    })
+    onClose()
+  }
+
+  return (
+    <FormSheet label={heading} onSubmit={() => complete && !busy && void run(save)}>
+      <div className="flex flex-col gap-2">
+        <h2 className="font-semibold text-lg">{heading}</h2>
+        <LaterActions current="schedules" />
+      </div>
+      <p className="text-quiet text-sm leading-normal">
+        Saving authorizes a model turn at these times using the instructions and destination below. This schedule is
+        stored on {place.toLowerCase()}. Your companion's model may use credits.
+      </p>
+      {heartbeat && (
+        <p className="leading-normal">
+          At the times you choose, your agent gets a quiet nudge to check in: look at its memory and recent chats, and
+          reach out if there's something worth saying (in the chat, or on Telegram or Discord). Otherwise it stays
+          quiet.
+        </p>
+      )}
+      <Field
+        ref={takeFocus}
+        label="Name"
+        placeholder="Morning check-in"
+        maxLength={200}
+        value={name}
+        onChange={event => setName(event.target.value)}
+      />
+      <TextArea
+        label={heartbeat ? 'Extra instructions (optional)' : 'Message to the agent'}
+        placeholder={
+          heartbeat
+            ? "For example: remind me to drink water; don't message me after 10pm."
+            : 'Good morning! Look at my calendar notes and plan the day with me.'
+        }
+        rows={3}
+        value={message}
+        onChange={event => setMessage(event.target.value)}
+      />
+      <WhenFields when={when} onChange={setWhen} remote={remote} />
+      <Select
+        label="In which chat"
+        className="w-80 max-w-full"
+        value={chatId}
+        onChange={event => setChatId(event.target.value)}
+      >
+        <option value="">Main chat</option>
+        {chats
+          .filter(({ main }) => !main)
+          .map(({ id, title }) => (
+            <option key={id} value={id}>
+              {title || 'Untitled chat'}
+            </option>
+          ))}
+      </Select>
+      <Failure>{error}</Failure>
+      <div className="flex justify-end gap-2">
+        <Button look="plain" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button look="first" type="submit" busy={busy} disabled={!complete}>
+          Save
+        </Button>
+      </div>
+    </FormSheet>
+  )
+}

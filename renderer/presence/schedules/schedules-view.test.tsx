@@ -1,0 +1,129 @@
+import { fireEvent, screen, within } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import type { Schedule } from '../../../bridge/requests/schedules.ts'
+import { sampleChat } from '../../store/fixture/bridge.ts'
+import { after, button, failure, openScreen, press, type } from '../../ui/fixture/screen.tsx'
+import { connectedTo, inOctober, sampleSchedule } from '../presence.fixture.ts'
+import { withDelivery } from './schedule-prompt.ts'
+import { SchedulesView } from './schedules-view.tsx'
+
+const card = (name: string) => screen.getByRole('listitem', { name })
+const pressIn = (name: string, label: string) =>
+  after(() => fireEvent.click(within(card(name)).getByRole('button', { name: label })))
+const refuse = (message: string) => () => Promise.reject(new Error(message))
+
+test("the runtime's schedules and Ruror Oviva's stand apart, and a failure of one keeps the other", async () => {
+  inOctober()
+  const prompt = withDelivery('Hi', { kind: 'channel', channelId: 'discord', name: 'Wren' })
+  const { replies, calls } = await openScreen(<SchedulesView />, {
+    ...connectedTo('cloud'),
+    listSchedules: () => [
+      sampleSchedule('Tea', { prompt, lastRunAt: '2026-10-14T09:00Z', lastRunOutcome: 'queued' }),
+      sampleSchedule('Over', {
+        status: 'fired',
+        lastRunAt: '2026-10-14T12:20Z',
+        lastRunOutcome: 'error',
+        lastRunError: 'No credit',
+      }),
+    ],
+    listCloudSchedules: () => [sampleSchedule('News'), sampleSchedule('Desk', { targetDeviceId: 'desk' })],
+    listCloudScheduleRuns: refuse('No history.'),
+    setSchedulePaused: () => {},
+    runScheduleNow: refuse('Not now.'),
+  })
+  expect(card('Tea').textContent).toContain('Every day at 09:00 · sends to Discord (Wren)Last ran 3h agoRun nowPause')
+  expect(card('Over').textContent).toMatch(/Done.*Last ran just now \(error\) · No creditRun nowMessage/)
+  expect(card('News').textContent).toContain('Every day at 11:00Stored in Ruror Oviva · runs on Cloud sandboxMessage')
+  expect(card('Desk').textContent).toContain('runs on a connected computer')
+
+  await pressIn('News', 'Message and history')
+  expect(failure()).toBe('No history.')
+  replies.listCloudScheduleRuns = () => []
+  for (let times = 0; times < 4; times++) await pressIn('News', 'Message and history')
+  expect(card('News').textContent).toContain('No runs yet.')
+  expect(calls('listCloudScheduleRuns')).toHaveLength(2)
+
+  replies.listCloudSchedules = refuse('Offline.')
+  replies.listExecutionComputers = () => [{ deviceId: 'desk', name: 'Study', status: 'online' }]
+  await pressIn('Tea', 'Pause')
+  expect(calls('setSchedulePaused')).toEqual([['Tea', true]])
+  expect(failure()).toBe(
+    'This computer schedules are still shown, but Ruror Oviva schedules could not be loaded: Offline.',
+  )
+  expect(card('Desk').textContent).toContain('runs on Study')
+  await pressIn('Tea', 'Run now')
+  expect(within(card('Tea')).getByRole('alert').textContent).toBe('Not now.')
+})
+
+test('an answer that was overtaken is dropped, and a list that failed is not called empty', async () => {
+  const slow = Promise.withResolvers<Schedule[]>()
+  const { replies, calls } = await openScreen(<SchedulesView />, { listSchedules: () => slow.promise })
+  replies.listSchedules = refuse('Not connected to Letta.')
+  await press('Add a heartbeat')
+  await press('Cancel')
+  await after(() => slow.resolve([sampleSchedule('Old')]))
+  expect([failure(), screen.queryByText(/Old|No schedules yet/)]).toEqual(['Not connected to Letta.', null])
+  expect(calls('listCloudSchedules')).toEqual([])
+})
+
+test('a heartbeat needs nothing more, and a form that failed keeps what was entered', async () => {
+  const { replies, calls } = await openScreen(<SchedulesView />, {
+    ...connectedTo('remote'),
+    listSchedules: () => [],
+    listConversations: () => [sampleChat('main:anna', { main: true }), sampleChat('garden')],
+    addSchedule: refuse('Kept read-only.'),
+  })
+  await press('Add a heartbeat')
+  expect(screen.getByRole('form').textContent).toMatch(
+    /stored on your server\..*use your server's local clock; .*Every 4 hours, 09:00–22:00/,
+  )
+  type('Until', '8')
+  expect([failure(), button('Save').disabled]).toEqual([expect.stringContaining('Until must be'), true])
+  type('Until', '12')
+  type('In which chat', 'garden')
+  await press('Save')
+  expect(failure()).toBe('Kept read-only.')
+  replies.addSchedule = () => sampleSchedule('Heartbeat')
+  await press('Save')
+  const [input] = calls('addSchedule')[1]!
+  expect(input).toMatchObject({
+    name: 'Heartbeat',
+    description: 'Heartbeat check-in',
+    cron: '0 9-12/4 * * *',
+    conversationId: 'garden',
+  })
+  expect([input.prompt.split('\n').length, screen.queryByRole('form')]).toEqual([4, null])
+})
+
+test("a single time is saved as an instant with this computer's pattern, if it is still ahead", async () => {
+  inOctober()
+  const { calls, get } = await openScreen(<SchedulesView />, {
+    listSchedules: () => [],
+    addSchedule: () => sampleSchedule('Call'),
+  })
+  await press(/^New schedule/)
+  type('Name', ' Call ')
+  type('Message to the agent', 'Ring Ana')
+  type('Repeat', 'once')
+  type('Timezone', 'America/New_York')
+  type('Date and time', '2026-10-14T09:00')
+  vi.setSystemTime('2026-10-14T13:01Z')
+  await press('Save')
+  expect(failure()).toBe('Choose a future date and time with a confirmed timezone offset.')
+  type('Date and time', '2026-10-31T21:00')
+  await press('Save')
+  expect(calls('addSchedule')).toMatchObject([
+    [
+      {
+        name: 'Call',
+        conversationId: null,
+        cron: '0 2 1 11 *',
+        recurring: false,
+        scheduledFor: '2026-11-01T01:00:00.000Z',
+      },
+    ],
+  ])
+  await press(/^New schedule/)
+  await press('Calendar')
+  expect(get().view).toBe('calendar')
+})
