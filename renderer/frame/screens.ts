@@ -13,6 +13,7 @@ export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
   calendar: later(async () => (await import('../presence/calendar/calendar-view.tsx')).CalendarView),
   memory: later(async () => (await import('../memory/memory-view.tsx')).MemoryView),
   skills: later(async () => (await import('../skills/skills-view.tsx')).SkillsView),
+  connectors: later(async () => (await import('../connectors/connectors-view.tsx')).ConnectorsView),
   files: later(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 

@@ -29,6 +29,7 @@ import {
   Settings,
   Shield,
   Star,
+  Sun,
   TriangleAlert,
   Users,
   X,
@@ -78,6 +79,7 @@ export const PaperclipIcon = drawn(Paperclip)
 export const SkillsIcon = drawn(Star)
 export const ClockIcon = drawn(Clock)
 export const PlugIcon = drawn(Plug)
+export const SunIcon = drawn(Sun)
 export const PlayIcon = drawn(Play)
 export const PauseIcon = drawn(Pause)
 export const CalendarIcon = drawn(Calendar)

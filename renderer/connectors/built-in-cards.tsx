@@ -1,0 +1,166 @@
+// Tallowmere's own tools. Every control shows what is stored, so a change that was refused is seen as none.
+import { type ReactNode, useEffect, useState } from 'react'
+import type { GifFilter, SettingsView } from '../../bridge/records/settings.ts'
+import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
+import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { BrandLogo } from '../ui/brand-logo.tsx'
+import { Button } from '../ui/button.tsx'
+import { Choice } from '../ui/forms/choice.tsx'
+import { Field } from '../ui/forms/field.tsx'
+import { Switch } from '../ui/forms/switch.tsx'
+import { SunIcon } from '../ui/icons.tsx'
+import { Section } from '../ui/section.tsx'
+import { TextLink } from '../ui/text-link.tsx'
+import { Emblem } from './tile.tsx'
+
+const GIF_FILTERS: { value: GifFilter; label: string }[] = [
+  { value: 'high', label: 'Strict' },
+  { value: 'medium', label: 'Standard' },
+  { value: 'low', label: 'Relaxed' },
+  { value: 'off', label: 'Off' },
+]
+
+interface ToolCardProps {
+  settings: SettingsView
+  /** Gives whether it was stored. */
+  save: (update: SettingsUpdate) => Promise<boolean>
+}
+
+export function BuiltInCards() {
+  const settings = useAppStore(state => state.settings)
+  const saveSettings = useAppStore(state => state.saveSettings)
+  if (!settings) return null
+  const save: ToolCardProps['save'] = update =>
+    saveSettings(update).then(
+      () => true,
+      () => false,
+    )
+  return (
+    <Section title="Built in">
+      <div className="divide-y divide-line rounded-box border border-line bg-card">
+        {settings.gifsAvailable && <GifCard settings={settings} save={save} />}
+        <VaultCard settings={settings} save={save} />
+        <WeatherCard settings={settings} save={save} />
+      </div>
+    </Section>
+  )
+}
+
+interface BuiltInCardProps {
+  logo: ReactNode
+  name: string
+  about: ReactNode
+  controls: ReactNode
+  /** What can be set while it is on. */
+  children?: ReactNode
+}
+
+const BuiltInCard = ({ logo, name, about, controls, children }: BuiltInCardProps) => (
+  <section aria-label={name} className="p-3">
+    <div className="flex items-center gap-3">
+      {logo}
+      <div className="min-w-0 flex-1">
+        <h3 className="font-medium">{name}</h3>
+        <div className="text-quiet text-sm leading-snug">{about}</div>
+      </div>
+      <div className="flex shrink-0 items-center gap-2">{controls}</div>
+    </div>
+    {children && <div className="mt-3 ml-11 flex flex-wrap items-center gap-3 text-sm">{children}</div>}
+  </section>
+)
+
+const GifCard = ({ settings: { gifs, gifFilter }, save }: ToolCardProps) => (
+  <BuiltInCard
+    logo={<Emblem>GIF</Emblem>}
+    name="GIFs"
+    about="Agents send reaction GIFs now and then. Powered by KLIPY."
+    controls={<Switch label="On" checked={gifs} onChange={gifs => save({ gifs })} />}
+  >
+    {gifs && (
+      <>
+        <span aria-hidden>Content filter:</span>
+        <Choice
+          label="Content filter"
+          quietLabel
+          value={gifFilter}
+          options={GIF_FILTERS}
+          onChange={gifFilter => save({ gifFilter })}
+        />
+      </>
+    )}
+  </BuiltInCard>
+)
+
+function VaultCard({ settings: { obsidianVault: vault }, save }: ToolCardProps) {
+  const bridge = useBridge()
+  async function choose(): Promise<void> {
+    const folder = await bridge.selectDirectory().catch(() => null)
+    if (folder) await save({ obsidianVault: folder })
+  }
+  return (
+    <BuiltInCard
+      logo={<BrandLogo brand="obsidian" label="Obsidian" />}
+      name="Obsidian notes"
+      about={
+        vault ? (
+          <p title={vault} className="truncate">
+            Vault: {vault}
+          </p>
+        ) : (
+          'Agents can search, read and add to your notes. Writing a note asks you first.'
+        )
+      }
+      controls={
+        <>
+          {vault && (
+            <Button small look="plain" onClick={() => save({ obsidianVault: '' })}>
+              Remove
+            </Button>
+          )}
+          <Button small onClick={choose}>
+            {vault ? 'Change' : 'Choose vault'}
+          </Button>
+        </>
+      }
+    />
+  )
+}
+
+function WeatherCard({ settings: { weather, homeTown }, save }: ToolCardProps) {
+  const [typed, setTyped] = useState(homeTown)
+  useEffect(() => setTyped(homeTown), [homeTown])
+  async function keep(): Promise<void> {
+    const town = typed.trim()
+    if (town !== homeTown && !(await save({ homeTown: town }))) setTyped(homeTown)
+  }
+  return (
+    <BuiltInCard
+      logo={
+        <Emblem>
+          <SunIcon />
+        </Emblem>
+      }
+      name="Weather"
+      about="Forecasts and air pressure (rising or falling), for any town. No account needed."
+      controls={<Switch label="On" checked={weather} onChange={weather => save({ weather })} />}
+    >
+      {weather && (
+        <>
+          <span aria-hidden>Your home town:</span>
+          <Field
+            label="Home town"
+            quietLabel
+            placeholder="e.g. Edinburgh"
+            maxLength={100}
+            className="w-52"
+            value={typed}
+            onChange={event => setTyped(event.target.value)}
+            onBlur={keep}
+            onKeyDown={event => event.key === 'Enter' && !event.nativeEvent.isComposing && event.currentTarget.blur()}
+          />
+          <TextLink href="https://open-meteo.com/">Weather data by Open-Meteo</TextLink>
+        </>
+      )}
+    </BuiltInCard>
+  )
+}

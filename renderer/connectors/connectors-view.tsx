@@ -1,0 +1,103 @@
+// Which tools the selected companion gets.
+import { useState } from 'react'
+import { useAppStore } from '../store/use-app-store.tsx'
+import { BackToChat } from '../ui/back-to-chat.tsx'
+import { Button } from '../ui/button.tsx'
+import { Failure } from '../ui/failure.tsx'
+import { InlineNotice } from '../ui/notice.tsx'
+import { ScreenHeader } from '../ui/screen-header.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { AddTiles, type FormName } from './add-tiles.tsx'
+import { BuiltInCards } from './built-in-cards.tsx'
+import { AllConnectorsSwitch } from './cards/all-connectors-switch.tsx'
+import { ConnectorCard } from './cards/connector-card.tsx'
+import type { CatalogEntry } from './catalog/catalog.ts'
+import { CatalogBrowser } from './catalog/catalog-browser.tsx'
+import { CustomForm } from './forms/custom-form.tsx'
+import { ElevenLabsSetup } from './forms/elevenlabs-setup.tsx'
+import { ImportPanel } from './forms/import-panel.tsx'
+import { type ConnectorList, useConnectorList } from './use-connector-list.ts'
+
+export function ConnectorsView() {
+  const agentId = useAppStore(state => state.agentId)
+  const epoch = useAppStore(state => state.backendEpoch)
+  const companion = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'your agent')
+  return (
+    <div className="flex h-full flex-col">
+      <ScreenHeader back={<BackToChat />} title={`${companion}'s connectors`} />
+      {agentId && <ConnectorsForContext key={`${epoch} ${agentId}`} agentId={agentId} companion={companion} />}
+    </div>
+  )
+}
+
+function ConnectorsForContext({ agentId, companion }: { agentId: string; companion: string }) {
+  const list = useConnectorList(agentId, companion)
+  const [form, setForm] = useState<{ name: FormName; entry?: CatalogEntry } | null>(null)
+  const formProps = {
+    agentId,
+    onCancel: () => setForm(null),
+    onDone() {
+      setForm(null)
+      void list.load()
+    },
+  }
+  return (
+    <div className="relative min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto flex max-w-[860px] flex-col gap-8 px-6 pt-6 pb-12">
+        <div className="flex flex-col gap-4">
+          <p className="text-quiet leading-normal">
+            Connectors give {companion} extra tools, like a voice, your calendar or your own apps. They use MCP, the
+            same standard Claude uses. {companion} asks before using one unless you allow it.
+          </p>
+          <Failure>{list.error}</Failure>
+          {!form && <AddTiles list={list} onOpen={name => setForm({ name })} />}
+          {form?.name === 'elevenlabs' && <ElevenLabsSetup {...formProps} />}
+          {form?.name === 'custom' && <CustomForm {...formProps} entry={form.entry} />}
+          {form?.name === 'import' && <ImportPanel {...formProps} candidates={list.imports} />}
+        </div>
+        {!form && <BuiltInCards />}
+        <YourConnectors list={list} isAdding={form !== null} />
+        {!form && (
+          <CatalogBrowser
+            agentId={agentId}
+            connectors={list.connectors ?? []}
+            onAdded={list.load}
+            onNeedsToken={entry => setForm({ name: 'custom', entry })}
+          />
+        )}
+      </div>
+    </div>
+  )
+}
+
+function YourConnectors({ list, isAdding }: { list: ConnectorList; isAdding: boolean }) {
+  const { connectors, lettaError, loading } = list
+  return (
+    <section aria-label="Your connectors" className="flex flex-col gap-2">
+      {lettaError && (
+        <InlineNotice kind="warning" className="wrap-anywhere">
+          Couldn't load the connectors on your Letta account: {lettaError}
+        </InlineNotice>
+      )}
+      <div className="flex items-center gap-3">
+        <Button small onClick={list.refresh}>
+          Refresh connectors
+        </Button>
+        {loading && !connectors && <Spinner />}
+        <p role="status" className="min-w-0 truncate text-quiet text-sm">
+          {loading && 'Checking connector catalogs and attachments… Changes are disabled while checking.'}
+        </p>
+      </div>
+      {connectors?.length === 0 && !lettaError && !isAdding && <p className="mt-1 text-quiet">No connectors yet.</p>}
+      {connectors && connectors.length > 0 && (
+        <header className="mt-2 mb-2 flex flex-wrap items-center justify-between gap-x-4 gap-y-1">
+          <h2 className="font-semibold text-lg">Your connectors</h2>
+          <AllConnectorsSwitch list={list} connectors={connectors} />
+        </header>
+      )}
+      {connectors?.map(connector => (
+        <ConnectorCard key={connector.id} list={list} connector={connector} />
+      ))}
+    </section>
+  )
+}

@@ -1,0 +1,70 @@
+import { type ReactNode, useEffect, useRef } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/failure.tsx'
+
+/** What each form that adds connectors is given. */
+export interface FormProps {
+  agentId: string
+  onDone: () => void
+  onCancel: () => void
+}
+
+interface FormCardProps {
+  title: string
+  beside?: ReactNode
+  error: string | null
+  busy: boolean
+  /** What the main button says. */
+  action: string
+  ready: boolean
+  onSubmit: () => void
+  onCancel: () => void
+  /** A further button. */
+  extra?: ReactNode
+  children: ReactNode
+}
+
+export function FormCard({
+  title,
+  beside,
+  error,
+  busy,
+  action,
+  ready,
+  onSubmit,
+  onCancel,
+  extra,
+  children,
+}: FormCardProps) {
+  const heading = useRef<HTMLHeadingElement>(null)
+  // The tile that opened it is gone, and may have stood far below.
+  useEffect(() => heading.current?.focus(), [])
+  return (
+    <form
+      aria-label={title}
+      className="flex flex-col gap-4 rounded-box border border-line-strong bg-card p-4"
+      onSubmit={event => {
+        event.preventDefault()
+        if (ready && !busy) onSubmit()
+      }}
+    >
+      <header className="flex flex-wrap items-center justify-between gap-3">
+        <h2 ref={heading} tabIndex={-1} className="scroll-mt-32 font-semibold text-lg outline-none">
+          {title}
+        </h2>
+        {beside}
+      </header>
+      {children}
+      <Failure>{error}</Failure>
+      <footer className="flex flex-wrap justify-end gap-2">
+        <div className="mr-auto">{extra}</div>
+        <Button look="plain" disabled={busy} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="submit" look="first" disabled={!ready || busy}>
+          {action}
+        </Button>
+      </footer>
+    </form>
+  )
+}
