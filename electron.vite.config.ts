@@ -5,6 +5,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'electron-vite'
 import { buildValues } from './bridge/build-values.ts'
 import { requestSchemas } from './bridge/requests/index.ts'
+import { buildValue } from './main/settings/build-values.ts'
 import { buildFolder } from './platform/build-folder.ts'
 import { DEFAULT_PROMPT } from './platform/letta-runtime/default-prompt.ts'
 import { runtimePins } from './platform/letta-runtime/pins.ts'
@@ -17,13 +18,21 @@ const workers = Object.fromEntries(
   globSync('main/**/*.worker.ts', { cwd: import.meta.dirname }).map(path => [basename(path, '.ts'), at(path)]),
 )
 
+/** The page has no environment, so these are read from the build's. No key may be among them. */
+const gifMediaHost = buildValue('gifMediaHost')
+const givenValues = JSON.stringify({
+  gifMediaHost,
+  gifSiteUrl: buildValue('gifSiteUrl'),
+  elevenLabsUrl: buildValue('elevenLabsUrl'),
+})
+
 /** Where the page may show pictures from, beside its own. */
-const { gifMediaHost, lettaChatHost } = buildValues
+const { lettaChatHost } = buildValues
 const imageSources = [gifMediaHost && `https://${gifMediaHost}`, lettaChatHost && `https://${lettaChatHost}/artifacts/`]
 
 export default defineConfig({
   main: {
-    define: { __RUNTIME_PINS__: runtimePins() },
+    define: { __RUNTIME_PINS__: runtimePins(), __GIVEN_VALUES__: givenValues },
     build: {
       outDir: into('out/main'),
       // Built in, it loads in half the time.
@@ -50,6 +59,7 @@ export default defineConfig({
     root: at('renderer'),
     plugins: [react(), tailwind()],
     define: {
+      __GIVEN_VALUES__: givenValues,
       'import.meta.env.IMAGE_SOURCES': JSON.stringify(imageSources.filter(Boolean).join(' ')),
       'import.meta.env.LETTA_DEFAULT_PROMPT': JSON.stringify(DEFAULT_PROMPT),
     },

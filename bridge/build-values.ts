@@ -59,3 +59,7 @@ export const buildValues = {
   elevenLabsUrl: 'https://api.elevenlabs.io/v1/mcp',
   elevenLabsDomain: 'elevenlabs.io',
 }
+
+/** Those of the page's values that the build was given as environment variables; see electron.vite.config.ts. */
+declare const __GIVEN_VALUES__: Partial<typeof buildValues> | undefined
+if (typeof __GIVEN_VALUES__ === 'object') Object.assign(buildValues, __GIVEN_VALUES__)
