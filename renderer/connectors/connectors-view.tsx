@@ -1,5 +1,5 @@
 // Which tools the selected companion gets.
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { BackToChat } from '../ui/back-to-chat.tsx'
 import { Button } from '../ui/button.tsx'
@@ -33,16 +33,21 @@ export function ConnectorsView() {
 function ConnectorsForContext({ agentId, companion }: { agentId: string; companion: string }) {
   const list = useConnectorList(agentId, companion)
   const [form, setForm] = useState<{ name: FormName; entry?: CatalogEntry } | null>(null)
+  const page = useRef<HTMLDivElement>(null)
   const formProps = {
     agentId,
     onCancel: () => setForm(null),
-    onDone() {
+    async onDone() {
       setForm(null)
-      void list.load()
+      await list.load()
+      // What was added is the list's last card, which lies far below the form.
+      requestAnimationFrame(() =>
+        page.current?.querySelector('article:last-of-type')?.scrollIntoView({ block: 'center' }),
+      )
     },
   }
   return (
-    <div className="relative min-h-0 flex-1 overflow-y-auto">
+    <div ref={page} className="relative min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-[860px] flex-col gap-8 px-6 pt-6 pb-12">
         <div className="flex flex-col gap-4">
           <p className="text-quiet leading-normal">
