@@ -1,10 +1,21 @@
 import { z } from 'zod'
+import {
+  CHANNEL_ACCESS,
+  CHANNEL_IDS,
+  CHAT_MODES,
+  type ChannelAccount,
+  type ChannelId,
+  type ChannelSummary,
+  type MutedChannel,
+  PLACE_MODES,
+  type PlaceMode,
+} from '../records/channels.ts'
 import type { ChannelServiceStatus } from '../records/connection.ts'
 import { read, request } from '../request.ts'
 import { agentId, bool, id, listOf, text } from '../rules.ts'
 
 export interface ChannelPairing {
-  channelId: string
+  channelId: ChannelId
   accountId: string
   code: string
   senderId: string
@@ -14,7 +25,7 @@ export interface ChannelPairing {
 }
 
 export interface ChannelRoute {
-  channelId: string
+  channelId: ChannelId
   accountId: string
   chatId: string
   chatType: 'channel' | 'direct'
@@ -27,7 +38,7 @@ export interface ChannelRoute {
 
 /** What giving a bot to another companion would change. */
 export interface BotReassignPreview {
-  channelId: string
+  channelId: ChannelId
   accountId: string
   fromAgentId: string
   toAgentId: string
@@ -37,10 +48,8 @@ export interface BotReassignPreview {
   running: boolean
 }
 
-export type PlaceMode = 'standard' | 'acceptEdits' | 'unrestricted'
-
 export interface DiscordPlaces {
-  botMode: string
+  botMode: PlaceMode
   servers: {
     id: string
     name: string
@@ -56,11 +65,12 @@ export interface PresenceChannelSummary {
   problems: number
 }
 
-const access = z.enum(['just-me', 'pairing', 'open'])
+const channelId = z.enum(CHANNEL_IDS)
+const access = z.enum(CHANNEL_ACCESS)
 const participation = z.strictObject({ version: z.literal(1), ambient: bool, mentions: bool })
 
 const newBot = z.strictObject({
-  channelId: id,
+  channelId,
   agentId,
   name: text(200),
   access,
@@ -69,26 +79,26 @@ const newBot = z.strictObject({
 })
 
 const reassignment = z.strictObject({
-  channelId: id,
+  channelId,
   accountId: id,
   fromAgentId: agentId,
   toAgentId: agentId,
   connection: z.string().min(1).max(300),
 })
 
-const pairing = z.strictObject({ channelId: id, accountId: id, code: z.string().min(1).max(100), agentId })
+const pairing = z.strictObject({ channelId, accountId: id, code: z.string().min(1).max(100), agentId })
 
-export type ChannelAccess = z.output<typeof access>
+export type NewBot = z.output<typeof newBot>
+export type Reassignment = z.output<typeof reassignment>
 export type CompanionParticipation = z.output<typeof participation>
 
-const channelId = id
 const accountId = id
 const placeId = id
 const allowedUsers = listOf(text(200), 200)
-const chatMode = z.enum(['main', 'server', 'channel'])
+const chatMode = z.enum(CHAT_MODES)
 const placeKind = z.enum(['server', 'channel'])
 /** Null: as the wider place has it. */
-const placeMode = z.enum(['standard', 'acceptEdits', 'unrestricted']).nullable()
+const placeMode = z.enum(PLACE_MODES).nullable()
 const discordChat = z.string().regex(/^[0-9]{5,30}$/)
 const channelChat = z.string().min(1).max(300)
 
@@ -97,19 +107,19 @@ export const channelRequests = {
   getChannelServiceStatus: read<ChannelServiceStatus>().with(),
   recoverChannelService: request<ChannelServiceStatus>().with(),
   getPresenceChannels: read<PresenceChannelSummary>().with(agentId),
-  listChannels: read<unknown>().with(),
+  listChannels: read<ChannelSummary[]>().with(),
 
-  listChannelAccounts: read<unknown>().with(channelId, agentId),
-  setupChannel: request<unknown>().with(newBot),
-  setChannelAccountRunning: request<unknown>().with(channelId, accountId, bool, agentId),
-  setChannelAccess: request<unknown>().with(channelId, accountId, access, allowedUsers, agentId),
+  listChannelAccounts: read<ChannelAccount[]>().with(channelId, agentId),
+  setupChannel: request<ChannelAccount>().with(newBot),
+  setChannelAccountRunning: request<ChannelAccount>().with(channelId, accountId, bool, agentId),
+  setChannelAccess: request<ChannelAccount>().with(channelId, accountId, access, allowedUsers, agentId),
   removeChannelAccount: request().with(channelId, accountId, agentId),
-  claimChannelBot: request<unknown>().with(channelId, accountId, agentId),
+  claimChannelBot: request<ChannelAccount>().with(channelId, accountId, agentId),
   removeUnassignedChannelBot: request().with(channelId, accountId),
 
   previewChannelBotReassign: request<BotReassignPreview>().with(channelId, accountId, agentId),
-  reassignChannelBot: request<unknown>().with(reassignment),
-  resumeChannelBotMove: request<unknown>().with(channelId, accountId, z.enum(['finish', 'undo'])),
+  reassignChannelBot: request<ChannelAccount>().with(reassignment),
+  resumeChannelBotMove: request<ChannelAccount>().with(channelId, accountId, z.enum(['finish', 'undo'])),
 
   listPairings: read<ChannelPairing[]>().with(channelId, agentId),
   approvePairing: request().with(pairing),
@@ -117,10 +127,10 @@ export const channelRequests = {
   listChannelRoutes: read<ChannelRoute[]>().with(agentId),
   removeChannelRoute: request().with(channelId, accountId, channelChat, agentId),
 
-  setDiscordCompanionParticipation: request<unknown>().with(accountId, participation, agentId),
+  setDiscordCompanionParticipation: request<ChannelAccount>().with(accountId, participation, agentId),
   setChannelChatMode: request().with(accountId, chatMode, agentId),
   setDiscordChannelListening: request().with(accountId, discordChat, bool, agentId),
-  listMutedChannels: read<{ accountId: string; chatId: string; label: string | null }[]>().with(accountId, agentId),
+  listMutedChannels: read<MutedChannel[]>().with(accountId, agentId),
   listDiscordPlaces: request<DiscordPlaces>().with(accountId, agentId),
   setDiscordPlaceMode: request().with(accountId, placeKind, placeId, placeMode, agentId),
 }

@@ -1,6 +1,7 @@
 // The one place that knows everybody: a list of rooms. Each front door names what it needs of the rooms before it, and
 // gives back what others may use, with its part of the quit. Nothing runs yet: `start-up.ts` starts them.
 import { app } from 'electron'
+import { createChannels } from '../channels/create-channels.ts'
 import { createChat } from '../chat/create-chat.ts'
 import { createCommands } from '../commands/create-commands.ts'
 import { createCompanions } from '../companions/create-companions.ts'
@@ -59,6 +60,7 @@ export function createApplication(log: LogFile) {
     .with(createTools)
     .with(createSchedules)
     .with(createConnectors)
+    .with(createChannels)
     .with(createExecution)
     .with(createChat)
     .with(createCompanions)

@@ -71,6 +71,8 @@ function stepsOf(application: Application) {
     "runtime's output": () =>
       runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
     connection: () => live.connection.initRuntime(),
+    'state of the channel service': () =>
+      application.channels.onChannelServiceStatus(status => emit({ type: 'channels.service', status })),
     'login item': application.applyLoginItem,
     updates: () => application.updates.initUpdater(),
     'helpers of companions': () =>
@@ -80,6 +82,10 @@ function stepsOf(application: Application) {
     'changes of memory': () =>
       live.control.onControlPush(({ affected_paths: paths }) =>
         emit({ type: 'memory.updated', paths: Array.isArray(paths) ? paths : [] }),
+      ),
+    'first bot': () =>
+      application.channels.setOnChannelsUsed(() =>
+        emit({ type: 'settings.updated', settings: settings.getSettings() }),
       ),
     'sign-ins to providers': () => providerSignIns.initProviderSignIn(broadcast),
     window: () => createWindow(application),

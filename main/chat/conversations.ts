@@ -5,6 +5,7 @@ import { PAGE, readPages } from '../companions/record-pages.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
 import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { type BotRoutes, channelsOfChats, unlistedChats } from './bot-chats.ts'
 import { historyVolumeOf, mainChatSummary, shownTitle, toConversationSummary } from './conversation-summary.ts'
 import { projectHistory } from './history/chat-rows.ts'
 import { readMessages } from './history/message-pages.ts'
@@ -19,6 +20,7 @@ const PROBED_MESSAGES = 5
 interface ConversationServices {
   /** Ends whatever runs in a chat that is about to go; never fails. */
   stopBeforeRemoval(chatId: string): Promise<void>
+  botRoutes?: BotRoutes
 }
 
 interface Listing {
@@ -42,14 +44,19 @@ export class Conversations {
   /** The main chat first, then the others, newest first. */
   async listConversations(agentId: string): Promise<ConversationSummary[]> {
     const client = await this.#live.connection.ensureClient()
-    const [records, agent] = await Promise.all([
+    const [records, agent, channels] = await Promise.all([
       this.#fullListing(agentId),
       client.agents.retrieve(agentId).catch(() => null),
+      channelsOfChats(this.#live, this.#services.botRoutes, agentId),
     ])
     const main = await mainChatSummary(this.#live, agentId, agent)
     const begun = records.filter(record => !record.archived && (record.summary || record.last_message_at))
     const hasRows = await Promise.all(begun.map(record => record.summary?.trim() || this.#hasRows(record.id)))
-    return [main, ...this.#newestFirst(begun.filter((_, index) => hasRows[index]))]
+    const unlisted = await unlistedChats(this.#live, agentId, [...channels.keys()], records)
+    return [main, ...this.#newestFirst([...begun.filter((_, index) => hasRows[index]), ...unlisted])].map(chat => {
+      const channel = channels.get(chat.main ? 'default' : chat.id)
+      return channel ? { ...chat, channel } : chat
+    })
   }
 
   async listArchivedConversations(agentId: string): Promise<ConversationSummary[]> {
@@ -83,6 +90,7 @@ export class Conversations {
     await this.#update(chatId, { archived: true })
     this.#live.conversations.delete(chatId)
     startsFresh(this.#live, chatId)
+    if (this.#live.settings.channelsUsed()) await this.#services.botRoutes?.releaseArchivedChat(chatId).catch(() => {})
   }
 
   async restoreConversation(chatId: string): Promise<ConversationSummary> {

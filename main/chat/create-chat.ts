@@ -1,7 +1,9 @@
+import type { Channels } from '../channels/create-channels.ts'
 import type { Connectors } from '../connectors/connectors.ts'
 import type { Models } from '../providers/models.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { ToolLender } from '../tools/agent-tool.ts'
+import { chatModeHelpers } from './bot-chats.ts'
 import { ChatPreferences } from './chat-preferences.ts'
 import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
@@ -9,6 +11,7 @@ import { stopBeforeRemoval } from './turn/stop-turn.ts'
 
 interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
   models: Models
+  channels: Channels
   calendarTools: ToolLender
   connectors: Connectors
   everydayTools: ToolLender
@@ -23,11 +26,13 @@ export function createChat({ live, execution, fences, models, ...rooms }: Needs)
     connectorToolsFor: rooms.connectors.connectorToolsFor,
     // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
     toolLenders: [rooms.everydayTools, rooms.calendarTools, rooms.pictureTool],
+    applyChannelPermissionMode: rooms.channels.applyChannelPermissionMode,
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),
   }
   const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
-  const conversations = new Conversations(live, beforeRemoval)
+  const conversations = new Conversations(live, { ...beforeRemoval, botRoutes: rooms.channels })
+  rooms.channels.setChatModeHelpers(chatModeHelpers(live, road.forgetListings))
   const chatPreferences = new ChatPreferences(userDataPath('chat-preferences.json'), live.settings)
   return { road, conversations, chatPreferences, ...beforeRemoval }
 }

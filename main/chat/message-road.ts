@@ -21,6 +21,8 @@ export interface MessageRoad {
   toolLenders: ToolLender[]
   /** `onError` hears of each connector that can't be reached. */
   connectorToolsFor?(agentId: string, onError: (message: string) => void): Promise<AgentTool[]>
+  /** Brings the person's permission mode to the bots; never fails. */
+  applyChannelPermissionMode?(): Promise<void>
   /** To be told when a chat was made or put away. */
   forgetListings(): void
   /** The connected models, read afresh. */

@@ -12,11 +12,13 @@ import { handleForModel, localModelFields } from './model-choice.ts'
 import { patientCreation } from './slow-creation.ts'
 import { startsFresh } from './starts-fresh.ts'
 
-interface CompanionServices {
+export interface CompanionServices {
   /** Where the runtime has its `.letta` folder. */
   runtimeHome(): string
   /** Ends whatever runs in a chat that is about to go; never fails. */
   stopBeforeRemoval(chatId: string): Promise<void>
+  /** Switches off the bots of a companion that is gone. */
+  stopBotsForAgent?(agentId: string): Promise<{ failed: { accountId: string; error: string }[] }>
   /** The connected models. */
   listModels(): Promise<ModelSummary[]>
   writeMemoryFile(agentId: string, path: string, content: string): Promise<void>
@@ -145,6 +147,10 @@ export class Companions {
     const hasLocalFiles = settings.getConnectionConfig().backend === 'local' && (await isLocalRuntime(live))
     await client.agents.delete(agentId)
 
+    const bots = settings.channelsUsed() ? await this.#services.stopBotsForAgent?.(agentId) : undefined
+    for (const { accountId, error } of bots?.failed ?? []) {
+      console.warn(`[channels] could not switch off ${accountId} for a deleted companion: ${error}`)
+    }
     settings.setAwaitingModel(agentId, false)
     if (settings.getSettings().agentId === agentId) settings.setAgentId(null)
     const left = hasLocalFiles ? await removeLocalAgentFiles(agentId, this.#services.runtimeHome()) : []

@@ -2,22 +2,24 @@ import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { MemoryFiles } from '../memory/memory-files.ts'
 import type { Models } from '../providers/models.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
-import { Companions } from './companions.ts'
+import { type CompanionServices, Companions } from './companions.ts'
 
 interface Needs {
   live: ChatRuntime
   program: LettaProgram
   models: Models
   memory: MemoryFiles
+  channels: Pick<CompanionServices, 'stopBotsForAgent'>
   stopBeforeRemoval(chatId: string): Promise<void>
 }
 
-export function createCompanions({ live, program, models, memory, stopBeforeRemoval }: Needs) {
+export function createCompanions({ live, program, models, memory, channels, stopBeforeRemoval }: Needs) {
   const companions = new Companions(live, {
     runtimeHome: () => program.effectiveRuntimeHome(),
     listModels: () => models.listModels(),
     writeMemoryFile: (...file) => memory.writeMemoryFile(...file),
     stopBeforeRemoval,
+    stopBotsForAgent: channels.stopBotsForAgent,
   })
   return { companions }
 }

@@ -3,6 +3,7 @@ import type { requestSchemas } from '../../bridge/requests/index.ts'
 import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
 import { calendarHandlers } from './calendar.ts'
+import { channelHandlers } from './channels.ts'
 import { chatHandlers } from './chat.ts'
 import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { commandHandlers } from './commands.ts'
@@ -51,10 +52,9 @@ export function createHandlers(services: Services) {
     ...scheduleHandlers(services),
     ...calendarHandlers(services),
     ...connectorHandlers(services),
+    ...channelHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
     ...updateHandlers(services),
-    // The window starts with this: so far no bot runs.
-    getChannelServiceStatus: () => ({ state: 'off', reason: null, nextRetryAt: null, recovered: null, revision: 0 }),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }

@@ -1,3 +1,4 @@
+import type { createChannels } from '../channels/create-channels.ts'
 import type { createChat } from '../chat/create-chat.ts'
 import type { createCommands } from '../commands/create-commands.ts'
 import type { createCompanions } from '../companions/create-companions.ts'
@@ -31,6 +32,7 @@ export interface Services
     Room<typeof createTools>,
     Room<typeof createSchedules>,
     Room<typeof createConnectors>,
+    Room<typeof createChannels>,
     Room<typeof createExecution>,
     Room<typeof createChat>,
     Room<typeof createCompanions>,

@@ -1,7 +1,8 @@
 import { createHmac, randomBytes } from 'node:crypto'
+import type { ChatMode } from '../../bridge/records/channels.ts'
 import { withEntry, withMember, withoutPrefix } from './keyed-map.ts'
 import type { SettingsFile } from './settings-file.ts'
-import type { ChatMode, ForeignRecord } from './stored-settings.ts'
+import type { ForeignRecord } from './stored-settings.ts'
 
 const MAX_DECLINED = 200
 

@@ -28,10 +28,7 @@ export interface LettaCredential {
 
 export const isBackend = (value: unknown): value is Backend => BACKENDS.includes(value as Backend)
 
-/**
- * The words for a connection key, where something belongs to another one.
- * @public
- */
+/** The words for a connection key, where something belongs to another one. */
 export function connectionLabel(key: string | null): string {
   if (key === null) return 'another connection'
   if (key === 'local') return 'This computer'

@@ -1,3 +1,4 @@
+import type { ChatMode } from '../../bridge/records/channels.ts'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 import type {
   Backend,
@@ -52,8 +53,6 @@ export type SealedConnector = ConnectorFields & Partial<ConnectorSecrets>
 
 /** A record that another room owns: kept as it was given. */
 export type ForeignRecord = object
-
-export type ChatMode = 'main' | 'server' | 'channel'
 
 /**
  * All of `settings.json`. A key that is missing or null takes the default of the accessor that reads it;

@@ -9,7 +9,9 @@ export interface ProcessEntry {
   parent: number
   /** The process group; 0 where there are none. */
   group: number
+  /** Empty where it can't be read; the program's `name` may be known all the same. */
   command: string
+  name?: string
 }
 
 interface EndingLimits {
@@ -135,21 +137,26 @@ async function readFromProc(pid: string): Promise<ProcessEntry | null> {
     // The name in brackets may itself hold brackets and blanks.
     const [state, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
     if (state === 'Z' || state === 'X') return null
-    return { pid: Number(pid), parent: Number(parent), group: Number(group), command: unseparated(command) }
+    const named = command === '' && { name: stat.slice(stat.indexOf('(') + 1, stat.lastIndexOf(')')) }
+    return { pid: Number(pid), parent: Number(parent), group: Number(group), command: unseparated(command), ...named }
   } catch {
     return null
   }
 }
 
 async function listOnWindows(): Promise<ProcessEntry[]> {
-  const query = 'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine | ConvertTo-Json'
+  const query =
+    'Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,Name,CommandLine | ConvertTo-Json'
   const text = await powerShell(query)
-  const rows: { ProcessId: number; ParentProcessId: number; CommandLine: string | null }[] = JSON.parse(text || '[]')
+  const rows: { ProcessId: number; ParentProcessId: number; Name?: string; CommandLine: string | null }[] = JSON.parse(
+    text || '[]',
+  )
   return rows.map(row => ({
     pid: row.ProcessId,
     parent: row.ParentProcessId,
     group: 0,
     command: row.CommandLine ?? '',
+    ...(row.Name && { name: row.Name }),
   }))
 }
 
@@ -161,19 +168,20 @@ export async function commandLine(pid: number, platform = process.platform): Pro
     return (await powerShell(query)) || null
   }
   const fromProc = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => null)
-  return fromProc === null ? ps(['-o', 'command=', '-p', `${pid}`], 5000) : unseparated(fromProc)
+  return fromProc === null ? ps(['-ww', '-o', 'command=', '-p', `${pid}`], 5000) : unseparated(fromProc)
 }
 
 const unseparated = (command: string) => command.replaceAll('\0', ' ').trim()
 
 /** Left to itself it prints in the console's code page, where a Japanese letter may end in the byte of a backslash. */
-function powerShell(query: string): Promise<string | null> {
+export function powerShell(query: string): Promise<string | null> {
   const inUtf8 = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${query}`
   return output('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', inUtf8])
 }
 
 /** What is started from the Dock has no locale, and `ps` then garbles every letter beyond ASCII. */
-const ps = (args: string[], timeout?: number) => output('ps', args, timeout, { ...process.env, LC_ALL: 'en_US.UTF-8' })
+export const ps = (args: string[], timeout?: number) =>
+  output('ps', args, timeout, { ...process.env, LC_ALL: 'en_US.UTF-8' })
 
 /** What a program printed, trimmed; null when it failed or took too long. */
 function output(program: string, args: string[], timeout = 8000, env = process.env): Promise<string | null> {

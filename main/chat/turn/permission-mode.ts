@@ -1,8 +1,8 @@
 import type { Turn } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
 
-/** Brings the person's permission mode to the replies that run. */
-export function applyPermissionMode({ live, fences }: MessageRoad): void {
+/** Brings the person's permission mode to the replies that run, and to the bots. */
+export function applyPermissionMode({ live, fences, applyChannelPermissionMode }: MessageRoad): void {
   const mode = live.settings.getPermissionMode()
   const apply = async ({ conversationId, handoffBlocked, session }: Turn) => {
     const agentId = live.agentIdFor(conversationId)
@@ -10,4 +10,5 @@ export function applyPermissionMode({ live, fences }: MessageRoad): void {
     await session.setPermissionMode(mode)
   }
   for (const turn of live.turns.values()) apply(turn).catch(() => {})
+  void applyChannelPermissionMode?.()
 }

@@ -1,0 +1,60 @@
+// A bot as a companion sees it: what the gateway says of it, joined with the application's record.
+import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
+import { connectionLabel } from '../../settings/connection-settings.ts'
+import { isRecord } from '../../system/is-record.ts'
+import { type Bots, listOf, textOf } from './bots.ts'
+
+/** As the gateway reports it; no field can be counted on. */
+export type GatewayAccount = Record<string, unknown>
+
+export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
+
+export const nameOf = (account: GatewayAccount) => textOf(account.display_name) || textOf(account.account_id)
+
+/** The companion that the gateway leads the bot's new chats to; empty when there is none. */
+export function boundAgentId(account: GatewayAccount): string {
+  const config = fieldsOf(account.config)
+  const binding = config.binding ?? account.binding
+  return textOf(isRecord(binding) ? binding.agent_id : (config.agent_id ?? account.agent_id))
+}
+
+export function toAccount({ settings, records }: Bots, reported: unknown, viewer = ''): ChannelAccount {
+  const account = fieldsOf(reported)
+  const accountId = textOf(account.account_id)
+  const { agentId: owner, connection, here, transfer } = records.botOwner(accountId)
+  const bound = boundAgentId(account) || null
+  const dmPolicy = textOf(account.dm_policy) || 'pairing'
+  const isJustMe = dmPolicy === 'allowlist' || settings.channelJustMe(accountId)
+  return {
+    channelId: textOf(account.channel_id) as ChannelId,
+    accountId,
+    name: nameOf(account),
+    enabled: account.enabled === true,
+    configured: account.configured === true,
+    running: account.running === true,
+    dmPolicy,
+    allowedUsers: listOf(account.allowed_users).map(String),
+    access: dmPolicy === 'open' ? 'open' : isJustMe ? 'just-me' : 'pairing',
+    chatMode: settings.channelChatMode(accountId),
+    connection,
+    here,
+    connectionLabel: here ? null : connectionLabel(connection),
+    ownerAgentId: owner,
+    boundAgentId: bound,
+    mine: owner === viewer && here,
+    elsewhere: owner === viewer && !here,
+    unclaimed: owner === null,
+    claimable: owner === null && (connection === null || here),
+    conflict: owner !== null && bound !== null && owner !== bound,
+    unfinishedMove: transfer && { fromAgentId: transfer.fromAgentId || null, toAgentId: transfer.toAgentId },
+    companionParticipation: participationOf(fieldsOf(account.config)),
+  }
+}
+
+function participationOf(config: Record<string, unknown>): ChannelAccount['companionParticipation'] {
+  const { version, ambient, mentions } = fieldsOf(config.tallowmere_companion_policy)
+  const always = { version: 1, reactions: true } as const
+  return version === 1 && typeof ambient === 'boolean' && typeof mentions === 'boolean'
+    ? { ...always, ambient, mentions, mode: 'native' }
+    : { ...always, ambient: false, mentions: config.allow_bots === 'mentions', mode: 'legacy' }
+}

@@ -1,0 +1,115 @@
+// Whose bot is whose. The gateway knows nothing of connections, so the application keeps a record of each bot; its owner
+// is the pair of connection and companion.
+import type { ChannelId } from '../../../bridge/records/channels.ts'
+import { connectionLabel } from '../../settings/connection-settings.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+
+/** A move to another companion that has begun. It is written before the steps that it covers. */
+export interface BotTransfer {
+  fromAgentId: string
+  toAgentId: string
+  stage: 'bind' | 'routes'
+  startedAt: string
+}
+
+export interface BotOwnershipRecord {
+  channelId?: ChannelId
+  /** Null: not placed on any connection. */
+  connection: string | null
+  owner: 'tallowmere'
+  /** It should be running on its connection. */
+  wanted: boolean
+  /** Absent or empty: unassigned. */
+  agentId?: string
+  tokenFingerprint?: string
+  transfer?: BotTransfer | null
+}
+
+export const UNFINISHED_MOVE =
+  "This bot was being moved to another companion and the move didn't finish, so it's switched off. Finish the move, or undo it, before changing anything else here."
+
+export const NO_RECORD: BotOwnershipRecord = { connection: null, owner: 'tallowmere', wanted: false }
+
+export class BotRecords {
+  readonly #settings: Settings
+
+  constructor(settings: Settings) {
+    this.#settings = settings
+  }
+
+  connectionKey = () => this.#settings.connectionKey()
+  get = (accountId: string) => this.#settings.channelBot<BotOwnershipRecord>(accountId)
+  all = () => Object.entries(this.#settings.channelBots<BotOwnershipRecord>())
+  set = (accountId: string, record: BotOwnershipRecord) => this.#settings.setChannelBot(accountId, record)
+
+  /** Lays fields over the record, or over that of a bot that belongs nowhere. */
+  change(accountId: string, fields: Partial<BotOwnershipRecord>): void {
+    this.set(accountId, { ...NO_RECORD, ...this.get(accountId), ...fields })
+  }
+
+  setBotOwner = (accountId: string, agentId: string, extra: Partial<BotOwnershipRecord> = {}): void =>
+    this.change(accountId, { connection: this.connectionKey(), ...extra, agentId })
+
+  /** The record of a bot on another channel than the named one doesn't count. */
+  botOwner = (accountId: string, channelId?: ChannelId) => {
+    const found = this.get(accountId)
+    const record = channelId && found?.channelId && found.channelId !== channelId ? null : found
+    return {
+      accountId,
+      recorded: record !== null,
+      agentId: record?.agentId || null,
+      connection: record?.connection ?? null,
+      here: record?.connection === this.connectionKey(),
+      tallowmereOwned: record?.owner === 'tallowmere',
+      transfer: record?.transfer ?? null,
+    }
+  }
+
+  /** The companion whose bot it is on this connection; none while it is being moved. */
+  ownerHere(accountId: string): string | null {
+    const { agentId, here, transfer } = this.botOwner(accountId)
+    return here && !transfer ? agentId : null
+  }
+
+  botsOwnedBy = (agentId: string): string[] =>
+    this.all().flatMap(([accountId]) => (this.ownerHere(accountId) === agentId ? [accountId] : []))
+
+  /** On any connection, and on either side of a move. */
+  hasBotOnRecord = (agentId: string): boolean =>
+    agentId !== '' &&
+    this.all().some(([, { agentId: owner, transfer }]) =>
+      [owner, transfer?.fromAgentId, transfer?.toAgentId].includes(agentId),
+    )
+
+  /** `action` ends the sentence "… so it can't". */
+  assertBotOwnedBy(accountId: string, agentId: string, action = 'change'): void {
+    if (!agentId) throw new Error('No companion was named for this change.')
+    const owner = this.botOwner(accountId)
+    if (!owner.agentId) {
+      throw new Error("This bot isn't assigned to a companion yet. Claim it first, then you can change it.")
+    }
+    if (owner.transfer) throw new Error(UNFINISHED_MOVE)
+    this.assertNotElsewhere(accountId)
+    if (owner.agentId !== agentId) {
+      throw new Error(
+        `This bot belongs to another companion, so it can't ${action} from here. Open that companion's channels to change it, or reassign the bot.`,
+      )
+    }
+    this.assertHere(accountId)
+  }
+
+  /** A bot that is placed nowhere passes. */
+  assertNotElsewhere(accountId: string): void {
+    if (this.get(accountId)?.connection) this.assertHere(accountId)
+  }
+
+  assertHere(accountId: string): void {
+    const { here, connection } = this.botOwner(accountId)
+    if (!here) throw new Error(this.elsewhereMessage(connection))
+  }
+
+  elsewhereMessage(connection: string | null): string {
+    const [there, here] = [connection, this.connectionKey()].map(connectionLabel)
+    return `This bot is set up for ${there}; it runs when Tallowmere is connected there. To use it on ${here} instead, connect to ${there}, remove the bot from its companion's channels, then come back and add it here.`
+  }
+}

@@ -1,0 +1,147 @@
+// Each time the gateway comes up, every bot is compared with its record, and started, parked or left alone.
+import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
+import { boundAgentId, type GatewayAccount, nameOf } from './account-view.ts'
+import { freshAccount, gatewayAccounts } from './accounts.ts'
+import { type BotOwnershipRecord, NO_RECORD } from './bot-records.ts'
+import { addressOf, type BotAddress, type Bots, messageOf, textOf } from './bots.ts'
+import { channelPermissionPatch } from './permission-mode.ts'
+import { accountRoutes } from './routes.ts'
+import type { StartRetries } from './start-retries.ts'
+
+const HOLDS = {
+  transfer: "was being moved to another companion and the move didn't finish",
+  mismatch: "is bound in the runtime to a companion that isn't its recorded owner",
+  'owner-missing': "is owned by a companion that isn't on this connection",
+}
+
+type Decision = 'start' | 'park' | 'leave'
+
+interface Pass {
+  bots: Bots
+  retries: StartRetries
+  connection: string
+  /** Asked at most once, when a bot first needs it; null when it can't be had. */
+  companions(): Promise<Set<string> | null>
+}
+
+const isOn = (entry: GatewayAccount) => entry.enabled === true || entry.running === true
+
+export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Promise<void> {
+  const connection = bots.records.connectionKey()
+  const isCurrent = () => bots.records.connectionKey() === connection
+  retries.cancelStartRetries()
+  let listing: Promise<Set<string> | null> | undefined
+  const companions = () =>
+    (listing ??= bots.companionIds().catch(error => {
+      console.warn(`[channels] couldn't list companions, so no bot is held for a missing owner: ${messageOf(error)}`)
+      return null
+    }))
+
+  const listed: BotAddress[] = []
+  let wasAllRead = true
+  for (const channelId of CHANNEL_IDS) {
+    const accounts = await gatewayAccounts(bots, channelId).catch(() => null)
+    wasAllRead &&= accounts !== null
+    listed.push(...(accounts ?? []).map(account => addressOf(channelId, textOf(account.account_id))))
+  }
+  for (const bot of listed.filter(({ account_id }) => account_id !== '')) {
+    const isOnOneChannel = listed.every(
+      other => other.account_id !== bot.account_id || other.channel_id === bot.channel_id,
+    )
+    await bots.withBot(bot.account_id, async () => {
+      const entry = isCurrent() && (await freshAccount(bots, bot))
+      if (!entry || !isCurrent()) return
+      await reconcileOneBot({ bots, retries, connection, companions }, bot, entry, wasAllRead && isOnOneChannel)
+    })
+  }
+}
+
+async function reconcileOneBot(
+  pass: Pass,
+  bot: BotAddress,
+  entry: GatewayAccount,
+  mayBackfill: boolean,
+): Promise<void> {
+  const { bots, connection } = pass
+  const { records } = bots
+  const stored = records.get(bot.account_id)
+  const followed = await followConnector(pass, bot, entry, stored ?? NO_RECORD)
+  const hold = await holdOf(pass, followed, boundAgentId(entry))
+  const { decision, wanted } = hold
+    ? ({ decision: isOn(entry) ? 'park' : 'leave', wanted: false } as const)
+    : decideBot(followed, connection, entry)
+  if (records.connectionKey() !== connection) return
+
+  const next = { ...followed, wanted, ...(mayBackfill && !followed.channelId && { channelId: bot.channel_id }) }
+  const fields = ['connection', 'wanted', 'agentId', 'channelId'] as const
+  if (!stored || fields.some(field => stored[field] !== next[field])) records.set(bot.account_id, next)
+
+  const about = `[channels] ${bot.channel_id} bot ${nameOf(entry)} ${hold ? HOLDS[hold] : whyNotHere(next, connection)}`
+  if (decision === 'park') console.log(`${about}; parked here`)
+  else if (hold) console.log(`${about}; already off`)
+  try {
+    await carryOut(bots, bot, entry, decision)
+  } catch (error) {
+    console.warn(`[channels] couldn't ${decision} ${bot.channel_id} bot ${bot.account_id}: ${messageOf(error)}`)
+    if (decision === 'start') pass.retries.scheduleStartRetry(bot, connection, 0, error)
+  }
+}
+
+const whyNotHere = (record: BotOwnershipRecord, connection: string) =>
+  record.connection === connection
+    ? "isn't assigned to a companion yet"
+    : `is for ${record.connection ?? 'another connection'}`
+
+/** A binding that was made in the runtime counts, when it is to a companion from here and no chat goes to another. */
+async function followConnector(
+  { bots, connection, companions }: Pass,
+  bot: BotAddress,
+  entry: GatewayAccount,
+  record: BotOwnershipRecord,
+): Promise<BotOwnershipRecord> {
+  const bound = boundAgentId(entry)
+  const fits =
+    (record.connection ?? connection) === connection && (record.channelId ?? bot.channel_id) === bot.channel_id
+  if (!bound || record.agentId === bound || record.transfer || !fits || !(await companions())?.has(bound)) return record
+  const routes = await accountRoutes(bots, bot).catch(() => null)
+  if (!routes?.every(route => route.agent_id === bound)) return record
+  const note = record.agentId ? 'its note here now says so too' : "noted as that companion's bot"
+  console.log(
+    `[channels] ${bot.channel_id} bot ${bot.account_id} answers for a companion on this connection in Letta; ${note}`,
+  )
+  const wanted = isOn(entry) || (Boolean(record.agentId) && record.wanted)
+  return { ...NO_RECORD, ...record, connection, agentId: bound, wanted }
+}
+
+async function holdOf({ connection, companions }: Pass, record: BotOwnershipRecord, bound: string) {
+  if (record.transfer) return 'transfer'
+  if (!record.agentId) return null
+  if (bound && bound !== record.agentId) return 'mismatch'
+  return record.connection === connection && (await companions())?.has(record.agentId) === false
+    ? 'owner-missing'
+    : null
+}
+
+function decideBot(
+  { agentId, wanted, ...record }: BotOwnershipRecord,
+  connection: string,
+  entry: GatewayAccount,
+): { decision: Decision; wanted: boolean } {
+  const offHere = isOn(entry) ? 'park' : 'leave'
+  if (!agentId) return { decision: offHere, wanted: false }
+  // It goes on wanting to run where it belongs.
+  if (record.connection !== connection) return { decision: offHere, wanted: wanted || entry.enabled === true }
+  return { decision: wanted && entry.running !== true ? 'start' : 'leave', wanted }
+}
+
+async function carryOut(bots: Bots, bot: BotAddress, entry: GatewayAccount, decision: Decision): Promise<void> {
+  const update = (patch: object) => bots.gatewayRequest('channel_account_update', { ...bot, patch })
+  if (decision === 'park') {
+    await bots.gatewayRequest('channel_account_stop', bot).catch(() => {})
+    await update({ enabled: false })
+  } else if (decision === 'start') {
+    const patch = { ...(entry.enabled !== true && { enabled: true }), ...channelPermissionPatch(bots, bot.channel_id) }
+    if (Object.keys(patch).length > 0) await update(patch)
+    await bots.gatewayRequest('channel_account_start', bot)
+  }
+}

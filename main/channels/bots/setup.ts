@@ -1,0 +1,108 @@
+// A new bot for a companion: made, recorded, bound and started, or gone again.
+import type { ChannelAccount } from '../../../bridge/records/channels.ts'
+import type { NewBot } from '../../../bridge/requests/channels.ts'
+import { fieldsOf, toAccount } from './account-view.ts'
+import { listChannelAccounts } from './accounts.ts'
+import { addressOf, type Bots, mainChatOf, textOf } from './bots.ts'
+import { channelPermissionConfig } from './permission-mode.ts'
+import { friendlyChannelError } from './start-failures.ts'
+
+const DEFAULT_PARTICIPATION = { version: 1, ambient: true, mentions: true }
+
+export class BotSetup {
+  readonly #bots: Bots
+  /** A bot has no queue before it has an id: the fingerprints of the tokens that are being set up keep two apart. */
+  readonly #claimingTokens = new Set<string>()
+  #onChannelsUsed = () => {}
+
+  constructor(bots: Bots) {
+    this.#bots = bots
+  }
+
+  setOnChannelsUsed = (listener: () => void): void => {
+    this.#onChannelsUsed = listener
+  }
+
+  setupChannel = async (input: NewBot): Promise<ChannelAccount> => {
+    if (!input.agentId) throw new Error('No companion was named for this bot.')
+    const token = textOf(input.config.token).trim()
+    if (!token) return this.#create(input)
+    const accounts = await listChannelAccounts(this.#bots, input.channelId, input.agentId)
+    const fingerprint = this.#assertTokenNotInUse(token, accounts)
+    this.#claimingTokens.add(fingerprint)
+    try {
+      return await this.#create(input, fingerprint)
+    } finally {
+      this.#claimingTokens.delete(fingerprint)
+    }
+  }
+
+  async #create(input: NewBot, tokenFingerprint?: string): Promise<ChannelAccount> {
+    const bots = this.#bots
+    const { settings, records, gatewayRequest } = bots
+    const { channelId, agentId, access } = input
+    const connection = records.connectionKey()
+    const created = await gatewayRequest('channel_account_create', {
+      channel_id: channelId,
+      account: accountOf(bots, input),
+    })
+    const accountId = textOf(fieldsOf(created.account).account_id)
+    if (!accountId) throw new Error("The runtime didn't create the account.")
+    const bot = addressOf(channelId, accountId)
+
+    return bots.withBot(accountId, async () => {
+      try {
+        settings.markChannelsUsed()
+        if (access === 'just-me') settings.setChannelJustMe(accountId, true)
+        records.set(accountId, { channelId, connection, owner: 'tallowmere', wanted: true, agentId, tokenFingerprint })
+        this.#onChannelsUsed()
+        await gatewayRequest('channel_account_bind', { ...bot, runtime: mainChatOf(agentId) })
+        const started = await gatewayRequest('channel_account_start', bot)
+        return toAccount(bots, started.account ?? created.account, agentId)
+      } catch (error) {
+        // One that stays shows on the screen as belonging to nobody, and can be removed there.
+        await gatewayRequest('channel_account_delete', bot).catch(() => {})
+        settings.forgetChannelBot(accountId)
+        throw new Error(friendlyChannelError(channelId, error))
+      }
+    })
+  }
+
+  /** Gives the token's fingerprint. */
+  #assertTokenNotInUse(token: string, accounts: ChannelAccount[]): string {
+    const { settings, records } = this.#bots
+    const fingerprint = settings.channelTokenFingerprint(token)
+    const clash = accounts.find(({ accountId }) => records.get(accountId)?.tokenFingerprint === fingerprint)
+    if (!clash) {
+      if (!this.#claimingTokens.has(fingerprint)) return fingerprint
+      throw new Error(
+        'That bot is being set up already. Give it a moment, then look in Channels before adding it again.',
+      )
+    }
+    const same = `That's the same bot as "${clash.name}"`
+    if (clash.mine) {
+      throw new Error(
+        `${same}, which already answers for this companion. One bot can only be in one place, so there's nothing to add.`,
+      )
+    }
+    if (clash.connection !== null && !clash.here)
+      throw new Error(`${same}. ${records.elsewhereMessage(clash.connection)}`)
+    throw new Error(
+      clash.unclaimed
+        ? `${same}, which is already set up here but isn't assigned to a companion yet. Claim that one for this companion instead of adding it again.`
+        : `${same}, which is already set up here for another companion. One bot can only answer for one companion, so add a different bot, or move that one to this companion.`,
+    )
+  }
+}
+
+function accountOf(bots: Bots, { channelId, name, access, config, companionParticipation }: NewBot) {
+  const forDiscord = channelId === 'discord' && {
+    tallowmere_companion_policy: companionParticipation ?? DEFAULT_PARTICIPATION,
+  }
+  return {
+    ...(name.trim() && { display_name: name.trim() }),
+    enabled: true,
+    dm_policy: access === 'open' ? 'open' : 'pairing',
+    config: { ...config, ...forDiscord, ...channelPermissionConfig(bots, channelId) },
+  }
+}

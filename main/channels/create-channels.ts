@@ -1,0 +1,124 @@
+import { join } from 'node:path'
+import type { ChannelId } from '../../bridge/records/channels.ts'
+import { listAgents } from '../companions/list-agents.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { LettaProgram } from '../runtime/letta-program.ts'
+import type { InstalledAt } from '../runtime/runtime-folder.ts'
+import { buildValue } from '../settings/build-values.ts'
+import { isRecord } from '../system/is-record.ts'
+import { audienceChannelBindings, presenceChannelSummary } from './bots/accounts.ts'
+import { botQueue } from './bots/bot-queue.ts'
+import { BotRecords } from './bots/bot-records.ts'
+import { addressOf, type Bots, messageOf } from './bots/bots.ts'
+import { releaseArchivedChat } from './bots/disconnect.ts'
+import { applyChannelPermissionMode } from './bots/permission-mode.ts'
+import { reconcileBotOwners } from './bots/reconciliation.ts'
+import { companionRoutes, inspectChannelRoutes } from './bots/routes.ts'
+import { BotSetup } from './bots/setup.ts'
+import { StartRetries } from './bots/start-retries.ts'
+import { setRecoveryBotRunning, stopBotsForAgent } from './bots/switching.ts'
+import type { ChatModeHelpers, DiscordBots } from './discord/discord-bots.ts'
+import { DiscordReader } from './discord/discord-reader.ts'
+import { DiscordMaintenance } from './discord/maintenance.ts'
+import { GATEWAY_READY, GatewayService } from './gateway/gateway-service.ts'
+import { launchGateway } from './gateway/launch.ts'
+import { channelsFolder } from './gateway/lease.ts'
+import { parkForeignBotsBeforeStart } from './gateway/parking.ts'
+
+interface Needs {
+  live: ChatRuntime
+  program: LettaProgram
+  installedAt: InstalledAt
+}
+
+export type Channels = ReturnType<typeof createChannels>['channels']
+
+export function createChannels({ live, program, installedAt }: Needs) {
+  const { settings, clock } = live
+  const records = new BotRecords(settings)
+  const root = () => channelsFolder(program.effectiveRuntimeHome())
+  const service = new GatewayService({
+    clock,
+    home: () => program.effectiveRuntimeHome(),
+    park: () => parkForeignBotsBeforeStart(program.resolveRuntimeHome().sandbox ? root() : null, records),
+    launch: (target, relayUrl) => launchGateway(program, installedAt, target, relayUrl),
+  })
+  const { status, gatewayRequest, gatewayWanted } = service
+  const withBot = botQueue()
+  const common: Bots = {
+    settings,
+    clock,
+    records,
+    withBot,
+    gatewayRequest,
+    gatewayWanted,
+    folderOf: channelId => join(root(), channelId),
+    companionIds: async () => new Set((await listAgents(live)).map(({ id }) => id)),
+  }
+  const reader = new DiscordReader(common, () => buildValue('discordApiUrl'))
+  const bots: DiscordBots = { ...common, reader, helpers: null }
+  const maintenance = new DiscordMaintenance(bots)
+  const retries = new StartRetries(bots)
+  const { setupChannel, setOnChannelsUsed } = new BotSetup(bots)
+
+  const logged = (step: string, work: Promise<void>) =>
+    work.catch(error => console.warn(`[channels] ${step}: ${messageOf(error)}`))
+  const pushMode = () => logged('permission mode', applyChannelPermissionMode(bots))
+
+  async function settleBots(): Promise<void> {
+    // Before, for the bots that already answer; after, for those that have just found their owner.
+    await pushMode()
+    await logged('bot owners', reconcileBotOwners(bots, retries))
+    await pushMode()
+  }
+
+  let settling = Promise.resolve()
+  live.connection.serve({ setGatewayTarget: service.setGatewayTarget })
+  service.setGatewayEventListener(event => {
+    if (!isRecord(event) || event.type !== GATEWAY_READY) return
+    maintenance.restart()
+    settling = settleBots()
+  })
+
+  const channels = {
+    // For the window's requests.
+    bots,
+    setupChannel,
+    watchDiscord: () => maintenance.watch(),
+    recoverChannelService: service.recoverChannelService,
+    presenceChannelSummary: (agentId: string) =>
+      presenceChannelSummary(bots, agentId, status.channelServiceStatus().revision, status.channelServiceRunningSince),
+
+    // For the start and the chats.
+    channelServiceStatus: status.channelServiceStatus,
+    onChannelServiceStatus: status.onChannelServiceStatus,
+    setOnChannelsUsed,
+    setChatModeHelpers(helpers: ChatModeHelpers): void {
+      bots.helpers = helpers
+    },
+    /** Never fails. */
+    applyChannelPermissionMode: pushMode,
+    /** Without labels; a channel that can't be asked has none. */
+    companionRoutes: (agentId: string) => companionRoutes(bots, agentId),
+    releaseArchivedChat: (conversationId: string) => releaseArchivedChat(bots, conversationId),
+    stopBotsForAgent: (agentId: string) => stopBotsForAgent(bots, agentId),
+
+    // For moves, follow-ups, backups and recovery. Whatever asks the gateway starts it.
+    gatewayRequest,
+    /** Completes when the bots of the gateway that last came up have been started or parked. */
+    whenSettled: () => settling,
+    withBot,
+    botOwner: records.botOwner,
+    setBotOwner: records.setBotOwner,
+    hasBotOnRecord: records.hasBotOnRecord,
+    inspectChannelRoutes: (agentId: string) => inspectChannelRoutes(bots, agentId),
+    audienceChannelBindings: (agentId: string, channelIds?: readonly ChannelId[]) =>
+      audienceChannelBindings(bots, agentId, channelIds),
+    setRecoveryBotRunning: (channelId: ChannelId, accountId: string, running: boolean) =>
+      setRecoveryBotRunning(bots, addressOf(channelId, accountId), running),
+  }
+  return {
+    channels,
+    atQuit: { close: [service.shutdownGateway], reopen: [service.reopenGatewayAfterFailedQuit] },
+  }
+}

@@ -1,0 +1,44 @@
+// What the operations on Discord bots work with, and a bot's settings in the gateway.
+import { isRecord } from '../../system/is-record.ts'
+import { fieldsOf } from '../bots/account-view.ts'
+import { addressOf, type Bots } from '../bots/bots.ts'
+import type { DiscordReader } from './discord-reader.ts'
+
+/** What the chat modes need of the chats. */
+export interface ChatModeHelpers {
+  /** Gives the id of a new chat. */
+  createChat(agentId: string, title: string): Promise<string>
+  /** False also when it can't be told. */
+  idle(conversationId: string, agentId: string): Promise<boolean>
+}
+
+export interface DiscordBots extends Bots {
+  reader: DiscordReader
+  /** Null until the chats' room has handed them in. */
+  helpers: ChatModeHelpers | null
+}
+
+export const discordBot = (accountId: string) => addressOf('discord', accountId)
+
+export async function readConfig({ gatewayRequest }: Bots, accountId: string): Promise<Record<string, unknown>> {
+  const { config } = fieldsOf((await gatewayRequest('channel_get_config', discordBot(accountId))).config)
+  if (!isRecord(config)) throw new Error('Discord account config is unavailable')
+  return config
+}
+
+/** The keys that it doesn't name stay. */
+export const writeConfig = ({ gatewayRequest }: Bots, accountId: string, config: object) =>
+  gatewayRequest('channel_account_update', { ...discordBot(accountId), patch: { config } })
+
+/** Runs each step of an undo whatever became of the one before, and fails with the failure that called for it. */
+export async function undoAfter(failure: unknown, steps: (() => unknown)[], whenUndoFails: string): Promise<never> {
+  const failures = [failure]
+  for (const step of steps) {
+    try {
+      await step()
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  throw failures.length > 1 ? new AggregateError(failures, whenUndoFails) : failure
+}

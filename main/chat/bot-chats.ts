@@ -1,0 +1,50 @@
+// Chats in which a Telegram or Discord bot answers.
+import type { ConversationRecord } from '#letta-client'
+import type { Channels } from '../channels/create-channels.ts'
+import type { ChatModeHelpers } from '../channels/discord/discord-bots.ts'
+import { startsFresh } from '../companions/starts-fresh.ts'
+import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { runtimeIdle } from '../runtime/control-probes.ts'
+
+/** The list of chats doesn't wait longer for a gateway that is slow to start; it is read again every few seconds. */
+const ROUTES_WITHIN_MS = 3_000
+
+export type BotRoutes = Pick<Channels, 'companionRoutes' | 'releaseArchivedChat'>
+
+/** The channel of each chat that has a route, by chat id; "default" is the main chat. */
+export async function channelsOfChats(live: ChatRuntime, routes: BotRoutes | undefined, agentId: string) {
+  if (!routes || !live.settings.channelsUsed()) return new Map<string, string>()
+  const late = Promise.withResolvers<[]>()
+  const cancel = live.clock.after(ROUTES_WITHIN_MS, () => late.resolve([]))
+  const found = await Promise.race([routes.companionRoutes(agentId).catch(() => []), late.promise]).finally(cancel)
+  return new Map<string, string>(found.map(route => [route.conversationId, route.channelId]))
+}
+
+/** Those of the routed chats that the listing doesn't have yet. */
+export async function unlistedChats(
+  live: ChatRuntime,
+  agentId: string,
+  routed: string[],
+  listed: ConversationRecord[],
+) {
+  const { conversations } = await live.connection.ensureClient()
+  const known = new Set(['', 'default', ...listed.map(({ id }) => id)])
+  const missing = routed.filter(id => !known.has(id) && mainChatAgent(id) === null)
+  const records = await Promise.all(missing.map(id => conversations.retrieve(id).catch(() => null)))
+  return records.filter(record => record !== null).filter(record => !record.archived && record.agent_id === agentId)
+}
+
+export const chatModeHelpers = (live: ChatRuntime, forgetListings: () => void): ChatModeHelpers => ({
+  async createChat(agentId, summary) {
+    const { conversations } = await live.connection.ensureClient()
+    const { id } = await conversations.create(agentId, { summary })
+    startsFresh(live, id)
+    forgetListings()
+    return id
+  },
+  async idle(conversation_id, agent_id) {
+    const isHeld = [conversation_id, mainChatId(agent_id)].some(id => live.turns.has(id) || live.preparingTurns.has(id))
+    return !isHeld && runtimeIdle(live.control, { agent_id, conversation_id })
+  },
+})
