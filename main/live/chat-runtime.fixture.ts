@@ -41,7 +41,7 @@ interface FixtureOptions extends Partial<ChatRuntimeOptions> {
 /**
  * Everything is real: the first `live.connection.ensureClient()` starts the runtime in a home of its own, and the test's
  * end stops it. A companion with the model "built-in/companion" follows scripts ("!say Hello", see
- * platform/letta-runtime/models/script.ts).
+ * platform/letta-runtime/models/built-in/script.ts).
  */
 export async function liveFixture({ stored = {}, env = {}, restartClock, ...options }: FixtureOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tallowmere-live-'))

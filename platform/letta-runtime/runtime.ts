@@ -2,9 +2,9 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { AccountModels } from './models/account-models.ts'
-import { Connections } from './models/connections.ts'
+import { Connections } from './models/connections/connections.ts'
 import { Models } from './models/models.ts'
-import { Plan } from './models/plan.ts'
+import { Plan } from './models/plan/practice-plan.ts'
 import { Mods, modsDisabled, modsFolder } from './mods/mods.ts'
 import type { ConnectionIdentity } from './open-store.ts'
 import type { Scope } from './protocol.ts'
@@ -12,16 +12,12 @@ import { Audience, scopeKey } from './server/audience.ts'
 import type { Log } from './server/log.ts'
 import { StateFile } from './server/state-file.ts'
 import type { AccountAccess } from './store/account-service.ts'
-import { SealedFile } from './store/sealed-file.ts'
 import type { Store } from './store/store.ts'
 import { Skills } from './tools/skill.ts'
 import { TOOLSETS } from './tools/toolset.ts'
 import { ChannelTool } from './turns/channel-tool.ts'
 import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
-
-export const openConnections = (stateFolder: string) =>
-  new Connections(new SealedFile(join(stateFolder, 'providers'), stateFolder, []))
 
 export interface ReflectionSettings {
   trigger: 'off' | 'step-count' | 'compaction-event'
@@ -67,11 +63,12 @@ export class Runtime {
     this.stateFolder = stateFolder
     this.log = options.log
     const file = <T>(name: string, otherwise: T) => new StateFile(join(stateFolder, name), otherwise)
-    this.connections = openConnections(stateFolder)
+    this.connections = new Connections(stateFolder)
+    const facts = file('model-facts.json', {})
     this.models = new Models({
       connections: this.connections,
-      account: options.account && new AccountModels(options.account),
-      windows: file('model-windows.json', {}),
+      account: options.account && new AccountModels(options.account, facts),
+      facts,
       stage: { dropSockets: () => this.audience.dropAll() },
     })
     this.plan = new Plan(file('practice-plan.json', null), this.connections)

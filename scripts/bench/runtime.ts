@@ -14,7 +14,7 @@ const STARTS = 9
 const LONG = 50_000
 const SHORT = 500
 
-const program = join(import.meta.dirname, '../../build/patched-runtime/letta.js')
+export const program = join(import.meta.dirname, '../../build/patched-runtime/letta.js')
 /** Has the program tell at its end how much memory it needed at most, in KiB. */
 const tellMemory = `data:text/javascript,process.on('exit',()=>console.error('Memory',process.resourceUsage().maxRSS))`
 
@@ -65,14 +65,14 @@ async function memory(): Promise<Figure> {
 }
 
 /** The built program, with companions that follow scripts. */
-export async function startRuntime(home = mkdtempSync(join(tmpdir(), 'bench-'))) {
+export async function startRuntime(home = mkdtempSync(join(tmpdir(), 'bench-')), script = program) {
   mkdirSync(home, { recursive: true })
   const authToken = 'a1'.repeat(32)
   writeFileSync(join(home, 'token'), authToken)
   const auth = ['--ws-auth', 'capability-token', '--ws-token-file', join(home, 'token')]
   const server = ['--backend', 'local', 'server', '--listen', 'ws://127.0.0.1:0', ...auth]
   const began = performance.now()
-  const child = spawn(process.execPath, ['--import', tellMemory, program, ...server], {
+  const child = spawn(process.execPath, ['--import', tellMemory, script, ...server], {
     env: { PATH: process.env.PATH, HOME: home, BUILT_IN_SCRIPTS: '1' },
     stdio: ['ignore', 'pipe', 'pipe'],
   })

@@ -1,4 +1,4 @@
-// Where the kinds of providers that take a key are reached: all of them offer the OpenAI-compatible chat interface.
+// Where the kinds of providers that take a key are reached.
 
 const ADDRESSES: Record<string, string> = {
   openai: 'https://api.openai.com/v1',

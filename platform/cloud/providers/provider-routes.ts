@@ -47,16 +47,28 @@ export const providerRoutes: Routes = {
   'GET /v1/models/': (_call, { providers }) => providers.models(),
 
   // A runtime asks the account's models here, so that the keys stay with the account.
-  'POST /v1/chat/completions': async (call, { providers }) => {
+  'POST /v1/chat/completions': passOn('/chat/completions'),
+  'POST /v1/responses': passOn('/responses'),
+  'POST /v1/messages': passOn('/messages'),
+}
+
+/** To the same interface of the model's provider. */
+function passOn(path: string): Routes[string] {
+  return async (call, { providers }) => {
     const request = await bodyOf(call, z.looseObject({ model: z.string() }))
     const { model, ...provider } = await providers.endpointOf(request.model)
     const address = addressOf(provider)
     if (!address) throw new HttpError(400, `The model ${request.model} can't be reached from here.`)
+    const beta = call.incoming.headers['anthropic-beta']
     const given = new AbortController()
     call.outgoing.on('close', () => given.abort())
-    const reply = await fetch(`${address}/chat/completions`, {
+    const reply = await fetch(`${address}${path}`, {
       method: 'POST',
-      headers: { 'content-type': 'application/json', ...headersOf(provider) },
+      headers: {
+        'content-type': 'application/json',
+        ...(typeof beta === 'string' && { 'anthropic-beta': beta }),
+        ...headersOf(provider),
+      },
       body: JSON.stringify({ ...request, model }),
       signal: given.signal,
     }).catch(() => {
@@ -69,5 +81,5 @@ export const providerRoutes: Routes = {
     if (reply.body) await pipeline(Readable.fromWeb(reply.body as ReadableStream), call.outgoing)
     else call.outgoing.end()
     return answered
-  },
+  }
 }

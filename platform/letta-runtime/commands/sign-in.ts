@@ -1,17 +1,19 @@
-// "connect": signs in to a provider. This runtime has no provider's real sign-in; it goes through the same steps with a
-// page of its own on this computer and connects the practice plan.
+// "connect": signs in to a provider. On this computer that is a ChatGPT plan, by a code that the person enters at OpenAI.
+// The stand-in for the account, and tests, go through the same steps with a page on this computer, and get the practice plan.
 //
 // SIGN_IN_PLAY makes a test's run of it: "confirm" (confirmed at once), "ask" (a question without a line feed first),
-// "fail", "endless" (nothing after the code), "split" (the link comes in two pieces, then it is confirmed).
+// "fail", "endless" (confirmed on the page alone), "split" (the link comes in two pieces, then it is confirmed).
 import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CommandLine } from '../command-line.ts'
-import { find } from '../models/connections.ts'
+import { failureText } from '../failure-text.ts'
+import { explanation, sentence } from '../models/asking/explanation.ts'
+import { providerOf } from '../models/connections/catalogue.ts'
+import { Connections } from '../models/connections/connections.ts'
 import { accountAccess, stateFolder } from '../open-store.ts'
-import { openConnections } from '../runtime.ts'
 import { callService } from '../store/account-service.ts'
 
 const LOCAL = { codex: 'openai-codex-oauth' }
@@ -28,7 +30,27 @@ export async function signIn({ backend, words }: CommandLine, env: NodeJS.Proces
   const id = words[1]
   if (!id) throw new Error('Usage: letta.js connect <provider>')
   const play = env.SIGN_IN_PLAY
-  const save = backend === 'api' ? accountSave(id, env) : localSave(id)
+  if (backend === 'api') await practise(accountSave(id, env), play)
+  else {
+    const connection = localConnection(id)
+    const connections = new Connections(stateFolder())
+    if (play) await practise(() => connections.save({ ...connection, isPractice: true }), play)
+    else await connections.save({ ...connection, credential: await signInToChatGpt() })
+  }
+  await write('Connected.\n')
+}
+
+async function signInToChatGpt() {
+  const { signInToPlan } = await import('../models/plan/plan-sign-in.ts')
+  try {
+    return await signInToPlan((link, code) => void write(`Open ${link}\nand enter code: ${code}\n`))
+  } catch (error) {
+    const why = failureText(error).replace(/^fetch failed$/, 'OpenAI can’t be reached')
+    throw new Error(sentence('Sign-in failed', explanation(why)))
+  }
+}
+
+async function practise(save: () => Promise<void>, play: string | undefined): Promise<void> {
   if (play === 'ask') {
     await write('Sign-in requires input: Which workspace? (blank for the first) ')
     const lines = createInterface({ input: process.stdin })
@@ -40,7 +62,7 @@ export async function signIn({ backend, words }: CommandLine, env: NodeJS.Proces
 
   const code = `${randomBytes(2).toString('hex')}-${randomBytes(2).toString('hex')}`.toUpperCase()
   const { url, confirmed, close } = await confirmationPage(code)
-  await write('This runtime can’t reach the provider itself; this connects a practice plan.\n')
+  await write('This signs in to no provider; it connects a practice plan.\n')
   if (play === 'split') {
     await write(`Open ${url.slice(0, 12)}`)
     await wait(100)
@@ -50,15 +72,13 @@ export async function signIn({ backend, words }: CommandLine, env: NodeJS.Proces
   if (play === undefined || play === 'endless') await confirmed
   close()
   await save()
-  await write('Connected.\n')
 }
 
-function localSave(id: string): () => Promise<void> {
-  const provider = find(Object.hasOwn(LOCAL, id) ? LOCAL[id as keyof typeof LOCAL] : id)
+function localConnection(id: string) {
+  const provider = providerOf(Object.hasOwn(LOCAL, id) ? LOCAL[id as keyof typeof LOCAL] : id)
   if (!provider.is_oauth || !provider.provider_name)
     throw new Error(`${provider.display_name} has no sign-in that could be used here; this failed.`)
-  const connection = { providerId: provider.id, name: provider.provider_name, authType: 'oauth' } as const
-  return () => openConnections(stateFolder()).save(connection)
+  return { providerId: provider.id, name: provider.provider_name, authType: 'oauth' } as const
 }
 
 function accountSave(id: string, env: NodeJS.ProcessEnv): () => Promise<void> {

@@ -1,56 +1,68 @@
 // Models of the person's account: its service asks their providers, so that the keys stay there.
 import { type AccountAccess, callService } from '../store/account-service.ts'
-import type { Model } from './model.ts'
-import { openAiModel } from './openai-compatible.ts'
-import { planModel } from './plan.ts'
+import type { Vendor } from './connections/endpoint.ts'
+import type { FactsFile } from './listing/model-facts.ts'
+import { ModelList, type Source } from './listing/model-list.ts'
+import { PRACTICE } from './plan/practice-plan.ts'
 
 const KEPT_MS = 60_000
-const WINDOW = 128_000
+
+/** By the account's names for the kinds of providers. */
+const VENDORS: Record<string, Vendor> = {
+  openai: 'openai',
+  anthropic: 'anthropic',
+  openrouter: 'openrouter',
+  google_ai: 'google',
+  xai: 'xai',
+  zai: 'zai',
+  zai_coding: 'zai',
+  minimax: 'minimax',
+  moonshot: 'moonshotai',
+}
 
 interface Row {
   handle: string
   provider_name: string
+  provider_type: string
 }
 
 export class AccountModels {
   private readonly access: AccountAccess
-  private rows: Row[] = []
+  private readonly facts: FactsFile
+  private handles = new Set<string>()
   private readAt = -Infinity
-  private token: string | null = null
+  /** As last read. */
+  sources: Source[] = []
 
-  constructor(access: AccountAccess) {
+  constructor(access: AccountAccess, facts: FactsFile) {
     this.access = access
+    this.facts = facts
   }
 
   async refresh(force: boolean): Promise<void> {
-    this.token = await this.access.token()
     if (!force && Date.now() - this.readAt < KEPT_MS) return
-    this.rows = await callService<Row[]>(this.access, 'GET /v1/models/')
+    const rows = await callService<Row[]>(this.access, 'GET /v1/models/')
+    const providers = Map.groupBy(rows, ({ provider_name }) => provider_name)
+    this.sources = await Promise.all([...providers].map(([name, rows]) => this.sourceOf(name, rows)))
+    this.handles = new Set(rows.map(({ handle }) => handle))
     this.readAt = Date.now()
   }
 
-  entries() {
-    return this.rows.map(({ handle }) => ({
-      id: handle,
-      handle,
-      label: handle.slice(handle.indexOf('/') + 1),
-      isDefault: true,
-      updateArgs: { context_window: WINDOW },
-    }))
-  }
+  has = (handle: string) => this.handles.has(handle)
 
-  find(handle: string, builtIn: Model): Model | undefined {
-    const row = this.rows.find(row => row.handle === handle)
-    if (!row) return undefined
-    const plan = planModel(builtIn, row.provider_name)
-    if (handle === plan.handle) return plan
+  private async sourceOf(name: string, rows: Row[]): Promise<Source> {
+    const models = rows.map(({ handle }) => ({ id: handle.slice(name.length + 1) }))
+    if (models.every(({ id }) => id === PRACTICE)) return { name, list: null }
     const endpoint = {
-      baseUrl: `${this.access.baseUrl}/v1`,
-      apiKey: this.token ?? undefined,
-      providerId: 'account',
-      providerName: row.provider_name,
+      name,
+      title: `The account’s provider ${name}`,
+      vendor: VENDORS[rows[0]!.provider_type],
+      address: `${this.access.baseUrl}/v1`,
+      key: async () => (await this.access.token()) ?? undefined,
+      isAccount: true,
     }
-    // The service knows its models by their whole handle.
-    return { ...openAiModel(endpoint, handle, WINDOW), handle, name: handle.slice(row.provider_name.length + 1) }
+    const list = new ModelList(endpoint, this.facts)
+    await list.take(models)
+    return { name, list }
   }
 }

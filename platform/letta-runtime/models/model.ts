@@ -1,6 +1,6 @@
 // What the runtime asks of a model, whoever serves it.
 import { textOf } from '../store/message-records.ts'
-import type { StoredMessage } from '../store/store.ts'
+import type { AssistantMessage, StoredMessage } from '../store/store.ts'
 
 export interface ToolDescription {
   name: string
@@ -20,8 +20,10 @@ export interface ModelRequest {
 }
 
 export type ModelEvent =
-  | { type: 'text'; text: string }
-  | { type: 'thinking'; text: string }
+  /** `at`: the part of the answer that it belongs to; else the last one of its kind goes on. */
+  | { type: 'text' | 'thinking'; text: string; at?: number }
+  /** The answer as it is stored, with its calls and signatures; `note` is what the provider needs to know of it later. */
+  | { type: 'whole'; content: AssistantMessage['content']; api: string; note?: object }
   /** With `result` the model's own side has already run the tool. */
   | {
       type: 'toolCall'
@@ -43,8 +45,20 @@ export interface Model {
   api: string
   provider: string
   name: string
-  contextWindow: number
+  readonly contextWindow: number
+  /** Absent for the built-in model, which takes anything. */
+  limits?: Limits
   answer(request: ModelRequest): AsyncIterable<ModelEvent>
+}
+
+export interface Limits {
+  /** Before `contextWindow` is relied on: a server may have been set to another size. */
+  prepare(signal: AbortSignal): Promise<void>
+  readonly takesTools: boolean
+  /** It drops what is too much, where others refuse it. */
+  readonly cutsInSilence: boolean
+  /** What the person can do when it is too small, as the end of a sentence. */
+  readonly remedy: string
 }
 
 /** The model could not answer. The message is a sentence for the person. */
@@ -64,6 +78,24 @@ export class ModelFailure extends Error {
     this.retryAfter = options.retryAfter
   }
 }
+
+/** The request was more than the model takes; with both in tokens, where the provider names them. */
+export class TooLong extends ModelFailure {
+  /** In the provider's own words. */
+  readonly why: string
+  readonly size: number | undefined
+  readonly needed: number | undefined
+
+  constructor(message: string, told: { why: string; size: number | undefined; needed: number | undefined }) {
+    super(message)
+    this.why = told.why
+    this.size = told.size
+    this.needed = told.needed
+  }
+}
+
+/** The answer is good as far as it came. */
+export class CutOff extends ModelFailure {}
 
 /** The text of a stored message, its images and calls left out. */
 export const plainText = (message: StoredMessage) => textOf(message.content)

@@ -84,7 +84,7 @@ test('a model server streams, calls tools, sees images and is tried again', asyn
     image_url: { url: 'data:image/png;base64,iVBORw0K' },
   })
   expect(messages[2]!.tool_calls).toEqual([
-    { id: 'call_1', type: 'function', function: { name: 'LS', arguments: '{"path":"."}' } },
+    { id: messages[3]!.tool_call_id, type: 'function', function: { name: 'LS', arguments: '{"path":"."}' } },
   ])
 
   await client.request('disconnect_provider', { target: 'local', provider_id: 'openai-compatible' })
@@ -143,7 +143,7 @@ test('a refused key ends the turn in the provider’s words', async () => {
   const client = await (await TestServer.start()).connect()
   await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
   const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })
-  expect((await client.say(chat, 'Hello')).at(-1)!.error).toBe('openai-compatible refused the key: No such key')
+  expect((await client.say(chat, 'Hello')).at(-1)!.error).toBe('The model server refused the key: No such key.')
   expect(asked).toHaveLength(1)
 })
 

@@ -1,12 +1,15 @@
 // The models that can be chosen: what the connected providers or the account list, and last the built-in one.
-import type { StateFile } from '../server/state-file.ts'
 import type { AccountModels } from './account-models.ts'
-import { builtInModel } from './built-in.ts'
-import { type Connections, find, type SavedConnection } from './connections.ts'
+import { providerModel } from './asking/provider-model.ts'
+import { builtInModel } from './built-in/built-in.ts'
+import type { Stage } from './built-in/script.ts'
+import type { Connections, SavedConnection } from './connections/connections.ts'
+import { endpointOf } from './connections/endpoint.ts'
+import type { FactsFile } from './listing/model-facts.ts'
+import { ModelList, type Source } from './listing/model-list.ts'
 import type { Model } from './model.ts'
-import { type Endpoint, headersFor, openAiModel, takesEffort } from './openai-compatible.ts'
-import { planModel } from './plan.ts'
-import type { Stage } from './script.ts'
+import { planCredential } from './plan/plan-credential.ts'
+import { PRACTICE, practiceModel } from './plan/practice-plan.ts'
 
 export interface ModelEntry {
   id: string
@@ -16,34 +19,20 @@ export interface ModelEntry {
   updateArgs?: { reasoning_effort?: string; context_window?: number }
 }
 
-const LIST_TIMEOUT_MS = 5_000
-const LIST_KEPT_MS = 10 * 60 * 1_000
-const DEFAULT_WINDOW = 128_000
-const EFFORTS = ['minimal', 'low', 'medium', 'high']
-
-interface Listed {
-  name: string
-  window: number
-  reasoning: boolean
-}
+const PRACTICE_EFFORTS = ['minimal', 'low', 'medium', 'high']
 
 export class Models {
   private readonly connections: Connections
   private readonly account: AccountModels | null
   private readonly builtIn: Model
-  /** How much each model takes, by its handle; kept, so that a provider needn't be asked before each turn. */
-  private readonly windows: StateFile<Record<string, number>>
-  private readonly lists = new Map<string, { at: number; models: Promise<Listed[]> }>()
+  private readonly facts: FactsFile
+  /** By the connection's name, with what it was made from. */
+  private readonly lists = new Map<string, { from: string; list: ModelList }>()
 
-  constructor(parts: {
-    connections: Connections
-    account: AccountModels | null
-    windows: StateFile<Record<string, number>>
-    stage: Stage
-  }) {
+  constructor(parts: { connections: Connections; account: AccountModels | null; facts: FactsFile; stage: Stage }) {
     this.connections = parts.connections
     this.account = parts.account
-    this.windows = parts.windows
+    this.facts = parts.facts
     this.builtIn = builtInModel(parts.stage)
   }
 
@@ -55,20 +44,13 @@ export class Models {
 
   async list(force: boolean): Promise<{ entries: ModelEntry[]; available_handles?: string[] }> {
     await this.refresh(force)
-    const lists = await Promise.all(
-      (this.account ? [] : this.connections.all).map(async connection =>
-        entriesOf(connection.name, await this.modelsOf(connection, force)),
-      ),
-    )
+    const sources = this.sources()
+    if (!this.account) await Promise.all(sources.map(({ list }) => list?.look(force)))
     const { handle, contextWindow } = this.builtIn
-    const builtIn = {
-      id: handle,
-      handle,
-      label: 'Built-in companion',
-      isDefault: true,
-      updateArgs: { context_window: contextWindow },
-    }
-    const entries = [...(this.account?.entries() ?? []), ...lists.flat(), builtIn]
+    const entries = [
+      ...sources.flatMap(source => this.entriesOf(source)),
+      ...entriesFor(handle, 'Built-in companion', contextWindow, []),
+    ]
     return this.connections.settling ? { entries, available_handles: [] } : { entries }
   }
 
@@ -76,89 +58,60 @@ export class Models {
   find(wanted: string): Model | undefined {
     const handle = wanted.split('#')[0]!
     if (handle === this.builtIn.handle) return this.builtIn
-    if (this.account) return this.account.find(handle, this.builtIn)
-    const connection = this.connections.all.find(({ name }) => handle.startsWith(`${name}/`))
-    if (!connection) return undefined
-    const name = handle.slice(connection.name.length + 1)
-    if (connection.authType === 'oauth') return planModel(this.builtIn, connection.name)
-    return openAiModel(endpointOf(connection), name, this.windows.read()[handle] ?? DEFAULT_WINDOW)
+    if (this.account && !this.account.has(handle)) return undefined
+    const source = this.sources().find(({ name }) => handle.startsWith(`${name}/`))
+    if (!source) return undefined
+    const { name, list } = source
+    return list ? providerModel(list, handle.slice(name.length + 1)) : practiceModel(this.builtIn, name)
   }
 
   /** For a companion that was made without naming one. */
   get default(): Model {
-    const [first] = this.account?.entries() ?? []
+    const [first] = this.account?.sources.flatMap(source => this.entriesOf(source)) ?? []
     return (first && this.find(first.handle)) ?? this.builtIn
   }
 
   /** The effort that an entry's id stands for. */
   effortOf = (wanted: string): string | undefined => wanted.split('#')[1]
 
-  private modelsOf(connection: SavedConnection, force: boolean): Promise<Listed[]> {
-    if (connection.authType === 'oauth') {
-      const { name, contextWindow } = planModel(this.builtIn, connection.name)
-      return Promise.resolve([{ name, window: contextWindow, reasoning: true }])
-    }
-    const key = JSON.stringify(connection)
-    const known = this.lists.get(key)
-    if (known && !force && Date.now() - known.at < LIST_KEPT_MS) return known.models
-    const models = ask(endpointOf(connection)).then(
-      listed => {
-        const windows = listed.map(({ name, window }) => [`${connection.name}/${name}`, window] as const)
-        if (windows.length > 0) this.windows.change(known => Object.assign(known, Object.fromEntries(windows)))
-        return listed
-      },
-      async () => {
-        // A provider that doesn't answer is asked again at the next listing; until then its models stay.
-        this.lists.delete(key)
-        return (await known?.models) ?? []
-      },
+  private sources(): Source[] {
+    return (
+      this.account?.sources ??
+      this.connections.all.map(saved => ({ name: saved.name, list: saved.isPractice ? null : this.listOf(saved) }))
     )
-    this.lists.set(key, { at: Date.now(), models })
-    return models
+  }
+
+  private listOf(connection: SavedConnection): ModelList {
+    const { name, apiKey, baseUrl, credential } = connection
+    const from = JSON.stringify([apiKey, baseUrl])
+    const made = this.lists.get(name)
+    if (made?.from === from) return made.list
+    const endpoint = endpointOf(connection)
+    if (credential) endpoint.key = async refused => (await planCredential(this.connections, refused)).access
+    const list = new ModelList(endpoint, this.facts)
+    this.lists.set(name, { from, list })
+    return list
+  }
+
+  private entriesOf({ name: provider, list }: Source): ModelEntry[] {
+    if (!list) return entriesFor(`${provider}/${PRACTICE}`, PRACTICE, this.builtIn.contextWindow, PRACTICE_EFFORTS)
+    const { known } = list
+    return (known.listing?.models ?? []).flatMap(({ name, label, efforts }) => {
+      const isRefused = known.lessons(name).without?.includes('reasoning_effort')
+      return entriesFor(`${provider}/${name}`, label || name, known.window(name), isRefused ? [] : efforts)
+    })
   }
 }
 
-const endpointOf = ({ providerId, name, apiKey, baseUrl }: SavedConnection): Endpoint => ({
-  providerId,
-  providerName: name,
-  apiKey,
-  baseUrl: baseUrl ?? find(providerId).baseUrl ?? '',
-})
-
-async function ask(endpoint: Endpoint): Promise<Listed[]> {
-  const response = await fetch(`${endpoint.baseUrl}/models`, {
-    headers: headersFor(endpoint),
-    signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
-  })
-  if (!response.ok) throw new Error(`Status ${response.status}`)
-  const { data } = (await response.json()) as { data?: Record<string, unknown>[] }
-  return (data ?? []).flatMap(model => {
-    if (typeof model.id !== 'string' || !canChat(model.id)) return []
-    const window = [model.context_length, model.context_window, model.max_context_length].find(size => Number(size) > 0)
-    return [
-      {
-        name: model.id,
-        window: Number(window ?? DEFAULT_WINDOW),
-        reasoning: takesEffort(model.id),
-      },
-    ]
-  })
-}
-
-/** Providers list everything they have in one list. */
-const canChat = (name: string) =>
-  !/embed|whisper|tts|dall-e|moderation|transcribe|image|audio|realtime|sora/i.test(name)
-
-function entriesOf(provider: string, models: Listed[]): ModelEntry[] {
-  return models.flatMap(({ name, window, reasoning }): ModelEntry[] => {
-    const handle = `${provider}/${name}`
-    const entry = { handle, label: name, updateArgs: { context_window: window } }
-    if (!reasoning) return [{ ...entry, id: handle, isDefault: true }]
-    return EFFORTS.map(effort => ({
-      ...entry,
-      id: `${handle}#${effort}`,
-      isDefault: effort === 'medium',
-      updateArgs: { ...entry.updateArgs, reasoning_effort: effort },
-    }))
-  })
+function entriesFor(handle: string, label: string, context_window: number, efforts: string[]): ModelEntry[] {
+  if (efforts.length === 0) return [{ id: handle, handle, label, isDefault: true, updateArgs: { context_window } }]
+  // The one that a model is asked with when none was chosen.
+  const usual = ['medium', 'high', 'xhigh', 'low'].find(effort => efforts.includes(effort)) ?? efforts[0]
+  return efforts.map(effort => ({
+    id: `${handle}#${effort}`,
+    handle,
+    label,
+    isDefault: effort === usual,
+    updateArgs: { context_window, reasoning_effort: effort },
+  }))
 }

@@ -98,7 +98,9 @@ test('a sign-in shows a link and a code, and its connection is there for the run
   const home = temporaryHome()
   const server = await TestServer.start({ home })
   const client = await server.connect()
-  const signIn = start(home, ['--backend', 'local', 'connect', 'codex', '--method', 'device-code'])
+  const signIn = start(home, ['--backend', 'local', 'connect', 'codex', '--method', 'device-code'], {
+    SIGN_IN_PLAY: 'endless',
+  })
   let output = ''
   signIn.stdout!.on('data', async data => {
     output += data

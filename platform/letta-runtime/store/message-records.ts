@@ -29,12 +29,14 @@ export function messageRecords(
       }),
     ]
   }
-  if (message.content.length === 0) return [record(0, 'assistant_message', { content: '' })]
-  return message.content.map((part, index) => {
-    if (part.type === 'thinking') return record(index, 'reasoning_message', { reasoning: part.thinking })
+  const records = message.content.flatMap((part, index) => {
+    // Sealed reasoning has nothing to read.
+    if (part.type === 'thinking')
+      return part.thinking ? record(index, 'reasoning_message', { reasoning: part.thinking }) : []
     if (part.type === 'toolCall') return record(index, 'tool_call_message', { tool_call: toolCall(part) })
     return record(index, 'assistant_message', { content: part.text })
   })
+  return records.length > 0 ? records : [record(0, 'assistant_message', { content: '' })]
 }
 
 function toolCall(part: ToolCallPart) {

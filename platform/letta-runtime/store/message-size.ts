@@ -1,24 +1,26 @@
 // How much of a model's context messages take, and how much of a long chat is worth reading for it.
 import type { StoredMessage } from './store.ts'
 
-/** A rough count for models that don't report their usage: four characters are about one token. */
-export const estimateTokens = (text: string) => Math.ceil(text.length / 4)
+/** A rough count: four bytes are about one token, in scripts other than the Latin one too. */
+export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
 
 export function estimateMessages(messages: StoredMessage[]): number {
-  let characters = 0
+  let bytes = 0
   for (const message of messages) {
-    if (typeof message.content === 'string') characters += message.content.length
+    if (typeof message.content === 'string') bytes += Buffer.byteLength(message.content)
     else {
       for (const part of message.content) {
-        if (part.type === 'text') characters += part.text.length
-        else if (part.type === 'thinking') characters += part.thinking.length
-        else if (part.type === 'toolCall') characters += part.name.length + JSON.stringify(part.arguments).length
-        else characters += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
+        if (part.type === 'text') bytes += Buffer.byteLength(part.text)
+        else if (part.type === 'thinking') bytes += Buffer.byteLength(part.thinking)
+        else if (part.type === 'toolCall') bytes += Buffer.byteLength(part.name + JSON.stringify(part.arguments))
+        else bytes += 4_000 // An image costs about a thousand tokens, whatever its size in bytes.
       }
     }
   }
-  return Math.ceil(characters / 4)
+  return Math.ceil(bytes / 4)
 }
+
+const LONG_MESSAGE = 1_000
 
 /** Takes the active messages of a chat from its end on: the summaries, and the newest others as long as there is room. */
 export class ContextReader {
@@ -41,7 +43,8 @@ export class ContextReader {
     if (message.metadata?.compaction) this.#summaries.set(message.id, message)
     else if (!this.isFull) {
       this.#messages.push(message)
-      this.#tokens += estimateMessages([message])
+      // A huge message goes to the model shortened, and must not hide those before it.
+      this.#tokens += Math.min(estimateMessages([message]), Math.max(this.#room / 4, LONG_MESSAGE))
     }
   }
 

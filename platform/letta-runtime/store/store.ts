@@ -164,6 +164,8 @@ export type StoredMessage = UserMessage | AssistantMessage | ToolResultMessage
 export interface TextPart {
   type: 'text'
   text: string
+  /** Signatures are the provider's own, and go back to the model that made them. */
+  textSignature?: string
 }
 export interface ImagePart {
   type: 'image'
@@ -172,13 +174,17 @@ export interface ImagePart {
 }
 export interface ThinkingPart {
   type: 'thinking'
+  /** Empty where the provider gives it only sealed. */
   thinking: string
+  thinkingSignature?: string
+  redacted?: boolean
 }
 export interface ToolCallPart {
   type: 'toolCall'
   id: string
   name: string
   arguments: Record<string, unknown>
+  thoughtSignature?: string
 }
 
 interface MessageBase {

@@ -1,17 +1,15 @@
 // When the context of a chat grows too long, its older part gives way to a summary.
-import { plainSummary } from '../models/built-in.ts'
-import { type Model, plainText } from '../models/model.ts'
+import { plainSummary } from '../models/built-in/built-in.ts'
+import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
-
-const SUMMARISE =
-  'You summarise the earlier part of a conversation for the one who goes on with it. Write in the language of the ' +
-  'conversation. Keep names, dates, decisions, promises, open questions and what was being worked on, with exact file ' +
-  'names and values. Leave out greetings and what no longer matters. Write at most 600 words.'
+import { summarise } from './summarise.ts'
 
 export interface Wish {
   trigger: 'command' | 'context_window'
   contextWindow: number
+  /** What the messages may take of it, in tokens, where that is known. */
+  room?: number
   signal: AbortSignal
   /** Where the running turn begins in the messages; absent when none runs. */
   running?: number
@@ -29,12 +27,12 @@ export async function compact(
   chat: Chat,
   model: Model,
   messages: StoredMessage[],
-  { trigger, contextWindow, signal, running = messages.length }: Wish,
+  { trigger, contextWindow, room = contextWindow, signal, running = messages.length }: Wish,
 ): Promise<StoredMessage | null> {
-  const kept = firstKept(messages, trigger === 'command' ? 2_000 : contextWindow / 4, running)
+  const kept = firstKept(messages, trigger === 'command' ? 2_000 : Math.min(contextWindow / 4, room / 3), running)
   const old = messages.slice(0, kept)
   if (old.length < 2) return null
-  const summary = model.api === 'built-in' ? plainSummary(old) : await summarise(model, old, signal)
+  const summary = model.limits ? await summarise(model, old, room / 3, signal) : plainSummary(old)
   signal.throwIfAborted()
   const left = messages.slice(kept)
   const { in_context_message_ids } = await store.retrieveConversation(chat)
@@ -72,33 +70,4 @@ export function firstKept(messages: StoredMessage[], room: number, running: numb
   }
   const whole = Math.min(turn, running)
   return whole < 2 && running < messages.length - 1 ? step : whole
-}
-
-async function summarise(model: Model, messages: StoredMessage[], signal: AbortSignal): Promise<string> {
-  const told = messages
-    .map(message => {
-      const summary = message.metadata?.compaction?.summary
-      if (summary) return `Earlier summary: ${summary}`
-      if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
-      const calls = message.role === 'assistant' ? message.content.filter(part => part.type === 'toolCall') : []
-      const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')
-      return `${message.role === 'user' ? 'Person' : 'You'}: ${plainText(message)}${called}`
-    })
-    .join('\n\n')
-  const room = model.contextWindow * 3
-  const text = told.length > room ? `(the beginning is left out)\n${told.slice(-room)}` : told
-  const question: StoredMessage = { id: 'summary', role: 'user', content: text, timestamp: Date.now() }
-  let summary = ''
-  for await (const event of model.answer({
-    system: SUMMARISE,
-    messages: [question],
-    tools: [],
-    effort: null,
-    attempt: 0,
-    signal,
-  })) {
-    if (event.type === 'text') summary += event.text
-  }
-  if (summary.trim() === '') throw new Error('The model gave no summary.')
-  return summary.trim()
 }

@@ -1,28 +1,123 @@
 // How much of a chat its model reads, and what happens when that is nearly full.
-import type { Model } from '../models/model.ts'
-import type { Runtime } from '../runtime.ts'
-import { estimateMessages } from '../store/message-size.ts'
+import { type Model, ModelFailure, type TooLong } from '../models/model.ts'
+import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
 import type { Exchange } from './exchange.ts'
+import { fitMessages } from './fit-messages.ts'
 
 export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>
   Math.min(conversation.context_window_limit ?? agent.context_window_limit ?? Infinity, model.contextWindow)
 
-/** Summarises before the model refuses: what it will answer needs room too. */
-export async function keepWithinWindow(runtime: Runtime, exchange: Exchange, window: number): Promise<boolean> {
-  const { store, chat, messages, signal } = exchange
-  if (contextTokens(messages) < window * 0.8 && estimateMessages(messages) < roomFor(window)) return false
-  const wish = { trigger: 'context_window', contextWindow: window, signal, running: exchange.start } as const
-  const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
-    signal.throwIfAborted()
-    runtime.log(`The context of ${chat.conversation_id} could not be summarised: ${error.message}`)
-  })
-  if (!summary) return false
-  runtime.log(`The context of ${chat.conversation_id} was summarised.`)
-  await readAgain(exchange, window)
-  for (const record of store.messageRecords(summary)) exchange.say(record)
-  return true
+/** Of the model's size; the rest is for its answer. */
+const USABLE = 0.85
+/** Our count of tokens is a guess; where nobody would tell us that it was too low, it is taken as this much more. */
+const CAUTION = 1.15
+/** In tokens: with less room there is no chat. */
+const LEAST_ROOM = 200
+const MAX_REFUSALS = 10
+
+/** The room that the messages of one exchange have beside instructions and tools. */
+export class ContextRoom {
+  private readonly exchange: Exchange
+  private readonly window: () => number
+  private readonly log: (line: string) => void
+  /** Instructions and tools, in tokens. */
+  private fixed = 0
+  /** The messages of the last request, in tokens. */
+  private sent = 0
+  /** What refusals have shown, where it is less than our own count says. */
+  private ceiling = Infinity
+  private refusals = 0
+
+  /** `window`: the model's size, or less where the person has set less. */
+  constructor(exchange: Exchange, window: () => number, log: (line: string) => void) {
+    this.exchange = exchange
+    this.window = window
+    this.log = log
+  }
+
+  /** Before a step; gives whether the chat was summarised. It is done before the model refuses. */
+  async keepWithin(): Promise<boolean> {
+    const { messages, model, signal } = this.exchange
+    this.refusals = 0
+    if (model.limits) {
+      await model.limits.prepare(signal)
+      await this.countFixed()
+      if (model.limits.cutsInSilence && this.room < LEAST_ROOM) {
+        throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)
+      }
+    }
+    const window = this.window()
+    const isFull = contextTokens(messages) >= window * 0.8 || estimateMessages(messages) >= roomFor(window)
+    return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
+  }
+
+  fitting(): StoredMessage[] {
+    const { messages, model, start } = this.exchange
+    if (!model.limits) return messages
+    const fitting = fitMessages(messages, this.room, start)
+    this.sent = estimateMessages(fitting)
+    return fitting
+  }
+
+  /** Leaves the next request less room than the refused one took; gives whether the chat was summarised. */
+  async afterRefusal(refusal: TooLong): Promise<boolean> {
+    const { size, needed } = refusal
+    await this.countFixed()
+    const { fixed, sent } = this
+    // The model's tokens for one of ours.
+    const rate = needed ? needed / (fixed + sent) : 1
+    const spare = size ? size / rate - fixed : Infinity
+    if (spare < LEAST_ROOM || sent <= LEAST_ROOM) throw this.tooSmall(fixed * rate, size, refusal.why)
+    if (++this.refusals > MAX_REFUSALS) throw refusal
+    const told = size ? (size * USABLE) / rate - fixed : Infinity
+    this.ceiling = Math.max(LEAST_ROOM, told < sent * 0.9 ? told : sent / 2)
+    return await this.summarise()
+  }
+
+  private get room(): number {
+    const { limits, contextWindow } = this.exchange.model
+    if (!limits) return Infinity
+    const usable = contextWindow * USABLE
+    if (limits.cutsInSilence) return Math.min(this.ceiling, usable / CAUTION - this.fixed)
+    if (this.ceiling < Infinity) return this.ceiling
+    // Whether little room is too little, a model that refuses knows better than our count.
+    return Math.max(usable - this.fixed, usable / 2)
+  }
+
+  private async countFixed(): Promise<void> {
+    const { model, tools } = this.exchange
+    const offered = model.limits?.takesTools ? tools : []
+    const described = offered.map(({ name, description, parameters }) => ({ name, description, parameters }))
+    this.fixed = estimateTokens(await this.exchange.system()) + estimateTokens(JSON.stringify(described))
+  }
+
+  private tooSmall(needed: number, size: number | undefined, why = ''): ModelFailure {
+    const { name, limits } = this.exchange.model
+    const tokens = (count: number) => count.toLocaleString('en')
+    const has = size
+      ? `runs with ${tokens(size)}, which leaves no room for the chat`
+      : `takes less${why && ` (${why.replace(/\.$/, '')})`}`
+    const needs = `The companion’s instructions and tools alone need about ${tokens(Math.ceil(needed / 100) * 100)} tokens`
+    return new ModelFailure(`${needs}, and ${name} ${has}: ${limits?.remedy}.`)
+  }
+
+  private async summarise(): Promise<boolean> {
+    const { exchange, log } = this
+    const { store, chat, messages, signal, start } = exchange
+    const window = this.window()
+    const wish = { trigger: 'context_window', contextWindow: window, room: this.room, signal, running: start } as const
+    const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
+      signal.throwIfAborted()
+      log(`The context of ${chat.conversation_id} could not be summarised: ${error.message}`)
+    })
+    if (!summary) return false
+    log(`The context of ${chat.conversation_id} was summarised.`)
+    await readAgain(exchange, window)
+    for (const record of store.messageRecords(summary)) exchange.say(record)
+    return true
+  }
 }
 
 /** What the model may be asked with now; the running turn goes on where it began. */

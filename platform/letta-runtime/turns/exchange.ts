@@ -2,7 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { failureText } from '../failure-text.ts'
-import { type Model, type ModelEvent, ModelFailure } from '../models/model.ts'
+import { type Model, type ModelEvent, ModelFailure, plainText, TooLong } from '../models/model.ts'
 import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
@@ -34,6 +34,10 @@ export interface Exchange {
   executing(callId: string, name: string, running: boolean): void
   /** Before each question to the model: the place to compact, and to slip in what came meanwhile. */
   beforeStep(): Promise<void>
+  /** The messages as the model has room for them. */
+  fitting(): StoredMessage[]
+  /** After a refusal for length; fails when no more room can be made. */
+  makeRoom(refusal: TooLong): Promise<void>
   /** What is being streamed now, so that a crash doesn't lose it; null when it is stored. */
   draft(message: AssistantMessage | null): void
   /** Has the runtime write a message of its own into the chat. */
@@ -51,6 +55,9 @@ export async function converse(exchange: Exchange): Promise<void> {
       await exchange.beforeStep()
       const { message, given } = await answerWithRetries(exchange)
       const calls = message.content.filter(part => part.type === 'toolCall')
+      // After its tools a model may have nothing to add, and a script may mean to say nothing.
+      if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
+        throw new ModelFailure(`${exchange.model.name} ended its turn without an answer.`)
       if (calls.length === 0) return
       if (step >= MAX_STEPS)
         throw new ModelFailure(`The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
@@ -104,18 +111,28 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 }
 
 async function answerWithRetries(exchange: Exchange) {
-  for (let attempt = 0; ; attempt++) {
+  for (let attempt = 0; ; ) {
     try {
       return await answerOnce(exchange, attempt)
     } catch (error) {
       exchange.signal.throwIfAborted()
+      if (error instanceof TooLong) {
+        await exchange.makeRoom(error)
+        continue
+      }
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
-      exchange.phase('RETRYING_API_REQUEST')
-      exchange.say({ message_type: 'retry', attempt: attempt + 1, max_attempts: MAX_TRIES - 1, message: error.message })
-      for (const message of exchange.messages.slice(exchange.start)) tell(exchange, message)
+      tellRetry(exchange, attempt, error)
       await wait(Math.min(error.retryAfter ?? RETRY_DELAYS[attempt]!, 60_000), undefined, { signal: exchange.signal })
+      attempt++
     }
   }
+}
+
+/** Clients drop what was streamed of this turn, so what stays of it is told again. */
+function tellRetry(exchange: Exchange, attempt: number, { message }: ModelFailure): void {
+  exchange.phase('RETRYING_API_REQUEST')
+  exchange.say({ message_type: 'retry', attempt: attempt + 1, max_attempts: MAX_TRIES - 1, message })
+  for (const message of exchange.messages.slice(exchange.start)) tell(exchange, message)
 }
 
 async function answerOnce(
@@ -141,13 +158,24 @@ async function answerOnce(
   const system = await exchange.system()
   exchange.phase('WAITING_FOR_API_RESPONSE')
   try {
-    const events = model.answer({ system, messages, tools, effort: exchange.effort, attempt, signal })
+    const events = model.answer({
+      system,
+      messages: exchange.fitting(),
+      tools,
+      effort: exchange.effort,
+      attempt,
+      signal,
+    })
     for await (const event of events) {
       signal.throwIfAborted()
       exchange.phase('PROCESSING_API_RESPONSE')
       if (event.type === 'usage') usage = event
       else if (event.type === 'notice') exchange.notify(event.text)
-      else if (event.type === 'toolCall') {
+      else if (event.type === 'whole') {
+        message.content = event.content
+        message.api = event.api
+        if (event.note) message.metadata = { provider: event.note }
+      } else if (event.type === 'toolCall') {
         message.content.push({ type: 'toolCall', id: event.id, name: event.name, arguments: event.arguments })
         if (event.result || event.asks) given.set(event.id, event)
       } else addText(exchange, message, date, event)
@@ -158,7 +186,7 @@ async function answerOnce(
   }
   message.usage = { ...usage, totalTokens: usage.input + usage.output }
   if (message.content.some(part => part.type === 'toolCall')) message.stopReason = 'toolUse'
-  if (message.content.length > 0) {
+  if (hasSaidSomething(message)) {
     await append(exchange, [message], true)
     tellCalls(exchange, message)
   }
@@ -178,15 +206,16 @@ function addText(
   exchange: Exchange,
   message: AssistantMessage,
   date: string,
-  { type, text }: Extract<ModelEvent, { type: 'text' | 'thinking' }>,
+  { type, text, at }: Extract<ModelEvent, { type: 'text' | 'thinking' }>,
 ): void {
-  const last = message.content.at(-1)
-  if (type === 'text') {
-    if (last?.type === 'text') last.text += text
-    else message.content.push({ type, text })
-  } else if (last?.type === 'thinking') last.thinking += text
-  else message.content.push({ type, thinking: text })
-  const id = exchange.store.recordId(message.id, message.content.length - 1)
+  const { content } = message
+  const place = at ?? (content.at(-1)?.type === type ? content.length - 1 : content.length)
+  // Parts that show nothing yet keep their places, by which the others are known.
+  while (content.length < place) content.push({ type: 'thinking', thinking: '' })
+  const part = content[place]
+  if (type === 'text') content[place] = { type, text: (part?.type === type ? part.text : '') + text }
+  else content[place] = { type, thinking: (part?.type === type ? part.thinking : '') + text }
+  const id = exchange.store.recordId(message.id, place)
   exchange.say(
     type === 'text'
       ? { id, message_type: 'assistant_message', date, content: text }
@@ -194,6 +223,9 @@ function addText(
   )
   exchange.draft(message)
 }
+
+const hasSaidSomething = ({ content }: AssistantMessage) =>
+  content.some(part => part.type === 'toolCall' || (part.type === 'text' ? part.text : part.thinking) !== '')
 
 /** Calls are told once their arguments are whole. */
 function tellCalls(exchange: Exchange, message: AssistantMessage): void {
@@ -213,9 +245,13 @@ async function keepPiece(
   const stopped = exchange.signal.aborted
   const comesAgain = !stopped && error instanceof ModelFailure && error.retryable && attempt + 1 < MAX_TRIES
   if (comesAgain) return
+  if (!stopped && error instanceof TooLong) {
+    if (hasSaidSomething(message)) tellRetry(exchange, attempt, error)
+    return
+  }
   // A call that was never told is none.
   message.content = message.content.filter(part => part.type !== 'toolCall')
-  if (message.content.length === 0) return
+  if (!hasSaidSomething(message)) return
   message.stopReason = stopped ? 'aborted' : 'error'
   if (!stopped) message.errorMessage = failureText(error)
   await append(exchange, [message], true)

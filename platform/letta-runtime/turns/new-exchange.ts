@@ -9,7 +9,7 @@ import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
-import { contextWindow, keepWithinWindow } from './context-window.ts'
+import { ContextRoom, contextWindow } from './context-window.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
@@ -88,10 +88,14 @@ export async function newExchange(
       permit({ runtime, loop, place, context: contextFor(call.id) }, tool, call, asksAnyway),
     async beforeStep() {
       if (own && loop.notices.length > 0) await append(exchange, loop.notices.splice(0))
-      const window = contextWindow(agent, conversation, exchange.model)
-      if (await keepWithinWindow(runtime, exchange, window)) loop.wasSummarised = true
+      if (await room.keepWithin()) loop.wasSummarised = true
+    },
+    fitting: () => room.fitting(),
+    async makeRoom(refusal) {
+      if (await room.afterRefusal(refusal)) loop.wasSummarised = true
     },
   }
+  const room = new ContextRoom(exchange, () => contextWindow(agent, conversation, exchange.model), runtime.log)
   return exchange
 }
 

@@ -1,6 +1,6 @@
 // What the built-in model understands: facts that a person tells it, corrects or takes back, and questions. It knows plain
 // English sentences and nothing more.
-import { closestLines, isVague } from '../tools/closest-lines.ts'
+import { closestLines, isVague } from '../../tools/closest-lines.ts'
 
 export type Wish =
   /** `corrects`: what is known about it is wrong. */

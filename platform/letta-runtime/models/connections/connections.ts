@@ -1,7 +1,18 @@
 // The person's connections to model providers, kept sealed with their keys.
-import type { SealedFile } from '../store/sealed-file.ts'
-import { BUILT_IN } from './built-in.ts'
-import { CATALOGUE, type Provider } from './catalogue.ts'
+import { join } from 'node:path'
+import { SealedFile } from '../../store/sealed-file.ts'
+import { BUILT_IN } from '../built-in/built-in.ts'
+import { CATALOGUE, providerOf } from './catalogue.ts'
+import { underLock } from './process-lock.ts'
+
+export interface PlanCredential {
+  access: string
+  /** Spent by its use. */
+  refresh: string
+  /** In ms. */
+  expires: number
+  accountId: string
+}
 
 export interface SavedConnection {
   providerId: string
@@ -9,6 +20,10 @@ export interface SavedConnection {
   authType: 'oauth' | 'api'
   apiKey?: string
   baseUrl?: string
+  /** Of a ChatGPT plan; `planCredential` gives one that is good now. */
+  credential?: PlanCredential
+  /** The plan that tests sign in to. */
+  isPractice?: boolean
 }
 
 /** After a change the models take this long until they can be used. */
@@ -16,21 +31,36 @@ const SETTLING_MS = 1_200
 
 export class Connections {
   private readonly file: SealedFile<SavedConnection[]>
+  private readonly lock: string
   private seen: string | null = null
   private changedAt = -Infinity
   /** As last read. */
   all: SavedConnection[] = []
 
-  constructor(file: SealedFile<SavedConnection[]>) {
-    this.file = file
+  constructor(stateFolder: string) {
+    this.file = new SealedFile<SavedConnection[]>(join(stateFolder, 'providers'), stateFolder, [])
+    this.lock = join(stateFolder, 'providers.lock')
   }
 
   /** A sign-in is saved by a process of its own, so the file is read before every use. */
   async refresh(): Promise<void> {
-    this.all = await this.file.read()
-    const text = JSON.stringify(this.all)
+    // Earlier versions saved a sign-in that had signed in nowhere.
+    this.all = (await this.file.read()).filter(
+      saved => saved.authType === 'api' || saved.credential || saved.isPractice,
+    )
+    // A renewal is no change.
+    const text = JSON.stringify(this.all.map(saved => ({ ...saved, credential: saved.credential?.accountId })))
     if (this.seen !== null && text !== this.seen) this.changedAt = Date.now()
     this.seen = text
+  }
+
+  /** No other process writes between the reading and the writing. */
+  async change(changed: (saved: SavedConnection[]) => SavedConnection[] | Promise<SavedConnection[]>): Promise<void> {
+    await underLock(this.lock, async () => {
+      const after = await changed(await this.file.read())
+      await this.file.change(() => after)
+    })
+    await this.refresh()
   }
 
   get settling(): boolean {
@@ -57,7 +87,7 @@ export class Connections {
   }
 
   async connect(providerId: string, fields: Record<string, unknown>): Promise<void> {
-    const provider = find(providerId)
+    const provider = providerOf(providerId)
     if (provider.is_oauth) throw new Error(`${provider.display_name} is connected by signing in.`)
     if (!provider.fields) throw new Error(`${provider.display_name} is always connected.`)
     const given = (key: string) => (typeof fields[key] === 'string' ? fields[key].trim() : '')
@@ -79,11 +109,7 @@ export class Connections {
 
   /** One connection a provider: a new one takes the place of the old. */
   async save(connection: SavedConnection): Promise<void> {
-    await this.file.change(saved => [
-      ...saved.filter(({ providerId }) => providerId !== connection.providerId),
-      connection,
-    ])
-    await this.refresh()
+    await this.change(saved => [...saved.filter(({ providerId }) => providerId !== connection.providerId), connection])
     this.changedAt = Date.now()
   }
 
@@ -91,15 +117,8 @@ export class Connections {
     if (providerId === BUILT_IN) throw new Error('The built-in model belongs to the runtime and stays connected.')
     await this.refresh()
     const isIt = (saved: SavedConnection) => saved.providerId === providerId && (!name || saved.name === name)
-    if (!this.all.some(isIt)) throw new Error(`${find(providerId).display_name} isn’t connected.`)
-    await this.file.change(saved => saved.filter(connection => !isIt(connection)))
-    await this.refresh()
+    if (!this.all.some(isIt)) throw new Error(`${providerOf(providerId).display_name} isn’t connected.`)
+    await this.change(saved => saved.filter(connection => !isIt(connection)))
     this.changedAt = Date.now()
   }
-}
-
-export function find(providerId: string): Provider {
-  const provider = CATALOGUE.find(({ id }) => id === providerId)
-  if (!provider) throw new Error(`There is no provider "${providerId}".`)
-  return provider
 }

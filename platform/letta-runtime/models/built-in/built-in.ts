@@ -1,11 +1,11 @@
 // The model that needs nothing: no language model, but it says so, answers at once and keeps facts in the memory.
-import { estimateMessages, estimateTokens } from '../store/message-size.ts'
-import type { StoredMessage, ToolResultMessage } from '../store/store.ts'
-import { noSuchFile } from '../tools/memory.ts'
+import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
+import type { StoredMessage, ToolResultMessage } from '../../store/store.ts'
+import { noSuchFile } from '../../tools/memory.ts'
+import { type Model, type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 import { answerWhereAsked } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
 import { fulfil, wishIn } from './fact-keeper.ts'
-import { type Model, type ModelEvent, type ModelRequest, plainText } from './model.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
 export const BUILT_IN = 'built-in'

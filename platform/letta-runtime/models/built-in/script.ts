@@ -22,8 +22,8 @@
 // After the results of its calls the script goes on below them. It reads its place from the transcript, so it may be
 // continued after a restart and can be summarised away like any message.
 import { setTimeout as wait } from 'node:timers/promises'
-import type { StoredMessage } from '../store/store.ts'
-import { type ModelEvent, ModelFailure, type ModelRequest, plainText } from './model.ts'
+import type { StoredMessage } from '../../store/store.ts'
+import { type ModelEvent, ModelFailure, type ModelRequest, plainText } from '../model.ts'
 
 interface Line {
   word: string

@@ -1,14 +1,16 @@
-// The practice plan that a sign-in connects in place of a real subscription: its model is the built-in one under another
-// name, and it has usage to show and resets to spend.
-import type { StateFile } from '../server/state-file.ts'
-import type { Connections } from './connections.ts'
-import type { Model } from './model.ts'
+// The practice plan that tests and the stand-in for the account connect in place of a subscription: its model is the
+// built-in one under another name, and it has usage to show and resets to spend.
+import type { StateFile } from '../../server/state-file.ts'
+import type { Connections } from '../connections/connections.ts'
+import type { Model } from '../model.ts'
 
-export const planModel = (builtIn: Model, provider: string): Model => ({
+export const PRACTICE = 'practice'
+
+export const practiceModel = (builtIn: Model, provider: string): Model => ({
   ...builtIn,
-  handle: `${provider}/practice`,
+  handle: `${provider}/${PRACTICE}`,
   provider,
-  name: 'practice',
+  name: PRACTICE,
 })
 
 export interface PlanState {
@@ -64,6 +66,7 @@ export class Plan {
   private state(name: unknown): { state: PlanState; name: string } {
     const connection = this.connections.all.find(saved => saved.authType === 'oauth' && (!name || saved.name === name))
     if (!connection) throw new PlanFailure('not_connected', 'No ChatGPT plan is connected.')
+    if (!connection.isPractice) throw new PlanFailure('unsupported', 'The usage of a ChatGPT plan can’t be read yet.')
     const state = this.file.read() ?? newPlan()
     if (this.file.read() === null) this.file.write(state)
     return { state, name: connection.name }

@@ -1,6 +1,6 @@
 // The built-in model on Telegram and Discord: it reads the words of a message, and its answer goes back the same way.
-import type { StoredMessage } from '../store/store.ts'
-import { type ModelEvent, type ModelRequest, plainText } from './model.ts'
+import type { StoredMessage } from '../../store/store.ts'
+import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 
 const NOTIFICATION = /<channel-notification source="(\w+)"[^>]*>([\s\S]*?)<\/channel-notification>/
 const TOOL = 'MessageChannel'

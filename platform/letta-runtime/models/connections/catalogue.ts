@@ -1,5 +1,5 @@
 // The providers that can be connected, in the order in which they are shown.
-import { BUILT_IN } from './built-in.ts'
+import { BUILT_IN } from '../built-in/built-in.ts'
 
 export interface ProviderField {
   key: 'apiKey' | 'baseUrl'
@@ -17,7 +17,7 @@ export interface Provider {
   fields?: ProviderField[]
   /** The name of its connection, and so the first part of its models' handles; the id when absent. */
   provider_name?: string
-  /** Where its OpenAI-compatible interface is, unless the person gives an address. */
+  /** Where its interface is, unless the person gives an address. */
   baseUrl?: string
 }
 
@@ -46,9 +46,10 @@ export const CATALOGUE: Provider[] = [
   {
     id: 'openai-codex-oauth',
     display_name: 'ChatGPT',
-    description: 'Practice sign-in: this runtime can’t reach ChatGPT itself',
+    description: 'Use your ChatGPT Plus or Pro plan',
     is_oauth: true,
     provider_name: 'chatgpt-plus-pro',
+    baseUrl: 'https://chatgpt.com/backend-api',
   },
   {
     id: 'openai',
@@ -111,3 +112,9 @@ export const CATALOGUE: Provider[] = [
     description: 'Always there, for a first taste: keeps facts and finds them again',
   },
 ]
+
+export function providerOf(providerId: string): Provider {
+  const provider = CATALOGUE.find(({ id }) => id === providerId)
+  if (!provider) throw new Error(`There is no provider "${providerId}".`)
+  return provider
+}

@@ -2,8 +2,8 @@
 // has nothing to decide. With scripts, each line "!decide {"kind":"notice",…}" in that text gives one decision; what it
 // leaves out is null.
 
-import type { StoredMessage } from '../store/store.ts'
-import { plainText } from './model.ts'
+import type { StoredMessage } from '../../store/store.ts'
+import { plainText } from '../model.ts'
 
 const UNDECIDED = {
   kind: 'none',

@@ -1,0 +1,65 @@
+// The library's answer as the events of a turn.
+import { setImmediate as nextRound } from 'node:timers/promises'
+import type { AssistantMessageEvent, AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
+import type { AssistantMessage, StoredMessage } from '../../store/store.ts'
+import type { ModelEvent } from '../model.ts'
+import { plainCallId } from './sent-messages.ts'
+
+export type Piece = Extract<ModelEvent, { type: 'text' | 'thinking' }> & { at: number }
+
+/** The pieces as they come; those that came in one breath go on as one. */
+export async function* piecesOf(events: AsyncIterable<AssistantMessageEvent>): AsyncGenerator<Piece> {
+  const waiting: Piece[] = []
+  let wake = () => {}
+  let hasEnded = false
+  const reading = (async () => {
+    for await (const event of events) {
+      if ((event.type !== 'text_delta' && event.type !== 'thinking_delta') || event.delta === '') continue
+      const last = waiting.at(-1)
+      const type = event.type === 'text_delta' ? 'text' : 'thinking'
+      if (last?.at === event.contentIndex) last.text += event.delta
+      else waiting.push({ type, text: event.delta, at: event.contentIndex })
+      wake()
+    }
+    hasEnded = true
+    wake()
+  })()
+  while (!hasEnded || waiting.length > 0) {
+    if (waiting.length === 0) {
+      await new Promise<void>(woken => {
+        wake = woken
+      })
+    }
+    await nextRound()
+    yield* waiting.splice(0)
+  }
+  await reading
+}
+
+/** The parts for the transcript, each in the place that it had in the stream. `earlier`: the chat so far. */
+export function storedParts({ content }: LibraryAnswer, earlier: StoredMessage[]): AssistantMessage['content'] {
+  const ids = new Set(earlier.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
+  return content.map(part => {
+    if (part.type !== 'toolCall') return { ...part }
+    const { argumentsError, ...call } = part
+    // Some servers give no id, or begin to count anew with each answer; but a call is told apart by it for good.
+    const isNew = call.id !== '' && !ids.has(call.id) && !/^(?:call_?|tool_?)?\d{1,3}$/.test(call.id)
+    const id = isNew ? call.id : plainCallId(crypto.randomUUID())
+    ids.add(id)
+    // The tool itself tells the model what is wrong with them.
+    const input = argumentsError ? { unreadable_arguments: argumentsError } : call.arguments
+    return { ...call, id, name: call.name || 'unnamed', arguments: input }
+  })
+}
+
+/** What the parts have beyond the streamed pieces: some servers send a text only once it is whole. */
+export function untold(parts: AssistantMessage['content'], told: string[]): Piece[] {
+  return parts.flatMap((part, at) => {
+    if (part.type === 'toolCall') return []
+    const whole = part.type === 'text' ? part.text : part.thinking
+    const streamed = told[at] ?? ''
+    return whole !== streamed && whole.startsWith(streamed)
+      ? [{ type: part.type, text: whole.slice(streamed.length), at }]
+      : []
+  })
+}

@@ -1,0 +1,161 @@
+// Asks a provider's model through the library. A request that is refused for something that can be left out is put again
+// without it at once; every other failure goes to the turn, which tries again where the person sees it.
+import type { AssistantMessage as LibraryAnswer, Tool } from '@earendil-works/pi-ai'
+import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
+import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
+import { untilAborted } from '../../until-aborted.ts'
+import type { Lessons } from '../listing/model-facts.ts'
+import type { ModelList } from '../listing/model-list.ts'
+import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'
+import { piecesOf, storedParts, untold } from './answer-pieces.ts'
+import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
+import { explanation, sentence } from './explanation.ts'
+import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-model.ts'
+import { failureOf, lessonIn, type Refusal, refusesReasoning, type Sent } from './refusals.ts'
+import { sentMessages } from './sent-messages.ts'
+import { Wire } from './wire.ts'
+
+const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
+
+interface Question {
+  list: ModelList
+  name: string
+  request: ModelRequest
+  lessons: Lessons
+  key: string | undefined
+  sendsReasoning: boolean
+}
+
+export async function* ask(list: ModelList, name: string, request: ModelRequest): AsyncGenerator<ModelEvent> {
+  const { endpoint, known } = list
+  const keyAfter = (refused?: string) => untilAborted(endpoint.key(refused), request.signal)
+  const lessons = known.lessons(name)
+  const question: Question = { list, name, request, lessons, key: await keyAfter(), sendsReasoning: true }
+  let isRenewed = false
+  for (;;) {
+    const refused = yield* askOnce(question)
+    if (!refused) break
+    const { refusal, sent } = refused
+    const failure = failureOf(refusal, endpoint, question.key)
+    // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
+    if (failure instanceof TooLong) throw refusal.status === 413 ? failure : learnSize(question, failure)
+    const lesson = lessonIn(refusal, sent, question.lessons)
+    if (lesson) question.lessons = { ...question.lessons, ...lesson }
+    else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false
+    else if (refusal.status === 401 && !isRenewed) {
+      isRenewed = true
+      const renewed = await keyAfter(question.key)
+      if (renewed === question.key) throw failure
+      question.key = renewed
+    } else throw failure
+  }
+  // Only what has helped is kept.
+  const { window: _, ...helped } = question.lessons
+  if (question.lessons !== lessons) known.learn(name, helped)
+}
+
+function learnSize({ list: { known }, name, request }: Question, failure: TooLong): TooLong {
+  if (failure.size) known.learn(name, { window: failure.size })
+  else if (!known.listed(name).window) {
+    // Nobody tells, but it is less than this.
+    const asked = estimateTokens(request.system + JSON.stringify(request.tools)) + estimateMessages(request.messages)
+    known.learn(name, { window: Math.min(asked, known.window(name)) })
+  }
+  return failure
+}
+
+/** Gives the refusal when it came before the first word. */
+async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusal: Refusal; sent: Sent } | undefined> {
+  const { list, name, request, lessons, key } = question
+  const { endpoint, known } = list
+  const model = libraryModel(list, name, lessons)
+  const { context, messages, sent } = contextFor(question, model)
+  const wire = new Wire(endpoint, key, model.api)
+  const chat = model.api === 'openai-completions' ? new ChatPieces() : undefined
+  const reasoning = levelFor(model, request.effort)
+  const stream = (await interfaceOf(model)).streamSimple(model, context, {
+    // Of a plan's token the library reads the account; any other key is put in on the wire.
+    apiKey: endpoint.vendor === 'openai-codex' ? key! : 'sk-on-the-wire',
+    fetch: wire.fetch,
+    signal: request.signal,
+    maxRetries: 0,
+    transport: 'sse',
+    cacheRetention: 'short',
+    ...(reasoning && { reasoning }),
+    ...(chat && { onProviderStreamEvent: (chunk: unknown) => chat.mend(chunk as Chunk) }),
+    onPayload(payload) {
+      if (chat) sent.fields = mendRequest(payload as ChatRequest, messages, name, lessons.without ?? [])
+      // What grows comes last: so each request begins with the whole of the one before.
+      const { messages: chatSoFar, input, ...settings } = payload as Record<string, unknown>
+      return { ...settings, ...(input ? { input } : { messages: chatSoFar }) }
+    },
+  })
+  const told: string[] = []
+  for await (const piece of piecesOf(stream)) {
+    told[piece.at] = (told[piece.at] ?? '') + piece.text
+    yield piece
+  }
+  const answer = await stream.result()
+  request.signal.throwIfAborted()
+  if (wire.refusal) return { refusal: wire.refusal, sent }
+  if (wire.silence) {
+    const where = URL.parse(list.address)?.host
+    const message = `${endpoint.title} can’t be reached at ${where} (${explanation(wire.silence, [key])}).`
+    throw new ModelFailure(message, { retryable: true })
+  }
+
+  const content = storedParts(answer, request.messages)
+  const rest = chat?.rest()
+  if (rest) content.push({ type: 'text', text: rest })
+  chat?.sign(content)
+  yield* untold(content, told)
+  const { input, cacheRead, cacheWrite, output } = answer.usage
+  const read = input + cacheRead + cacheWrite
+  yield { type: 'usage', input: read, output }
+  const failure = failureIn(answer, wire, question)
+  if (failure) throw failure instanceof TooLong ? learnSize(question, failure) : failure
+  // The server was given more room since it last refused.
+  if (read > (lessons.window ?? Infinity)) known.learn(name, { window: undefined })
+  const effort = answer.providerThinkingLevel
+  yield { type: 'whole', content, api: model.api, ...(effort && { note: { effort } }) }
+  return undefined
+}
+
+function contextFor(question: Question, model: ReturnType<typeof libraryModel>) {
+  const { list, name, request, lessons, sendsReasoning } = question
+  const listed = list.known.listed(name)
+  const takesTools = (lessons.tools ?? listed.tools) !== false
+  const messages = sentMessages(request.messages, {
+    isOwn: answer =>
+      sendsReasoning && answer.api === model.api && answer.provider === list.endpoint.name && answer.model === name,
+    takesTools,
+    takesPictures: (lessons.pictures ?? listed.pictures) !== false,
+  })
+  const tools = takesTools ? request.tools : []
+  const context = normalizeContext({
+    systemPrompt: tools.length < request.tools.length ? `${request.system}\n\n${NO_TOOLS}` : request.system,
+    messages: libraryMessages(messages, model),
+    tools: tools.map(({ name, description, parameters }) => ({ name, description, parameters }) as Tool),
+  })
+  const hasPictures = messages.some(({ content }) => Array.isArray(content) && content.some(isPicture))
+  const sent: Sent = { api: model.api, hasTools: tools.length > 0, hasPictures, fields: [] }
+  return { context, messages, sent }
+}
+
+const isPicture = ({ type }: { type: string }) => type === 'image'
+
+/** Why an answer that began is not a whole one. */
+function failureIn(answer: LibraryAnswer, wire: Wire, { list: { endpoint }, name, key }: Question) {
+  const { stopReason, rawStopReason = '', errorMessage = '' } = answer
+  if (stopReason === 'length')
+    return new CutOff(`The answer was cut off: ${name} reached the length that it may write.`)
+  if (/content_filter|refusal|sensitive|safety|prohibited/i.test(rawStopReason)) {
+    const why = rawStopReason === 'refusal' ? explanation(errorMessage, [key]) : ''
+    return new ModelFailure(sentence(`${endpoint.title} stopped the answer with its content filter`, why))
+  }
+  const hasNoEnd = answer.api === 'openai-completions' && stopReason !== 'error' && !rawStopReason && !wire.sawEnd
+  if (wire.isBroken || hasNoEnd || /stream ended|could not parse|not valid JSON|in JSON at/i.test(errorMessage)) {
+    return new ModelFailure(`${endpoint.title} broke off its answer.`, { retryable: true })
+  }
+  return stopReason === 'error' ? failureOf({ body: errorMessage }, endpoint, key) : undefined
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { Endpoint } from '../connections/endpoint.ts'
+import { TooLong } from '../model.ts'
+import { ChatPieces } from './chat-dialects.ts'
+import { failureOf } from './refusals.ts'
+import { ThinkTags } from './think-tags.ts'
+
+test.each([
+  [' <think>a < b</think>\n\nSo </think> it is.', 'a < b', 'So </think> it is.'],
+  ['<think>never closed </thi', 'never closed </thi', ''],
+  ['<thing> is no tag', '', '<thing> is no tag'],
+  ['Write <think> there', '', 'Write <think> there'],
+  ['<t', '', '<t'],
+])('%j is read alike wherever it is cut', (whole, thinking, text) => {
+  for (let length = 1; length <= whole.length; length++) {
+    const tags = new ThinkTags()
+    const pieces = whole.match(new RegExp(`.{1,${length}}`, 'gs'))!
+    const read = [...pieces.map(piece => tags.take(piece)), tags.take('', true)]
+    expect([read.map(part => part.thinking).join(''), read.map(part => part.text).join('')]).toEqual([thinking, text])
+  }
+})
+
+const begins = (id: string, index?: number) => ({ id, function: { name: 'LS' }, ...(index !== undefined && { index }) })
+
+test.each([
+  ['numbered', [begins('a', 0), begins('b', 1), { index: 0 }, { index: 1 }], [0, 1, 0, 1]],
+  ['all numbered 0', [begins('a', 0), { index: 0 }, begins('b', 0), { index: 0 }], [0, 0, 1, 1]],
+  ['without numbers', [begins('a'), {}, begins('b'), {}, { id: 'a' }], [0, 0, 1, 1, 0]],
+  ['without numbers or ids', [begins(''), begins(''), {}], [0, 1, 1]],
+])('pieces of calls that come %s find their call', (_, calls, places) => {
+  const pieces = new ChatPieces()
+  for (const call of calls) pieces.mend({ choices: [{ delta: { tool_calls: [call] } }] })
+  expect(calls).toMatchObject(places.map(index => ({ index })))
+})
+
+test.each([
+  ['prompt is too long: 213462 tokens > 200000 maximum', 200_000, 213_462],
+  ["This model's maximum context length is 8192 tokens. However, your messages resulted in 9120 tokens.", 8_192, 9_120],
+  ['Your input exceeds the context window of this model.', undefined, undefined],
+  ['The input token count (1196265) exceeds the maximum number of tokens allowed (1048575).', 1_048_575, 1_196_265],
+  ['Prompt contains 40000 tokens, too large for model with 32768 maximum context length', 32_768, 40_000],
+  ["Input length (265330) exceeds model's maximum context length (262144).", 262_144, undefined],
+  [
+    'Trying to keep the first 9000 tokens when context the overflows. However, the model is loaded with context length of only 4096 tokens, which is not enough.',
+    4_096,
+    9_000,
+  ],
+  ['input length and `max_tokens` exceed context limit: 190000 + 30000 > 200000', 200_000, undefined],
+])('%s', (message, size, needed) => {
+  const failure = failureOf({ status: 400, body: JSON.stringify({ error: { message } }) }, {} as Endpoint, undefined)
+  expect(failure).toBeInstanceOf(TooLong)
+  expect(failure).toMatchObject({ size, needed })
+})

@@ -1,0 +1,416 @@
+// Each provider is played with its own interface, and refuses what the real one refuses.
+import { expect, onTestFinished, test } from 'vitest'
+import { startCloud } from '../../../cloud/index.ts'
+import type { Json } from '../../protocol.ts'
+import { TestServer, textOf } from '../../server.fixture.ts'
+import {
+  type Asked,
+  connected,
+  deltasOf,
+  inTurn,
+  KEY,
+  listOf,
+  PICTURE,
+  playProvider,
+  type Routes,
+} from '../fixture/played-provider.ts'
+import {
+  chatCall,
+  chatStream,
+  chunks,
+  events,
+  json,
+  messagesStream,
+  piece,
+  type Reply,
+  refusal,
+  responsesStream,
+  says,
+} from '../fixture/wire-formats.ts'
+
+const THOUGHT = 'A list would help.'
+const call = { id: 'call_Zx81kQ', name: 'LS', input: { path: '.' } }
+const look = (more?: Json) => chatCall(call.id, call.name, call.input, more)
+const details = [
+  { type: 'reasoning.text', text: THOUGHT, signature: 'SEALED', format: 'anthropic-claude-v1', index: 0 },
+  { type: 'reasoning.encrypted', data: 'MORE', id: 'x', format: 'anthropic-claude-v1', index: 1 },
+]
+
+/** Thinks and calls a tool; then it answers, but only when its own message has come back as it wants it. */
+const chatModel = (first: Reply, isBack: (message: Asked['body']) => boolean): Routes => ({
+  '/chat/completions'({ body }) {
+    const called = body.messages.find((message: Json) => message.tool_calls)
+    if (!called) return first
+    return isBack(called) ? says('Two files.') : refusal(400, `Not sent back: ${JSON.stringify(called)}`)
+  },
+})
+
+const openAi: Routes = {
+  '/chat/completions': () =>
+    refusal(
+      400,
+      'Function tools with reasoning_effort are not supported in /v1/chat/completions. Please use /v1/responses instead.',
+    ),
+  '/responses'({ body }) {
+    if (body.store !== false || !body.include.includes('reasoning.encrypted_content')) return refusal(400, 'Kept here')
+    const at = body.input.findIndex(({ type }: Json) => type === 'function_call')
+    if (at < 0) return responsesStream({ thinking: THOUGHT, signature: 'SEALED', call })
+    if (body.input[at].id && body.input[at - 1].encrypted_content !== 'SEALED')
+      return refusal(400, 'A call without its thought')
+    return responsesStream({ signature: 'SILENT', text: 'Two files.' })
+  },
+}
+
+const anthropic: Routes = {
+  '/v1/messages'({ body, headers, text }) {
+    if (headers['x-api-key'] !== KEY || !text.includes('cache_control'))
+      return refusal(400, 'No key, or nothing cached')
+    const blocks = body.messages.find(({ role }: Json) => role === 'assistant')?.content
+    if (!blocks) return messagesStream({ thinking: THOUGHT, signature: 'SEALED', call })
+    const isBack = blocks[0].signature === 'SEALED' && blocks[0].thinking === THOUGHT
+    return isBack ? messagesStream({ text: 'Two files.' }) : refusal(400, 'Expected `thinking`, but found `tool_use`.')
+  },
+}
+
+const mistral = chatModel(
+  chatStream([{ content: [{ type: 'thinking', thinking: [{ type: 'text', text: THOUGHT }] }] }, look()], 'tool_calls'),
+  ({ content }) => content[0].thinking[0].text === THOUGHT,
+)
+
+const OTHER = 'openai-compatible'
+const PROVIDERS: [string, string, string | null, string, Routes, string?][] = [
+  ['OpenAI', 'openai', null, 'gpt-6.2-sol', openAi],
+  ['OpenAI behind another address', OTHER, '/v1', 'gpt-5.4', openAi],
+  ['Anthropic', 'anthropic', null, 'claude-sonnet-5-5', anthropic],
+  [
+    'OpenRouter',
+    'openrouter',
+    null,
+    'anthropic/claude-sonnet-5.5',
+    chatModel(
+      chatStream([{ reasoning: THOUGHT, reasoning_details: details }, look()], 'tool_calls'),
+      ({ reasoning_details }) => JSON.stringify(reasoning_details) === JSON.stringify(details),
+    ),
+  ],
+  [
+    'Gemini',
+    OTHER,
+    'https://generativelanguage.googleapis.com/v1beta/openai',
+    'models/gemini-3-flash-preview',
+    chatModel(
+      chatStream([look({ extra_content: { google: { thought_signature: 'SEALED' } } })]),
+      ({ tool_calls }) => tool_calls[0].extra_content.google.thought_signature === 'SEALED',
+    ),
+    '',
+  ],
+  [
+    'DeepSeek',
+    OTHER,
+    'https://api.deepseek.com',
+    'deepseek-v4-pro',
+    chatModel(
+      chatStream([{ content: null, reasoning_content: THOUGHT }, look()], 'tool_calls'),
+      ({ reasoning_content }) => reasoning_content === THOUGHT,
+    ),
+  ],
+  [
+    'Mistral',
+    OTHER,
+    'https://api.mistral.ai/v1',
+    'magistral-medium-latest',
+    {
+      '/chat/completions'(asked) {
+        const known = ['model', 'messages', 'stream', 'tools']
+        const unknown = Object.keys(asked.body).filter(field => !known.includes(field))
+        const detail = unknown.map(field => ({ loc: ['body', field], msg: 'Extra inputs are not permitted' }))
+        if (unknown.length > 0) return json({ object: 'error', message: { detail } }, 422)
+        return mistral['/chat/completions']!(asked)
+      },
+    },
+  ],
+  [
+    'a server with tags, and calls without numbers',
+    OTHER,
+    '',
+    'qwen3',
+    chatModel(
+      chatStream(
+        [
+          ...['\n<th', `ink>${THOUGHT}</`, 'think', '>\n\n'].map(content => ({ content })),
+          { tool_calls: [{ id: 'call_0', function: { name: 'LS', arguments: '{"pa' } }] },
+          { tool_calls: [{ function: { arguments: 'th":"."}' } }] },
+        ],
+        null,
+      ),
+      ({ content, tool_calls }) => content.includes(THOUGHT) && tool_calls.length === 1,
+    ),
+  ],
+  [
+    'a server that doesn’t stream',
+    OTHER,
+    '/v1',
+    'plain',
+    chatModel(
+      json({
+        choices: [{ message: { content: `<think>${THOUGHT}</think>`, ...look({}) }, finish_reason: 'tool_calls' }],
+      }),
+      () => true,
+    ),
+  ],
+]
+
+test.each(PROVIDERS)(
+  '%s thinks, calls a tool and answers, after a restart too',
+  async (_, id, address, model, routes, thought = THOUGHT) => {
+    const foreign = { OPENAI_API_KEY: 'foreign', ANTHROPIC_AUTH_TOKEN: 'foreign', OPENAI_ORG_ID: 'foreign' }
+    const played = await connected(id, address, { '/models': listOf(model), ...routes }, foreign)
+    const chat = await played.chatWith(model)
+    const frames = await played.client.say(chat, 'What is here?')
+    expect(frames.at(-1)).toMatchObject({ error: null })
+    expect([textOf(frames, 'reasoning_message'), textOf(frames)]).toEqual([thought, 'Two files.'])
+    expect(deltasOf(frames, 'tool_call_message')).toMatchObject([
+      { tool_call: { name: 'LS', arguments: '{"path":"."}' } },
+    ])
+    const streamed = new Set(frames.map(({ delta }) => (delta as Json)?.id))
+    for (const { id } of await played.client.history(chat)) expect(streamed).toContain(id)
+
+    const before = played.chats().length
+    const client = await played.restart()
+    expect((await client.say(await client.open(chat), 'And now?')).at(-1)).toMatchObject({ error: null })
+    // Nothing that was learned has to be learned again, and what the provider has cached is still the beginning.
+    const [last, next, ...more] = played.chats().slice(before - 1)
+    expect(more).toEqual([])
+    const cached = ({ text }: Asked) =>
+      text.replace(/,"cache_control":\{.*?\}/g, '').replace(/\[\{"type":"text","text":("(?:[^"\\]|\\.)*")\}\]/g, '$1')
+    expect(cached(next!).slice(0, cached(last!).length - 2)).toBe(cached(last!).slice(0, -2))
+    for (const { headers } of played.asked) {
+      expect(JSON.stringify(headers)).toContain(KEY)
+      expect(JSON.stringify(headers)).not.toContain('foreign')
+    }
+  },
+)
+
+test('the account’s providers are asked through their own interfaces', async () => {
+  const provider = await playProvider({
+    '/openai/v1/models': listOf('davinci-002', 'gpt-4.1', 'gpt-6.2-sol'),
+    '/models': listOf('claude-sonnet-5-5'),
+    ...openAi,
+    ...anthropic,
+  })
+  const cloud = await startCloud()
+  onTestFinished(() => cloud.close())
+  const LETTA_API_KEY = cloud.createApiKey()
+  for (const type of ['openai', 'anthropic']) {
+    await fetch(`${cloud.apiUrl}/v1/providers`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${LETTA_API_KEY}` },
+      body: JSON.stringify({
+        name: `lc-${type}`,
+        provider_type: type,
+        api_key: KEY,
+        base_url: `${provider.url}/${type}/v1`,
+      }),
+    })
+  }
+  const client = await (
+    await TestServer.start({ backend: 'api', env: { LETTA_BASE_URL: cloud.apiUrl, LETTA_API_KEY } })
+  ).connect()
+  const { entries } = await client.request('list_models', { force: true })
+  const models = [...new Set<string>(entries.map(({ handle }: Json) => handle))]
+  expect(models).toEqual([
+    'lc-openai/gpt-6.2-sol',
+    'lc-openai/gpt-4.1',
+    'lc-anthropic/claude-sonnet-5-5',
+    'built-in/companion',
+  ])
+  for (const model of [models[0], models[2]]) {
+    const frames = await client.say(await client.newChat({ execution_settings: { model } }), 'What is here?')
+    expect([frames.at(-1)!.error, textOf(frames)]).toEqual([null, 'Two files.'])
+  }
+  expect(provider.chats()).toHaveLength(4)
+})
+
+test('a chat goes on with another provider, which gets its words and calls, its times, and none of its seals', async () => {
+  const routes = { '/models': listOf(), ...openAi, '/v1/messages': () => messagesStream({ text: 'Still two.' }) }
+  const played = await connected('openai', null, routes, { TZ: 'Asia/Kolkata' })
+  const { client } = played
+  await client.request('connect_provider', { provider_id: 'anthropic', fields: { apiKey: KEY } })
+  const chat = await client.newChat()
+  await client.say(chat, '!say Hello.\n!fail Lost')
+  await client.open(chat, { execution_settings: { model: 'openai/gpt-6.2-sol' } })
+  await client.say(chat, 'What is here?')
+  await client.open(chat, { execution_settings: { model: 'anthropic/claude-sonnet-5-5' } })
+  expect(textOf(await client.say(chat, 'And now?'))).toBe('Still two.')
+
+  const { body, text } = played.chats().at(-1)!
+  expect(text).not.toMatch(/SEALED|SILENT|A list would help/)
+  const [, broken, question, called, result] = body.messages
+  expect(broken.content).toEqual([{ type: 'text', text: 'Hello.' }])
+  expect(called.content[0].id).toMatch(/^[a-z\d]{9}$/i)
+  expect(result.content[0].tool_use_id).toBe(called.content[0].id)
+  const stored = (await client.history(chat)).find(({ content }: Json) => content === 'What is here?')
+  const [day, time] = [{ weekday: 'long' } as const, { dateStyle: 'short', timeStyle: 'short' } as const].map(
+    (form, index) => new Date(stored.date).toLocaleString(index ? 'sv' : 'en', { ...form, timeZone: 'Asia/Kolkata' }),
+  )
+  expect(question.content.replace('Calcutta', 'Kolkata')).toBe(
+    `<sent-at>${day} ${time} +05:30 (Asia/Kolkata)</sent-at>\nWhat is here?`,
+  )
+})
+
+test('reasoning that was sealed under another key doesn’t end the chat', async () => {
+  const played = await connected('openai', null, {
+    '/models': listOf('gpt-6.2-sol'),
+    '/responses': ({ text }) =>
+      text.includes('SEALED')
+        ? refusal(400, 'The encrypted content could not be verified.', { code: 'invalid_encrypted_content' })
+        : responsesStream({ signature: 'SEALED', text: 'Hello.' }),
+  })
+  const chat = await played.chatWith('gpt-6.2-sol')
+  for (const said of ['Hi', 'Again']) expect(textOf(await played.client.say(chat, said))).toBe('Hello.')
+})
+
+test('a model without tools and pictures is asked without them from its first refusal on', async () => {
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', {
+    '/models': listOf('gemma'),
+    '/chat/completions'({ body, text }) {
+      if (body.tools || text.includes('tool_call'))
+        return refusal(400, 'registry.ollama.ai/library/gemma does not support tools')
+      if (text.includes('image_url'))
+        return refusal(400, 'Invalid content type. image_url is only supported by certain models.')
+      return says('I see nothing.')
+    },
+  })
+  const chat = await client.newChat()
+  await client.say(chat, '!call LS {} => a.txt\n!say One file.')
+  await client.open(chat, { execution_settings: { model: `${OTHER}/gemma` } })
+  expect(textOf(await client.say(chat, [{ type: 'text', text: 'Look' }, PICTURE, PICTURE]))).toBe('I see nothing.')
+  expect(chats()).toHaveLength(3)
+  expect(chats()[2]!.text.match(/Here was a picture/g)).toHaveLength(2)
+  expect(chats()[2]!.text).toContain('a.txt')
+  await client.say(await chatWith('gemma'), [PICTURE])
+  expect(chats()).toHaveLength(4)
+})
+
+const AGAIN = { 'retry-after-ms': '1' }
+const raw = JSON.stringify({ error: { code: 400, message: 'The schema is too deep.' } })
+const FAILURES: [model: string, reply: Reply, error: string, kept?: string | undefined, requests?: number][] = [
+  [
+    'any',
+    chatStream([{ content: 'Once upon' }], 'length'),
+    'The answer was cut off: any reached the length that it may write.',
+    'Once upon',
+  ],
+  [
+    'any',
+    chatStream([{ tool_calls: [{ index: 0, id: 'a', function: { name: 'Write', arguments: '{"file' } }] }], 'length'),
+    'The answer was cut off: any reached the length that it may write.',
+  ],
+  ['any', chatStream([], 'content_filter'), 'OpenAI stopped the answer with its content filter.'],
+  ['any', chatStream([{ reasoning_content: 'Hm.' }, { content: '\n' }]), 'any ended its turn without an answer.'],
+  [
+    'any',
+    refusal(429, 'You exceeded your current quota.', { code: 'insufficient_quota' }),
+    'OpenAI has no credit or usage left for you: You exceeded your current quota.',
+  ],
+  [
+    'any',
+    refusal(401, `Incorrect API key provided: ${KEY}, or sk-proj-****abcd.`),
+    'OpenAI refused the key: Incorrect API key provided: [key], or [key].',
+  ],
+  [
+    'any',
+    json([{ error: { code: 400, message: 'User location is not supported.' } }], 400),
+    'OpenAI refused the request: User location is not supported.',
+  ],
+  [
+    'any',
+    refusal(400, 'Provider returned error', { metadata: { raw } }),
+    'OpenAI refused the request: The schema is too deep.',
+  ],
+  [
+    'any',
+    json({ message: { detail: [{ loc: ['body', 'tools', 0], msg: 'Field required' }] } }, 422),
+    'OpenAI refused the request: Field required (tools.0).',
+  ],
+  [
+    'any',
+    chunks(piece({ content: 'So' }), { error: { message: 'Provider returned error', metadata: { raw } } }),
+    'OpenAI could not finish its answer: The schema is too deep.',
+    'So',
+  ],
+  [
+    'any',
+    { status: 502, headers: AGAIN, body: '<html><title>Bad Gateway</title></html>' },
+    'OpenAI failed: Bad Gateway.',
+    undefined,
+    4,
+  ],
+  ['any', json({ odd: {} }, 400), 'OpenAI refused the request (status 400).'],
+  [
+    'gpt-6-sol',
+    responsesStream({ text: 'Once upon', end: 'max_output_tokens' }),
+    'The answer was cut off: gpt-6-sol reached the length that it may write.',
+    'Once upon',
+  ],
+  ['gpt-6-sol', responsesStream({ end: 'content_filter' }), 'OpenAI stopped the answer with its content filter.'],
+  [
+    'claude',
+    messagesStream({ text: 'Well', end: 'refusal' }),
+    'Anthropic stopped the answer with its content filter: The model refused to complete the request.',
+    'Well',
+  ],
+  [
+    'claude',
+    json({ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }, 529, AGAIN),
+    'Anthropic failed: Overloaded.',
+    undefined,
+    4,
+  ],
+]
+
+test('what goes wrong is said in one sentence, and what was read of the answer stays', async () => {
+  let reply!: Reply
+  const answer = () => reply
+  const routes = {
+    '/models': listOf('any', 'gpt-6-sol'),
+    '/completions': answer,
+    '/responses': answer,
+    '/messages': answer,
+  }
+  const { client, chats } = await connected('openai', null, routes)
+  await client.request('connect_provider', { provider_id: 'anthropic', fields: { apiKey: KEY } })
+  const chat = await client.newChat()
+  for (const [model, played, error, kept, requests = 1] of FAILURES) {
+    reply = played
+    await client.open(chat, {
+      execution_settings: { model: `${model === 'claude' ? 'anthropic' : 'openai'}/${model}` },
+    })
+    const before = chats().length
+    const frames = await client.say(chat, 'Hello')
+    expect.soft(frames.at(-1)).toMatchObject({ success: false, error, error_detail: error })
+    expect.soft([chats().length - before, deltasOf(frames, 'retry').length], error).toEqual([requests, requests - 1])
+    expect.soft(deltasOf(frames, 'tool_call_message')).toEqual([])
+    if (kept) expect.soft((await client.history(chat)).at(-1).content).toBe(kept)
+  }
+})
+
+test.each([
+  ['is cut', OTHER, { ...chunks(piece({ content: 'Half' })), breaks: true }, says('Whole.')],
+  ['ends without an end', OTHER, chunks(piece({ content: 'Half' })), says('Whole.')],
+  [
+    'meets an overload',
+    'anthropic',
+    events([{ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }]),
+    messagesStream({ text: 'Whole.' }),
+  ],
+])('an answer that %s is asked for again where the person sees it', async (_, id, broken, whole) => {
+  const answer = inTurn(broken, whole)
+  const { client, chatWith } = await connected(id, '/v1', {
+    '/models': listOf('any'),
+    '/completions': answer,
+    '/messages': answer,
+  })
+  const chat = await chatWith('any')
+  expect(deltasOf(await client.say(chat, 'Hello'), 'retry')).toHaveLength(1)
+  expect((await client.history(chat)).map(({ content }: Json) => content)).toEqual(['Hello', 'Whole.'])
+})

@@ -1,0 +1,108 @@
+// What a provider's refusal means: something to leave out next time, a chat that is too long, or a failure.
+import type { AssistantMessage } from '@earendil-works/pi-ai'
+import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow'
+import type { Endpoint } from '../connections/endpoint.ts'
+import type { Lessons } from '../listing/model-facts.ts'
+import { ModelFailure, TooLong } from '../model.ts'
+import { explanation, sentence } from './explanation.ts'
+
+export interface Refusal {
+  /** Absent when it came in the middle of an answer. */
+  status?: number
+  body: string
+  retryAfter?: number | undefined
+}
+
+/** Of the refused request. */
+export interface Sent {
+  api: string
+  hasTools: boolean
+  hasPictures: boolean
+  /** The optional fields that it had. */
+  fields: string[]
+}
+
+const NO_TOOLS =
+  /not support (?:tool|function)|(?:tool|function)[ _-]?(?:s|use|calling|calls|choice)\W* (?:is |are )?(?:currently )?(?:not |un)(?:supported|enabled)|support tool use|tool choice requires|tools param requires/i
+const NO_PICTURES =
+  /image_url is only supported|not support (?:image|vision|multimodal)|(?:image|vision)(?:s| inputs?)? (?:is |are )?not (?:supported|enabled)|support image input|not a multimodal|unknown variant `image_url`|missing data required for image|content.{0,3} must be a string/i
+const NO_SUCH_FIELD =
+  /extra.(?:inputs|forbidden)|unknown|unrecogni[sz]ed|unsupported|not (?:support|permitted|allowed|enabled)/i
+
+/** How the same question may be put so that it is taken; undefined when the refusal is about something else. */
+export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons): Lessons | undefined {
+  if (status === 401 || status === 429) return undefined
+  const said = explanation(body)
+  if (!known.api && sent.api === 'openai-completions' && said.includes('v1/responses')) {
+    return { api: 'openai-responses' }
+  }
+  if (sent.hasTools && NO_TOOLS.test(said)) return { tools: false }
+  if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
+  // An address that stands in for OpenAI may have the older interface alone.
+  if (!known.api && sent.api === 'openai-responses' && [404, 405, 501].includes(status ?? 0) && !/model/i.test(said)) {
+    return { api: 'openai-completions' }
+  }
+  const text = said.replace(/think value|support thinking/, 'support reasoning_effort')
+  const named = NO_SUCH_FIELD.test(text) ? sent.fields.filter(field => new RegExp(`\\b${field}\\b`).test(text)) : []
+  return named.length > 0 ? { without: [...(known.without ?? []), ...named] } : undefined
+}
+
+/** Reasoning that was sealed under another key, or for another beginning of the chat. */
+export const refusesReasoning = ({ status, body }: Refusal) =>
+  status === 400 && /encrypted.content|signature|of type 'reasoning'|required 'reasoning' item/i.test(body)
+
+const TOO_LONG =
+  /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
+const SIZE = [
+  /"n_ctx"\s*:\s*(\d+)|n_ctx:? (\d+)/,
+  /> ([\d,]+) maximum|with ([\d,]+) maximum|context limit: .* > ([\d,]+)/,
+  /(?:context (?:length|size|window)|prompt length|input length|tokens allowed|token limit|limit of) ?(?:is|of|:)? ?(?:only )?\(?([\d,]{4,})(?! tokens? over)/i,
+]
+const NEEDED =
+  /"n_prompt_tokens"\s*:\s*(\d+)|(?:too long:|resulted in|requested(?: about)?|contains|prompt has|token count|keep the first|n_keep:) \(?([\d,]{4,})/i
+
+function numberIn(text: string, pattern: RegExp): number | undefined {
+  const found = pattern.exec(text)?.slice(1).find(Boolean)
+  return found ? Number(found.replaceAll(',', '')) : undefined
+}
+
+const NO_CREDIT =
+  /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
+const PASSES = /overload|rate.?limit|time.?out|timed out|server.error|api_error|unavailable|try again|network_error/i
+
+export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: string | undefined): ModelFailure {
+  const { status, body, retryAfter } = refusal
+  const said = explanation(body, [key])
+  if (isTooLong(refusal)) {
+    // This number is the request's, though it reads like the model's.
+    const text = body.replace(/input length \(?[\d,]+\)? exceeds/i, '')
+    const size = SIZE.map(pattern => numberIn(text, pattern)).find(Boolean)
+    const told = { why: said, size, needed: numberIn(body, NEEDED) }
+    return new TooLong(sentence(`${title} refused the chat as too long`, said), told)
+  }
+  if (status === 402 || NO_CREDIT.test(body)) {
+    const resetsAt = numberIn(body, /"resets_at"\s*:\s*(\d+)/)
+    const form = { dateStyle: 'medium', timeStyle: 'short' } as const
+    const until = resetsAt ? ` until ${new Date(resetsAt * 1_000).toLocaleString('en-GB', form)}` : ''
+    return new ModelFailure(sentence(`${title} has no credit or usage left for you${until}`, said))
+  }
+  if (status === undefined) {
+    return new ModelFailure(sentence(`${title} could not finish its answer`, said), { retryable: PASSES.test(body) })
+  }
+  if (status === 401) {
+    const what = vendor === 'openai-codex' ? 'no longer takes the sign-in, so sign in again' : 'refused the key'
+    return new ModelFailure(sentence(`${title} ${what}`, said))
+  }
+  const retryable = status === 408 || status === 429 || status >= 500
+  const what = status === 429 ? 'asks to slow down' : status >= 500 ? 'failed' : 'refused the request'
+  return new ModelFailure(sentence(`${title} ${what}${said ? '' : ` (status ${status})`}`, said), {
+    retryable,
+    retryAfter,
+  })
+}
+
+function isTooLong({ status, body }: Refusal): boolean {
+  if (status === 429) return false
+  const failed = { stopReason: 'error', errorMessage: `${status ?? ''} ${body}`.trim() } as AssistantMessage
+  return isContextOverflow(failed) || TOO_LONG.test(body)
+}

@@ -1,0 +1,90 @@
+// One request on its way to a provider. The library sends it through here, so that it has the connection's key and no
+// other, and so that a refusal is known as it came.
+import { type Endpoint, keyHeaders } from '../connections/endpoint.ts'
+import { asStream } from './chat-dialects.ts'
+import type { Refusal } from './refusals.ts'
+
+/** The vendors' clients add more, some of it from the environment. */
+const HEADERS = /^(?:accept|content-(?:type|encoding)|user-agent|anthropic-(?:version|beta)|openai-beta)$/
+const PLAN_HEADERS = ['originator', 'chatgpt-account-id']
+
+export class Wire {
+  refusal: Refusal | undefined
+  /** Why nobody answered. */
+  silence: string | undefined
+  isBroken = false
+  private readonly endpoint: Endpoint
+  private readonly key: string | undefined
+  private readonly isChat: boolean
+  private tail = ''
+
+  constructor(endpoint: Endpoint, key: string | undefined, api: string) {
+    this.endpoint = endpoint
+    this.key = key
+    this.isChat = api === 'openai-completions'
+  }
+
+  /** Whether a stream of the chat interface came to its last line. */
+  get sawEnd(): boolean {
+    return this.tail.includes('[DONE]')
+  }
+
+  fetch: typeof fetch = async (url, init) => {
+    const isPlan = this.endpoint.vendor === 'openai-codex'
+    const given = [...new Headers(init?.headers)].filter(
+      ([name]) => HEADERS.test(name) || (isPlan && PLAN_HEADERS.includes(name)),
+    )
+    const headers = { ...Object.fromEntries(given), ...keyHeaders(this.endpoint, this.key) }
+    const response = await fetch(url, { ...init, headers }).catch(error => {
+      this.silence = String(error.cause?.code ?? error.cause?.message ?? error.message)
+      throw error
+    })
+    const { status } = response
+    if (!response.ok) {
+      this.refusal = { status, body: await response.text().catch(() => ''), retryAfter: waitAskedFor(response.headers) }
+      return new Response(null, { status: 400 })
+    }
+    const isWhole = this.isChat && !/event-stream|text\/plain/.test(response.headers.get('content-type') ?? '')
+    const body = this.watched(response, init?.signal)
+    return isWhole ? this.streamOf(await new Response(body).text()) : new Response(body, response)
+  }
+
+  private watched(response: Response, signal?: AbortSignal | null): ReadableStream<Uint8Array> {
+    const reader = (response.body ?? new Blob().stream()).getReader()
+    return new ReadableStream({
+      pull: async controller => {
+        const { value } = await reader.read().catch(error => {
+          // The library itself hangs up on a failure that it has read.
+          this.isBroken = !signal?.aborted
+          throw error
+        })
+        if (!value) return controller.close()
+        this.tail = (this.tail + Buffer.from(value.subarray(-32)).toString('latin1')).slice(-32)
+        controller.enqueue(value)
+      },
+      cancel: reason => reader.cancel(reason),
+    })
+  }
+
+  private streamOf(text: string): Response {
+    if (/^data:/m.test(text)) return new Response(text)
+    try {
+      const answer = JSON.parse(text)
+      if (Array.isArray(answer.choices)) {
+        this.tail = '[DONE]'
+        return new Response(asStream(answer))
+      }
+    } catch {
+      // A web page, most likely.
+    }
+    this.refusal = { body: text }
+    return new Response(null, { status: 400 })
+  }
+}
+
+/** In ms. */
+function waitAskedFor(headers: Headers): number | undefined {
+  const after = headers.get('retry-after') ?? ''
+  const ms = Number(headers.get('retry-after-ms')) || Number(after) * 1_000 || Date.parse(after) - Date.now()
+  return ms > 0 && after !== '0' ? ms : undefined
+}

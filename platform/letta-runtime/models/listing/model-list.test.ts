@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest'
+import { textOf } from '../../server.fixture.ts'
+import { connected, listed, listOf, type Routes } from '../fixture/played-provider.ts'
+import { json, refusal, says } from '../fixture/wire-formats.ts'
+
+const routed = (id: string, completion: number, more = {}) => ({
+  id,
+  context_length: 200_000,
+  pricing: { completion: String(completion / 1e6) },
+  supported_parameters: ['tools'],
+  ...more,
+})
+
+const LISTS: [string, string | null, Routes, string[]][] = [
+  [
+    'openai',
+    null,
+    {
+      '/v1/models': listOf(
+        'gpt-4-0613',
+        'davinci-002',
+        'gpt-3.5-turbo-instruct',
+        'gpt-6.3-astra',
+        'tts-1',
+        'gpt-6-luna',
+        'gpt-6.2-sol',
+        'gpt-4.1-2025-04-14',
+      ),
+    },
+    [
+      'gpt-6.2-sol 272000 low medium* high xhigh',
+      'gpt-6.3-astra 272000 low medium* high xhigh',
+      'gpt-6-luna 272000 none low medium* high xhigh',
+      'gpt-4.1-2025-04-14 1047576',
+      'gpt-4-0613 8192',
+    ],
+  ],
+  [
+    'anthropic',
+    null,
+    {
+      '/v1/models': listOf('claude-fable-5-2', 'claude-haiku-4-5', 'claude-sonnet-5-5', {
+        id: 'claude-next',
+        max_input_tokens: 2e6,
+      }),
+    },
+    [
+      'claude-sonnet-5-5 1000000 low medium* high xhigh',
+      'claude-haiku-4-5 200000 none minimal low medium* high',
+      'claude-fable-5-2 1000000 low medium* high xhigh',
+      'claude-next 2000000',
+    ],
+  ],
+  [
+    'openrouter',
+    null,
+    {
+      '/api/v1/models': listOf(
+        routed('some/story-9', 10, { supported_parameters: [] }),
+        routed('some/painter', 10, { architecture: { output_modalities: ['image'] } }),
+        routed('some/llama-8b-instruct', 0.1),
+        routed('anthropic/claude-sonnet-5.5', 10),
+      ),
+    },
+    [
+      'anthropic/claude-sonnet-5.5 200000 low medium* high xhigh',
+      'some/llama-8b-instruct 200000',
+      'some/story-9 200000',
+    ],
+  ],
+  [
+    'ollama',
+    '',
+    {
+      '/v1/models': listOf('gemma:2b', 'bge-m3:latest', 'qwen3:8b', 'own:latest'),
+      '/api/ps': () => json({ models: [{ name: 'qwen3:8b', context_length: 32_768 }] }),
+      '/api/show': ({ body }) =>
+        json(
+          {
+            'gemma:2b': { capabilities: ['completion'], model_info: { 'gemma.context_length': 131_072 } },
+            'bge-m3:latest': { capabilities: ['embedding'] },
+            'qwen3:8b': { capabilities: ['completion', 'tools', 'thinking'] },
+            'own:latest': { capabilities: ['completion', 'tools'], parameters: 'stop "<end>"\nnum_ctx     16384' },
+          }[body.model as string],
+        ),
+    },
+    ['qwen3:8b 32768 none medium*', 'own:latest 16384', 'gemma:2b 4096'],
+  ],
+  [
+    'lmstudio',
+    '/v1',
+    {
+      '/api/v1/models': () =>
+        json({
+          models: [
+            { key: 'resting', type: 'llm', max_context_length: 32_768, loaded_instances: [] },
+            { key: 'nomic', type: 'embedding' },
+            {
+              key: 'loaded',
+              type: 'llm',
+              max_context_length: 131_072,
+              loaded_instances: [{ config: { context_length: 8_192 } }],
+            },
+          ],
+        }),
+      '/v1/models': listOf('resting', 'nomic', 'loaded'),
+    },
+    ['loaded 8192', 'resting 32768'],
+  ],
+  [
+    'llama-cpp',
+    '',
+    { '/v1/models': listOf({ id: 'own.gguf', meta: { n_ctx: 16_384, n_ctx_train: 131_072 } }) },
+    ['own.gguf 16384'],
+  ],
+  [
+    'openai-compatible',
+    'https://api.together.xyz',
+    {
+      '/v1/models': () =>
+        json([
+          { id: 'flux', type: 'image' },
+          { id: 'llama', type: 'chat', context_length: 8_192 },
+        ]),
+    },
+    ['llama 8192'],
+  ],
+]
+
+test.each(LISTS)(
+  '%s lists what chats, with true sizes and efforts, the best choice first',
+  async (id, address, routes, models) => {
+    const { client } = await connected(id, address, routes)
+    expect(await listed(client)).toEqual(models)
+  },
+)
+
+test('a server that is started later is listed at the next look, and answers where its list was found', async () => {
+  let isUp = false
+  const { client, chatWith, chats } = await connected('openai-compatible', '/api', {
+    '/api/models': () => (isUp ? listOf('late')() : refusal(503, 'Loading')),
+    '/api/chat/completions': () => says('Here.'),
+  })
+  expect(await listed(client)).toEqual([])
+  isUp = true
+  expect(await listed(client)).toEqual(['late 128000'])
+  isUp = false
+  expect(await listed(client, true)).toEqual(['late 128000'])
+  expect(textOf(await client.say(await chatWith('late'), 'Hello'))).toBe('Here.')
+  expect(chats()).toHaveLength(1)
+})

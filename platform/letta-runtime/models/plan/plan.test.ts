@@ -1,0 +1,95 @@
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { start, TestServer, temporaryHome, textOf } from '../../server.fixture.ts'
+import { inTurn, listed, playProvider, type Routes } from '../fixture/played-provider.ts'
+import { json, refusal, responsesStream } from '../fixture/wire-formats.ts'
+
+const claims = { 'https://api.openai.com/auth': { chatgpt_account_id: 'account-1' } }
+const token = (number: number) => `eyJhbGc.${btoa(JSON.stringify(claims))}.number${number}`
+
+/** OpenAI, where each refresh token is good once, and only the newest access token at all. */
+async function signedIn(firstLastsSeconds: number, routes: Routes = {}) {
+  const state = { number: 1, isRevoked: false, isAccessRevoked: false }
+  const tokens = (expires_in: number) =>
+    json({ access_token: token(state.number), refresh_token: `refresh-${state.number}`, expires_in })
+  const provider = await playProvider({
+    '/auth.openai.com/api/accounts/deviceauth/usercode': () =>
+      json({ device_auth_id: 'device', user_code: 'ABCD-12345', interval: '0' }),
+    '/deviceauth/token': inTurn(json({}, 403), json({ authorization_code: 'granted', code_verifier: 'verifier' })),
+    async '/auth.openai.com/oauth/token'({ body }) {
+      if (body.code === 'granted') return tokens(firstLastsSeconds)
+      if (state.isRevoked || body.refresh_token !== `refresh-${state.number}`) {
+        return refusal(401, 'Your refresh token has already been used.')
+      }
+      state.number++
+      state.isAccessRevoked = false
+      // Long enough for another process to want the same.
+      await new Promise(resolve => setTimeout(resolve, 500))
+      return tokens(3_600)
+    },
+    '/chatgpt.com/backend-api/codex/responses': ({ headers }) =>
+      headers.authorization === `Bearer ${token(state.number)}` &&
+      headers['chatgpt-account-id'] === 'account-1' &&
+      !state.isAccessRevoked
+        ? responsesStream({ text: 'Hello.' })
+        : refusal(401, 'Your authentication token has been invalidated.'),
+    ...routes,
+  })
+  const home = temporaryHome()
+  const signIn = start(home, ['--backend', 'local', 'connect', 'codex', '--method', 'device-code'], provider.env)
+  const [printed, errors, [status]] = await Promise.all([
+    signIn.stdout!.toArray(),
+    signIn.stderr!.toArray(),
+    once(signIn, 'exit'),
+  ])
+  const runtime = async (store = 'store') => {
+    const env = { ...provider.env, LETTA_LOCAL_BACKEND_DIR: join(home, store) }
+    const client = await (await TestServer.start({ home, env })).connect()
+    const chat = () => client.newChat({ execution_settings: { model: 'chatgpt-plus-pro/gpt-6.2-sol' } })
+    return { client, chat }
+  }
+  return { ...provider, state, home, status, output: [...printed, ...errors].join(''), runtime }
+}
+
+test('a plan is signed in to by a code, kept sealed, and renewed once for two processes', async () => {
+  const { status, output, home, runtime, asked } = await signedIn(10)
+  expect([status, output]).toEqual([
+    0,
+    'Open https://auth.openai.com/codex/device\nand enter code: ABCD-12345\nConnected.\n',
+  ])
+  const both = [await runtime('one'), await runtime('two')]
+  expect((await listed(both[0]!.client))[0]).toBe('gpt-6.2-sol 500000 low medium* high xhigh')
+  const chats = await Promise.all(both.map(({ chat }) => chat()))
+  const turns = await Promise.all(both.map(({ client }, index) => client.say(chats[index]!, 'Hi')))
+  expect(turns.map(frames => textOf(frames))).toEqual(['Hello.', 'Hello.'])
+  expect(asked.filter(({ body }) => body.grant_type === 'refresh_token')).toHaveLength(1)
+  // A renewal is no change of the connections, after which models would have to settle.
+  expect(await both[0]!.client.request('list_models')).not.toHaveProperty('available_handles')
+  for (const file of readdirSync(home, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())) {
+    expect(readFileSync(join(file.parentPath, file.name), 'utf8')).not.toMatch(/refresh-\d|eyJhbGc/)
+  }
+  // Its usage is not that of the practice plan.
+  expect(await both[0]!.client.ask('chatgpt_usage_read')).toMatchObject({ success: false })
+})
+
+test('a token that is turned down is renewed, and a sign-in that has ended says so', async () => {
+  const { state, runtime } = await signedIn(3_600)
+  const { client, chat: newChat } = await runtime()
+  const chat = await newChat()
+  state.isAccessRevoked = true
+  expect(textOf(await client.say(chat, 'Hi'))).toBe('Hello.')
+  Object.assign(state, { isAccessRevoked: true, isRevoked: true })
+  expect((await client.say(chat, 'Hi')).at(-1)!.error).toBe(
+    'The sign-in to ChatGPT has ended, so sign in again in the settings: Your refresh token has already been used.',
+  )
+})
+
+test('a sign-in that is refused saves nothing', async () => {
+  const { status, output, runtime } = await signedIn(10, {
+    '/deviceauth/token': () => refusal(400, 'The code was denied.'),
+  })
+  expect([status, output.split('\n').at(-2)]).toEqual([1, 'Sign-in failed: The code was denied.'])
+  expect(await listed((await runtime()).client)).toEqual([])
+})

@@ -1,0 +1,132 @@
+// Small models, on servers that count their tokens otherwise than the runtime guesses them.
+import { expect, test } from 'vitest'
+import { type Asked, connected, deltasOf, listed, listOf, type Routes } from '../models/fixture/played-provider.ts'
+import { chatCall, chatStream, json, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
+import type { Json } from '../protocol.ts'
+import { textOf } from '../server.fixture.ts'
+
+const tokensOf = ({ text }: Asked) => Math.ceil(text.length / 3.7)
+const words = (tokens: number) => 'and so on '.repeat(tokens * 0.4)
+const isSummary = ({ body }: Asked) => body.messages[0].content.startsWith('You summarise')
+
+/** Its summary is the facts that it was told. */
+function answer(asked: Asked): Reply {
+  const facts = new Set(asked.text.match(/fact-\d+/g))
+  return says(isSummary(asked) ? `Known: ${[...facts].join(' ')}` : 'Noted.')
+}
+
+const llamaCpp = (n_prompt_tokens: number, n_ctx: number) =>
+  refusal(400, 'the request exceeds the available context size, try increasing it', {
+    type: 'exceed_context_size_error',
+    n_prompt_tokens,
+    n_ctx,
+  })
+const withoutNumbers = () => refusal(400, 'Your input exceeds the context window of this model.')
+
+const refusing = (server: { size: number }, refuse = llamaCpp, otherwise = answer): Routes => ({
+  '/v1/models': listOf('small'),
+  '/chat/completions': asked =>
+    tokensOf(asked) > server.size ? refuse(tokensOf(asked), server.size) : otherwise(asked),
+})
+
+function ollama(server: { size: number }): Routes {
+  let isLoaded = false
+  return {
+    '/v1/models': listOf({ id: 'small', owned_by: 'library' }),
+    '/api/show': () => json({ capabilities: ['completion', 'tools'] }),
+    '/api/ps': () => json({ models: isLoaded ? [{ name: 'small:latest', context_length: server.size }] : [] }),
+    '/api/generate'() {
+      isLoaded = true
+      return json({ done: true })
+    },
+    '/chat/completions': asked => (tokensOf(asked) > server.size ? says('Cut in silence.') : answer(asked)),
+  }
+}
+
+test.each([
+  ['names its size', 'llama-cpp', refusing({ size: 8_192 }), 'small 8192'],
+  [
+    'refuses without a number',
+    'openai-compatible',
+    refusing({ size: 8_192 }, withoutNumbers),
+    expect.stringMatching(/^small \d{4}$/),
+  ],
+  ['would cut in silence', 'ollama', ollama({ size: 8_192 }), 'small 8192'],
+])('a chat outgrows a server that %s, and goes on with all that was said', async (_, id, routes, model) => {
+  const { client, chatWith, chats } = await connected(id, '', routes)
+  const chat = await chatWith('small')
+  for (let turn = 1; turn <= 12; turn++) {
+    expect(textOf(await client.say(chat, `fact-${turn} ${words(900)}`))).toBe('Noted.')
+  }
+  expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(0)
+  expect(
+    new Set(
+      chats()
+        .at(-1)!
+        .text.match(/fact-\d+/g),
+    ).size,
+  ).toBe(12)
+  expect(await listed(client)).toEqual([model])
+})
+
+test('a long chat that moves to a small model is summarised in pieces that fit', async () => {
+  const { client, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }))
+  const chat = await client.newChat()
+  for (let turn = 1; turn <= 10; turn++) await client.say(chat, `!say Yes.\nfact-${turn} ${words(2_000)}`)
+  await client.open(chat, { execution_settings: { model: 'llama-cpp/small' } })
+  expect(textOf(await client.say(chat, 'Well?'))).toBe('Noted.')
+  expect(chats().filter(asked => tokensOf(asked) > 8_192)).toHaveLength(1)
+  expect(
+    new Set(
+      chats()
+        .at(-1)!
+        .text.match(/fact-\d+/g),
+    ).size,
+  ).toBe(10)
+})
+
+test('a message and a result that can’t fit go shortened and say so, and stay whole in the transcript', async () => {
+  const long = chatStream([chatCall('call_long', 'Bash', { command: 'seq 100000 104000' })], 'tool_calls')
+  const calling = (asked: Asked) => (asked.body.messages.at(-1).content.endsWith('Count') ? long : answer(asked))
+  const { client, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, calling))
+  const chat = await client.newChat({ mode: 'unrestricted', execution_settings: { model: 'llama-cpp/small' } })
+  await client.say(chat, 'fact-1')
+  const letter = `Dear Wren, ${words(150_000)} what do you say?`
+  expect(textOf(await client.say(chat, letter))).toBe('Noted.')
+  expect(chats().at(-1)!.text).toMatch(/fact-1.*Dear Wren.*Shortened to fit.*what do you say\?/)
+  expect((await client.history(chat)).some(({ content }: Json) => content === letter)).toBe(true)
+
+  expect(textOf(await client.say(chat, 'Count'))).toBe('Noted.')
+  expect(chats().at(-1)!.body.messages.at(-1).content).toMatch(/^100000.*Shortened to fit.*104000/s)
+  expect(chats().at(-1)!.text).toContain('fact-1')
+  const result = (await client.history(chat)).find(({ tool_return }: Json) => tool_return)
+  expect(result.tool_return).toContain('\n102000\n')
+})
+
+test('when no summary can be had, the oldest messages are left out of that one request', async () => {
+  const failing = (asked: Asked) => (isSummary(asked) ? refusal(500, 'Out of memory') : answer(asked))
+  const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, failing))
+  const chat = await chatWith('small')
+  for (let turn = 1; turn <= 8; turn++) expect(textOf(await client.say(chat, words(1_200)))).toBe('Noted.')
+  expect(chats().at(-1)!.text).toContain('Earlier messages are left out')
+  expect(await client.history(chat)).toHaveLength(16)
+})
+
+test.each([
+  ['llama-cpp', refusing, 'start llama.cpp with a larger --ctx-size'],
+  ['ollama', ollama, 'OLLAMA_CONTEXT_LENGTH'],
+  ['openai-compatible', ollama, 'OLLAMA_CONTEXT_LENGTH'],
+])('%s too small for the instructions says both sizes, and answers once it has more', async (id, routes, where) => {
+  const server = { size: 4_096 }
+  const { client, chatWith } = await connected(id, '', routes(server))
+  const chat = await chatWith('small')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { system: words(6_000) } })
+  const { error } = (await client.say(chat, 'Hello')).at(-1)!
+  expect(error).toMatch(
+    /^The companion’s instructions and tools alone need about \d+,\d00 tokens, and small runs with 4,096, /,
+  )
+  expect(error).toContain(where)
+  server.size = 32_768
+  expect(textOf(await client.say(chat, 'Hello'))).toBe('Noted.')
+  expect(deltasOf(client.frames, 'summary_message')).toEqual([])
+})

@@ -1,0 +1,92 @@
+// Has a model put the older part of a chat into few words. What it can't read at once it reads piece by piece, each with
+// the summary of those before.
+import { localTime } from '../models/local-time.ts'
+import { CutOff, type Model, plainText, TooLong } from '../models/model.ts'
+import { estimateTokens } from '../store/message-size.ts'
+import type { StoredMessage } from '../store/store.ts'
+import { shortenedText } from './fit-messages.ts'
+
+const MOST_WORDS = 600
+/** A person waits for it: of more pieces than these, the oldest are left to the search. */
+const MOST_PIECES = 8
+/** In tokens. */
+const SMALLEST_PIECE = 250
+
+const instructions = (words: number) =>
+  'You summarise the earlier part of a conversation for the one who goes on with it. Write in the language of the ' +
+  'conversation. Keep names, dates, decisions, promises, open questions and what was being worked on, with exact file ' +
+  `names and values. Leave out greetings and what no longer matters. Write at most ${words} words.`
+
+/** `length`: what the summary should stay below, in tokens. */
+export async function summarise(
+  model: Model,
+  messages: StoredMessage[],
+  length: number,
+  signal: AbortSignal,
+): Promise<string> {
+  await model.limits?.prepare(signal)
+  const system = instructions(Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2))))
+  let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
+  let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
+  let room = model.contextWindow / 2
+  for (let pieces = 0; lines.length > 0; ) {
+    lines = newest(lines, room, MOST_PIECES - pieces)
+    const count = countFitting(lines, room)
+    const earlier = summary && `Earlier summary: ${shortenedText(summary, room / 3)}`
+    const text = [earlier, ...lines.slice(0, count).map(line => shortenedText(line, room))].filter(Boolean).join('\n\n')
+    try {
+      summary = await answerTo(model, system, text, signal)
+      lines = lines.slice(count)
+      pieces++
+    } catch (error) {
+      if (!(error instanceof TooLong) || room <= SMALLEST_PIECE) throw error
+      room = Math.min(estimateTokens(text), room, model.contextWindow) / 2
+    }
+  }
+  return summary
+}
+
+function lineOf(message: StoredMessage): string {
+  if (message.role === 'user') return `Person, ${localTime(message.timestamp)}: ${plainText(message)}`
+  if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
+  const calls = message.content.filter(part => part.type === 'toolCall')
+  const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')
+  return `You: ${plainText(message)}${called}`
+}
+
+/** How many of the first lines make a piece; at least one. */
+function countFitting(lines: string[], room: number): number {
+  let tokens = 0
+  const beyond = lines.findIndex(line => (tokens += estimateTokens(line)) > room)
+  return beyond < 0 ? lines.length : Math.max(1, beyond)
+}
+
+/** As many of the last lines as make about so many pieces. */
+function newest(lines: string[], room: number, pieces: number): string[] {
+  let tokens = 0
+  const last = lines.findLastIndex(
+    line => (tokens += Math.min(estimateTokens(line), room)) > room * Math.max(1, pieces),
+  )
+  return last < 1 ? lines : ['(a part is left out here)', ...lines.slice(last + 1)]
+}
+
+async function answerTo(model: Model, system: string, text: string, signal: AbortSignal): Promise<string> {
+  const question: StoredMessage = { id: 'summary', role: 'user', content: text, timestamp: Date.now() }
+  let summary = ''
+  try {
+    for await (const event of model.answer({
+      system,
+      messages: [question],
+      tools: [],
+      effort: 'none',
+      attempt: 0,
+      signal,
+    })) {
+      if (event.type === 'text') summary += event.text
+    }
+  } catch (error) {
+    if (!(error instanceof CutOff)) throw error
+  }
+  if (summary.trim() === '') throw new Error('The model gave no summary.')
+  return summary.trim()
+}
