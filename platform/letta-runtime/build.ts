@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto'
 import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { deflateRawSync } from 'node:zlib'
 import { build, type Rolldown } from 'vite'
 import { buildFolder } from '../build-folder.ts'
 import { pinsFile } from './pins.ts'
@@ -73,14 +74,13 @@ async function bundle(): Promise<string> {
       },
     },
   })) as Rolldown.RolldownOutput
-  const modules = output.flatMap(file => (file.type === 'chunk' ? [`"${file.fileName}": ${literal(file.code)},`] : []))
+  const modules = output.flatMap(file => (file.type === 'chunk' ? [`"${file.fileName}": "${packed(file.code)}",`] : []))
   const loader = readFileSync(join(import.meta.dirname, 'loader.mjs'), 'utf8')
   return [loader, 'await run({', ...modules, '})', ''].join('\n')
 }
 
-/** In ASCII alone: one other character would double the memory that the whole script takes. */
-const literal = (text: string) =>
-  JSON.stringify(text).replace(/[\u0080-\uffff]/g, other => `\\u${other.charCodeAt(0).toString(16).padStart(4, '0')}`)
+/** Node reads past it several times as fast as past the text itself. */
+const packed = (source: string) => deflateRawSync(source).toString('base64')
 
 function isCurrent(upstreamSha256: string): boolean {
   if (!existsSync(pinsFile) || !existsSync(join(folder, 'manifest.json'))) return false

@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { inflateRawSync } from 'node:zlib'
 import { WebSocket } from 'ws'
 import { createAgentClient, createTranscript } from '#letta-client'
 import { chatStream, says } from '../../platform/letta-runtime/models/fixture/wire-formats.ts'
@@ -45,8 +46,9 @@ function withoutLaterModules(script: string): string {
   const nameOf = (line: string) => /^"([^"]+\.js)": /.exec(line)?.[1]
   const needed = new Set(['main.js'])
   for (const name of needed) {
-    const source = lines.find(line => nameOf(line) === name) ?? ''
-    for (const [, imported] of source.matchAll(/(?:from|import) \\"\.\/([^\\]+)\\"/g)) needed.add(imported!)
+    const packed = lines.find(line => nameOf(line) === name)!.split('"')[3]!
+    const source = String(inflateRawSync(Buffer.from(packed, 'base64')))
+    for (const [, imported] of source.matchAll(/(?:from|import) "\.\/([^"]+)"/g)) needed.add(imported!)
   }
   return lines.filter(line => needed.has(nameOf(line) ?? 'main.js')).join('\n')
 }

@@ -130,3 +130,13 @@ test.each([
   expect(textOf(await client.say(chat, 'Hello'))).toBe('Noted.')
   expect(deltasOf(client.frames, 'summary_message')).toEqual([])
 })
+
+test('a model that Ollama can’t load fails with that reason, not with a guess at its size', async () => {
+  const noMemory = () => json({ error: 'model requires more system memory' }, 400)
+  const routes = { ...ollama({ size: 4_096 }), '/api/generate': noMemory, '/chat/completions': noMemory }
+  const { client, chatWith } = await connected('ollama', '', routes)
+  const chat = await chatWith('small')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { system: words(6_000) } })
+  const { error } = (await client.say(chat, 'Hello')).at(-1)!
+  expect(error).toBe('Ollama refused the request: model requires more system memory.')
+})

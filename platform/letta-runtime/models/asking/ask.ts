@@ -11,7 +11,7 @@ import { piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
 import { explanation, sentence } from './explanation.ts'
 import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-model.ts'
-import { failureOf, lessonIn, type Refusal, refusesReasoning, type Sent } from './refusals.ts'
+import { failureOf, lessonIn, type Refusal, refusesPicture, refusesReasoning, type Sent } from './refusals.ts'
 import { sentMessages } from './sent-messages.ts'
 import { Wire } from './wire.ts'
 
@@ -24,13 +24,22 @@ interface Question {
   lessons: Lessons
   key: string | undefined
   sendsReasoning: boolean
+  picturesFrom: number
 }
 
 export async function* ask(list: ModelList, name: string, request: ModelRequest): AsyncGenerator<ModelEvent> {
   const { endpoint, known } = list
   const keyAfter = (refused?: string) => untilAborted(endpoint.key(refused), request.signal)
   const lessons = known.lessons(name)
-  const question: Question = { list, name, request, lessons, key: await keyAfter(), sendsReasoning: true }
+  const question: Question = {
+    list,
+    name,
+    request,
+    lessons,
+    key: await keyAfter(),
+    sendsReasoning: true,
+    picturesFrom: 0,
+  }
   let isRenewed = false
   for (;;) {
     const refused = yield* askOnce(question)
@@ -42,7 +51,11 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     const lesson = lessonIn(refusal, sent, question.lessons)
     if (lesson) question.lessons = { ...question.lessons, ...lesson }
     else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false
-    else if (refusal.status === 401 && !isRenewed) {
+    else if (refusesPicture(refusal, sent)) {
+      // First without the earlier ones, then without any.
+      const newest = request.messages.findLastIndex(({ role }) => role === 'user')
+      question.picturesFrom = question.picturesFrom < newest ? newest : Infinity
+    } else if (refusal.status === 401 && !isRenewed) {
       isRenewed = true
       const renewed = await keyAfter(question.key)
       if (renewed === question.key) throw failure
@@ -129,7 +142,7 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
     isOwn: answer =>
       sendsReasoning && answer.api === model.api && answer.provider === list.endpoint.name && answer.model === name,
     takesTools,
-    takesPictures: (lessons.pictures ?? listed.pictures) !== false,
+    picturesFrom: (lessons.pictures ?? listed.pictures) === false ? Infinity : question.picturesFrom,
   })
   const tools = takesTools ? request.tools : []
   const context = normalizeContext({

@@ -1,6 +1,6 @@
 // A model of a provider, as a turn sees it. The library that asks it is loaded with the first question.
 import { untilAborted } from '../../until-aborted.ts'
-import { runsElsewhere, WHERE_TO_RAISE } from '../listing/local-servers.ts'
+import { WHERE_TO_RAISE } from '../listing/local-servers.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import type { Model } from '../model.ts'
 
@@ -21,7 +21,7 @@ export function providerModel(list: ModelList, name: string): Model {
         return (known.lessons(name).tools ?? known.listed(name).tools) !== false
       },
       get cutsInSilence() {
-        return list.server === 'ollama' && !runsElsewhere(name)
+        return list.runByOllama.has(name)
       },
       get remedy() {
         const raise = list.server ? WHERE_TO_RAISE[list.server] : 'raise the context size in the server’s settings'

@@ -291,6 +291,32 @@ test('a model without tools and pictures is asked without them from its first re
   expect(chats()).toHaveLength(4)
 })
 
+test('a picture that is refused ends neither the chat nor the seeing of other pictures', async () => {
+  const { client, chatWith, chats } = await connected('anthropic', null, {
+    '/models': listOf('claude-sonnet-5-5'),
+    '/messages': ({ text }) =>
+      text.includes('HUGE') ? refusal(400, 'image exceeds 5 MB maximum') : messagesStream({ text: 'Ah.' }),
+  })
+  const chat = await chatWith('claude-sonnet-5-5')
+  for (const data of ['HUGE', 'TINY']) {
+    expect(textOf(await client.say(chat, [{ ...PICTURE, source: { ...PICTURE.source, data } }]))).toBe('Ah.')
+  }
+  expect(chats().at(-1)!.text).toMatch(/Here was a picture.*TINY/)
+})
+
+test('a stop ends an answer that hangs, and the model knows afterwards how far it came', async () => {
+  const hanging = { ...chunks(piece({ content: 'Once upon' })), end: 'never' as const }
+  const routes = { '/models': listOf('any'), '/completions': inTurn(hanging, says('Gladly.')) }
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', routes)
+  const chat = await chatWith('any')
+  const turn = client.say(chat, 'A story')
+  await client.frame(({ delta }) => (delta as Json)?.content === 'Once upon')
+  await client.request('abort', { runtime: chat })
+  expect((await turn).at(-1)).toMatchObject({ stop_reason: 'cancelled' })
+  await client.say(chat, 'Go on')
+  expect(chats()[1]!.body.messages[2]).toEqual({ role: 'assistant', content: 'Once upon' })
+})
+
 const AGAIN = { 'retry-after-ms': '1' }
 const raw = JSON.stringify({ error: { code: 400, message: 'The schema is too deep.' } })
 const FAILURES: [model: string, reply: Reply, error: string, kept?: string | undefined, requests?: number][] = [
@@ -395,7 +421,7 @@ test('what goes wrong is said in one sentence, and what was read of the answer s
 })
 
 test.each([
-  ['is cut', OTHER, { ...chunks(piece({ content: 'Half' })), breaks: true }, says('Whole.')],
+  ['is cut', OTHER, { ...chunks(piece({ content: 'Half' })), end: 'cut' as const }, says('Whole.')],
   ['ends without an end', OTHER, chunks(piece({ content: 'Half' })), says('Whole.')],
   [
     'meets an overload',

@@ -51,6 +51,10 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
 export const refusesReasoning = ({ status, body }: Refusal) =>
   status === 400 && /encrypted.content|signature|of type 'reasoning'|required 'reasoning' item/i.test(body)
 
+/** One picture is too large or can't be read; it would be in every request from now on. */
+export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
+  status === 400 && sent.hasPictures && /image/i.test(body)
+
 const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
 const SIZE = [

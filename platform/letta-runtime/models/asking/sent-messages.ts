@@ -9,7 +9,8 @@ export interface Reader {
   /** Whether its reasoning and signatures are good for this model. */
   isOwn(answer: AssistantMessage): boolean
   takesTools: boolean
-  takesPictures: boolean
+  /** The place of the first message whose pictures it gets. */
+  picturesFrom: number
 }
 
 const NO_PICTURE: TextPart = { type: 'text', text: '[Here was a picture, which you can’t see.]' }
@@ -22,10 +23,10 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
   const sent: StoredMessage[] = []
   /** The ids under which the calls of the last answer went. */
   let calls = new Map<string, string>()
-  const seen = (parts: (TextPart | ImagePart)[]) =>
-    reader.takesPictures ? parts : parts.map(part => (part.type === 'image' ? NO_PICTURE : part))
 
-  for (const message of messages) {
+  for (const [place, message] of messages.entries()) {
+    const seen = (parts: (TextPart | ImagePart)[]) =>
+      place >= reader.picturesFrom ? parts : parts.map(part => (part.type === 'image' ? NO_PICTURE : part))
     if (message.role === 'assistant') {
       const answer = sentAnswer(message, reader)
       const ids = (of: AssistantMessage) => of.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : []))

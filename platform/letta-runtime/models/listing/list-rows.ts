@@ -37,7 +37,7 @@ const OTHER_TYPES = [
 ]
 
 /** Providers list everything they have in one list. */
-export const canChat = (name: string) => !OTHER_WORK.test(name) && !NO_CHAT_AT_OPENAI.test(name)
+const canChat = (name: string) => !OTHER_WORK.test(name) && !NO_CHAT_AT_OPENAI.test(name)
 
 export const size = (...told: unknown[]) => told.map(Number).find(tokens => tokens > 0)
 

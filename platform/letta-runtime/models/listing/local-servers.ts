@@ -61,14 +61,15 @@ export async function asOllamaRuns(
   })
 }
 
-/** Ollama tells the size of loaded models alone; the turn would have to wait for the loading anyway. */
-export async function sizeInOllama(ask: AskServer, model: string): Promise<number | undefined> {
-  let loaded = (await loadedByOllama(ask))(model)
-  if (!loaded) {
-    await ask('/api/generate', { model })
-    loaded = (await loadedByOllama(ask))(model)
-  }
-  return size(loaded?.context_length)
+/**
+ * Ollama tells the size of loaded models alone; the turn would have to wait for the loading anyway. Undefined when it
+ * can't load the model.
+ */
+export async function loadInOllama(ask: AskServer, model: string): Promise<{ context_length?: number } | undefined> {
+  const loaded = (await loadedByOllama(ask))(model)
+  if (loaded) return loaded
+  await ask('/api/generate', { model })
+  return (await loadedByOllama(ask))(model)
 }
 
 interface StudioModel {

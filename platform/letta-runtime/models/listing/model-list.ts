@@ -7,9 +7,9 @@ import {
   type AskServer,
   asLmStudioRuns,
   asOllamaRuns,
+  loadInOllama,
   runsElsewhere,
   SERVER_OF_OWNER,
-  sizeInOllama,
   WHERE_TO_RAISE,
 } from './local-servers.ts'
 import { type FactsFile, KnownModels, type ModelFacts, type ServerKind } from './model-facts.ts'
@@ -26,6 +26,8 @@ export interface Source {
 export class ModelList {
   readonly endpoint: Endpoint
   readonly known: KnownModels
+  /** The models that Ollama ran when it was last asked. Why another doesn't run, the question to it will show. */
+  readonly runByOllama = new Set<string>()
   private askedAt = -Infinity
   private asking: Promise<void> | undefined
 
@@ -80,7 +82,10 @@ export class ModelList {
     if (!this.known.listing || (this.server && (this.server !== 'ollama' || !isListed))) await this.look(true)
     const { listing } = this.known
     if (this.server !== 'ollama' || !listing || runsElsewhere(model)) return
-    const window = await sizeInOllama(this.askServer(listing.address, signal), model)
+    const loaded = await loadInOllama(this.askServer(listing.address, signal), model)
+    if (loaded) this.runByOllama.add(model)
+    else this.runByOllama.delete(model)
+    const window = loaded?.context_length
     if (!window) return
     const models = listing.models.map(facts => (facts.name === model ? { ...facts, window } : facts))
     this.known.keep({ ...listing, models })
