@@ -18,10 +18,10 @@ export const boundedText = (value: unknown, max: number) =>
 
 const optionalText = (value: unknown, max: number) => boundedText(value, max)?.trim() || null
 
-export function requiredId(value: unknown, label: string): string {
+export function requiredId(value: unknown): string {
   const id = boundedText(value, 200)
   const isControl = (character: string) => character < ' ' || character === '\x7f'
-  if (!id || /\s/.test(id) || [...id].some(isControl)) throw new Error(`Ruror Oviva returned an invalid ${label}.`)
+  if (!id || /\s/.test(id) || [...id].some(isControl)) throw new Error('Ruror Oviva returned an invalid schedule id.')
   return id
 }
 
@@ -45,17 +45,18 @@ function prompt(message: unknown): string {
 
 export function toCloudSchedule(raw: unknown, agentId: string, now: number): CloudSchedule {
   if (!isRecord(raw) || raw.agent_id !== agentId) throw new Error(ANOTHER_COMPANION)
-  const id = requiredId(raw.id, 'schedule id')
-  const fault = (what: string) => new Error(`Ruror Oviva schedule ${id} has ${what}.`)
+  const id = requiredId(raw.id)
   const timing = record(raw.schedule)
-  if (!timing) throw fault('no timing information')
+  if (!timing) throw new Error(`Ruror Oviva schedule ${id} has no timing information.`)
   const type = timing.type ?? 'one-time'
-  if (type !== 'recurring' && type !== 'one-time') throw fault('an unsupported timing type')
+  if (type !== 'recurring' && type !== 'one-time')
+    throw new Error(`Ruror Oviva schedule ${id} has an unsupported timing type.`)
   const recurring = type === 'recurring'
   const scheduledFor = recurring ? null : instant(timing.scheduled_at)
-  if (!recurring && !scheduledFor) throw fault('an invalid one-time date')
+  if (!recurring && !scheduledFor) throw new Error(`Ruror Oviva schedule ${id} has an invalid one-time date.`)
   const cron = recurring ? boundedText(timing.cron_expression, 100) : NO_CRON
-  if (cron === null || cron.trim().split(/\s+/).length !== 5) throw fault('an invalid cron pattern')
+  if (cron === null || cron.trim().split(/\s+/).length !== 5)
+    throw new Error(`Ruror Oviva schedule ${id} has an invalid cron pattern.`)
 
   const targetDeviceId = optionalText(raw.target_device_id, 200)
   const nextRunAt = instant(raw.next_scheduled_time)

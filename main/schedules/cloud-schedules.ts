@@ -82,7 +82,7 @@ export class CloudSchedules {
   async listCloudScheduleRuns(agentId: string, scheduleId: string): Promise<ScheduleRun[]> {
     const path = schedulesPath(agentId)
     // Encoding leaves these two as they are, and they would lead elsewhere.
-    const id = requiredId(['.', '..'].includes(scheduleId) ? null : scheduleId, 'schedule id')
+    const id = requiredId(['.', '..'].includes(scheduleId) ? null : scheduleId)
     if (this.#needs.backend() !== 'cloud') return []
     const read = await this.#openAccount()
     const { history } = await read(`${path}/${encodeURIComponent(id)}/history?limit=${RUNS_LISTED}&offset=0`)

@@ -1,5 +1,5 @@
 // `calendar.json`: read once, kept in memory, and written whole, with the version before it beside it.
-import { copyFileSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, readFileSync, rmSync, statSync } from 'node:fs'
 import type { CalendarEvent, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import type { SealedText } from '../../settings/stored-settings.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
@@ -36,6 +36,8 @@ export class CalendarFile {
   readonly #path: string
   readonly #clock: Clock
   #cache: CalendarStore | undefined
+  /** What this run wrote last: while the file still holds it, it needn't be read to be known good. */
+  #written: { content: Buffer; stamp: string | null } | undefined
   /** Why nothing may be written over the file. */
   #refusal: string | undefined
 
@@ -68,13 +70,16 @@ export class CalendarFile {
     const next = { ...this.loadToChange(), ...change }
     const lastGood = this.#goodContent()
     if (lastGood !== null) replace(`${this.#path}.bak`, lastGood)
-    replace(this.#path, JSON.stringify(next, null, 2))
+    const content = Buffer.from(JSON.stringify(next, null, 2))
+    replace(this.#path, content)
+    this.#written = { content, stamp: orNull(() => stampOf(this.#path)) }
     this.#cache = next
   }
 
   /** A damaged file never takes the place of a good backup. */
   #goodContent(): Buffer | null {
     return orNull(() => {
+      if (this.#written?.stamp === stampOf(this.#path)) return this.#written.content
       const content = readFileSync(this.#path)
       parseStore(content.toString())
       return content
@@ -105,7 +110,12 @@ export class CalendarFile {
   }
 }
 
-function replace(path: string, content: string | Buffer): void {
+function stampOf(path: string): string {
+  const { ino, size, mtimeMs } = statSync(path)
+  return `${ino} ${size} ${mtimeMs}`
+}
+
+function replace(path: string, content: Buffer): void {
   const temporary = `${path}.tmp`
   rmSync(temporary, { force: true })
   writeFileAtomically(path, content, { temporary })

@@ -121,6 +121,17 @@ test.each<[string, string[], string[]]>([
   expect(expanded(events)).toEqual(expected)
 })
 
+test.each([
+  'DAILY;INTERVAL=11',
+  'DAILY;INTERVAL=3;BYDAY=MO,FR;BYMONTH=9,10',
+  'WEEKLY;INTERVAL=3;BYDAY=SU,TU,TH;WKST=SU',
+])('an old series, %s, is the same as when it is counted from its start', rule => {
+  const series = `DTSTART;TZID=Pacific/Auckland:20190305T230000 | DURATION:P20D | RRULE:FREQ=${rule}`
+  const counted = expanded([`${series};COUNT=99999`])
+  expect(counted.length).toBeGreaterThan(10)
+  expect(expanded([series])).toEqual(counted)
+})
+
 test('a feed gives its window, and no more than 5,000 occurrences', async () => {
   const weekly =
     'UID:a | SUMMARY:Choir | LOCATION:Hall | DESCRIPTION:Private | DTSTART:20200106T180000Z | RRULE:FREQ=WEEKLY'

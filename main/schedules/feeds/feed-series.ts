@@ -73,6 +73,9 @@ export function seriesInstances(event: Component, changes: Component[], reading:
       return { change, since: instantOf(replaces), by: instantOf(own.start) - instantOf(replaces), length: own.length }
     })
   const last = window.to + Math.max(0, ...onwards.map(({ by }) => -by))
+  const reach = Math.max(inMs(length), ...onwards.map(({ by, length }) => by + inMs(length)))
+  // With room for what a zone's clock may differ from UTC.
+  const since = window.from - reach - 3 * DAY_MS
 
   function instancesAt(time: FeedTime, ownLength = length): Instance[] {
     if (isExcluded(time) || isChanged(time)) return []
@@ -91,7 +94,7 @@ export function seriesInstances(event: Component, changes: Component[], reading:
   }
   for (const rule of allProperties(event, 'rrule')) {
     const enough = regular.length + limit
-    for (const time of repetitions(rule, start, zones)) {
+    for (const time of repetitions(rule, start, zones, since)) {
       if (instantOf(time) >= last || regular.length >= enough) break
       regular.push(...instancesAt(time))
     }
@@ -103,6 +106,8 @@ export function seriesInstances(event: Component, changes: Component[], reading:
     .sort((a, b) => a.start - b.start)
     .slice(0, limit)
 }
+
+const inMs = (length: Length | null) => (length ? length.days * DAY_MS + length.ms : 0)
 
 /** A period is a start with an end or a duration. */
 const firstOf = (value: unknown) => (Array.isArray(value) ? value[0] : value)
@@ -118,16 +123,33 @@ function matcher(start: FeedTime, named: FeedTime[]): (time: FeedTime) => boolea
   return time => days.has(dayOf(time)) || instants.has(instantOf(time))
 }
 
-/** The times after the first. The library counts on the zone's clock alone; where the rule ends is decided here. */
-function* repetitions(rule: Property, start: FeedTime, zones: Zones): Generator<FeedTime> {
-  const { until, count, ...pattern } = rule[3] as { until?: string; count?: number; freq?: string }
+interface Rule {
+  freq?: string
+  interval?: number
+  until?: string
+  count?: number
+}
+
+/** A daily or weekly rule is the same after any number of its periods: the years before `since` needn't be gone through. */
+function laterStart({ freq, interval = 1, count }: Rule, wall: number, since: number): number {
+  if (count || (freq !== 'DAILY' && freq !== 'WEEKLY')) return wall
+  const period = Math.max(1, interval) * (freq === 'WEEKLY' ? 7 : 1) * DAY_MS
+  return wall + Math.max(0, Math.floor((since - wall) / period)) * period
+}
+
+/**
+ * The times after the first; some before `since` may be left out. The library counts on the zone's clock alone, and
+ * where the rule ends is decided here.
+ */
+function* repetitions(rule: Property, start: FeedTime, zones: Zones, since: number): Generator<FeedTime> {
+  const { until, count, ...pattern } = rule[3] as Rule
   const end = until ? readTime(until, rule, zones, start.zone) : undefined
   const isOver = (time: FeedTime) =>
     end !== undefined &&
     (end.isDate || start.isDate
       ? time.wall >= (Math.floor(end.wall / DAY_MS) + 1) * DAY_MS
       : instantOf(time) > instantOf(end))
-  const written = new Date(start.wall).toISOString()
+  const written = new Date(laterStart(rule[3] as Rule, start.wall, since)).toISOString()
   const first = ICAL.Time.fromString(written.slice(0, start.isDate ? 10 : 19), undefined)
   const iterator = ICAL.Recur.fromData(pattern as object).iterator(first)
   // In a year without 29 February the library goes on into March; such a year has no instance.

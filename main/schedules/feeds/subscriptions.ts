@@ -1,5 +1,6 @@
 // Other calendars, shown by their private links. A link works like a password: it's kept sealed and never told.
 import { randomUUID } from 'node:crypto'
+import { setTimeout as nextTurn } from 'node:timers/promises'
 import type { CalendarSubscriptionView } from '../../../bridge/requests/calendar.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'
@@ -53,6 +54,8 @@ export class Subscriptions {
     const before = this.#find(id)
     if (!before) return
     const news = await this.#download(before).catch((failure: Error) => ({ error: failure.message }))
+    // Taking in thousands of entries and writing them each take a moment; others get their turn in between.
+    await nextTurn()
     // Anything may have happened to the calendar meanwhile: only this entry changes, if it is still there.
     if (!this.#find(id)) return
     this.#change(entries => entries.map(entry => (entry.id === id ? { ...entry, ...news } : entry)))
