@@ -66,6 +66,7 @@ test('from the home to the calendar, a reminder and a schedule, and back to find
   await screen.getByRole('checkbox', { name: 'Also tell Wren' }).click()
   await button('Add').click()
   await days.getByTitle(/· Tea$/).waitFor()
+  await screen.locator('button:focus', { hasText: 'New event' }).waitFor()
   await controls.send({ command: 'resume' })
   await application.openMainChat()
   await button('Automatic follow-up · app controller, not you').waitFor()

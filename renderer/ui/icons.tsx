@@ -2,6 +2,7 @@ import {
   Archive,
   ArrowDown,
   ArrowUp,
+  Bell,
   Calendar,
   Check,
   ChevronDown,
@@ -83,6 +84,7 @@ export const SunIcon = drawn(Sun)
 export const PlayIcon = drawn(Play)
 export const PauseIcon = drawn(Pause)
 export const CalendarIcon = drawn(Calendar)
+export const BellIcon = drawn(Bell)
 export const HelpersIcon = drawn(Users)
 export const RefreshIcon = drawn(RefreshCw)
 export const SearchIcon = drawn(Search)

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { BellIcon } from '../../ui/icons.tsx'
 import { Badge } from '../planning/planning-page.tsx'
 import { dayKey, dayLabel, timeLabel } from './calendar-days.ts'
 
@@ -50,8 +51,8 @@ export function DayList({ day, occurrences, present, bells, onOpen }: ListProps 
             {occurrence.location && <span className="ml-2.5 text-sm">{occurrence.location}</span>}
           </span>
           {bells && occurrence.reminderMinutes !== null && (
-            <span role="img" aria-label="Reminder set" title="Reminder set" className="text-xs">
-              🔔
+            <span role="img" aria-label="Reminder set" title="Reminder set" className="text-quiet">
+              <BellIcon size={14} />
             </span>
           )}
           {occurrence.readOnly && <Badge>{occurrence.sourceName}</Badge>}

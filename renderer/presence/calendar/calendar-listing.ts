@@ -1,5 +1,5 @@
 // What the calendar's screen asks the main process, again and again. An answer that was overtaken is dropped.
-import { useEffect, useRef, useState } from 'react'
+import { startTransition, useEffect, useRef, useState } from 'react'
 import { localMidnight } from '../../../bridge/calendar-time.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { requestFailure } from '../../store/request-failure.ts'
@@ -26,7 +26,8 @@ export function useListing(first: string, days: number, round: number, onFailure
     bridge.listCalendar(localMidnight(first), localMidnight(first, days)).then(
       occurrences => {
         const next = { first, end: addDays(first, days), occurrences }
-        if (isLatest) setListing(shown => keepSame(shown, next))
+        // Hundreds of entries are drawn in small steps, between which the window goes on answering.
+        if (isLatest) startTransition(() => setListing(shown => keepSame(shown, next)))
       },
       failure => isLatest && onFailure?.(requestFailure(failure)),
     )

@@ -39,7 +39,9 @@ test('whole days show where they are, and are saved as they were', async () => {
     listAgents: () => [sampleAgent('anna'), sampleAgent('bert')],
   })
   expect(calls('listCalendar')[0]).toEqual([Date.parse('2026-10-14T00:00'), Date.parse('2026-12-13T00:00')])
-  expect(screen.getByRole('region', { name: dayName('2026-10-13') }).textContent).toContain('All dayTrip🔔')
+  expect(
+    screen.getByRole('region', { name: dayName('2026-10-13') }).contains(button(/All day.*Trip.*Reminder set/)),
+  ).toBe(true)
   expect(button(/Night/).disabled).toBe(true)
 
   await press(/Trip/)

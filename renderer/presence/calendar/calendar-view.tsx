@@ -7,7 +7,7 @@ import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Choice } from '../../ui/forms/choice.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
 import { InlineNotice } from '../../ui/notice.tsx'
-import { Loading, PlanningPage } from '../planning/planning-page.tsx'
+import { Loading, PlanningPage, useOpener } from '../planning/planning-page.tsx'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
 import { monthOf, today } from './calendar-days.ts'
 import { useCalendarAccess, useListing } from './calendar-listing.ts'
@@ -54,6 +54,7 @@ export function CalendarView() {
   const [round, listAgain] = useReducer((count: number) => count + 1, 0)
   const agenda = useListing(present, DAYS_SHOWN, round, setError)
   const { allowed, allow } = useCalendarAccess(round, setError)
+  const opener = useOpener(form !== null)
   const hasAccess = agentId !== null && allowed.includes(agentId)
 
   useEffect(() => {
@@ -91,13 +92,13 @@ export function CalendarView() {
           </div>
           <Choice label="Calendar view" quietLabel options={MODES} value={mode} onChange={choose} />
           {!form && (
-            <Button look="first" onClick={addEvent}>
+            <Button ref={opener} look="first" onClick={addEvent}>
               <PlusIcon />
               New event
             </Button>
           )}
         </div>
-        <p className="text-quiet text-sm leading-normal">
+        <p className="max-w-xl text-quiet text-sm leading-normal">
           Reminders work while Tallowmere is running, even with its window closed. If you quit it, they can't fire;
           you'll get one "missed" note when it's back.
         </p>

@@ -135,7 +135,7 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, onSelect, onOp
             type="button"
             title={`${timeLabel(occurrence)} · ${title}${readOnly ? ` (${sourceName})` : ''}`}
             onClick={() => open(occurrence)}
-            className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'bg-well text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'} ${dimmed ? 'opacity-70' : ''}`}
+            className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'inset-ring inset-ring-line text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'} ${dimmed ? 'opacity-70' : ''}`}
           >
             {!allDay && <span className="font-normal text-[0.85em] text-quiet">{localTime(start)} </span>}
             {title}

@@ -9,7 +9,7 @@ import { Failure } from '../../ui/failure.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Section } from '../../ui/section.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
-import { FormSheet } from '../planning/planning-page.tsx'
+import { FormSheet, useOpener } from '../planning/planning-page.tsx'
 import { localTime } from './calendar-days.ts'
 
 const LINK_HELP = {
@@ -33,6 +33,7 @@ export function Subscriptions({ onChanged }: { onChanged: () => void }) {
   /** The one action that runs: "add", or a verb and a subscription's id. */
   const [running, setRunning] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
+  const opener = useOpener(adding)
   const busy = running !== null
 
   const read = useCallback(async () => setList(await bridge.listCalendarSubscriptions().catch(() => [])), [bridge])
@@ -99,7 +100,7 @@ export function Subscriptions({ onChanged }: { onChanged: () => void }) {
         ) : (
           <>
             <Failure>{error}</Failure>
-            <Button className="self-start" onClick={() => setAdding(true)}>
+            <Button ref={opener} className="self-start" onClick={() => setAdding(true)}>
               Add a calendar link
             </Button>
           </>

@@ -50,6 +50,6 @@ export const Territory = ({ icon, eyebrow, title, detail, onOpen }: TerritoryPro
       </span>
       <ChevronRightIcon className="shrink-0 text-hint opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100" />
     </span>
-    <span className="wrap-anywhere min-h-[2lh] text-quiet text-sm leading-normal">{detail}</span>
+    <span className="wrap-anywhere min-h-[2lh] text-pretty text-quiet text-sm leading-normal">{detail}</span>
   </button>
 )

@@ -24,17 +24,15 @@ function Home({ agent }: { agent: AgentSummary }) {
   const recent = useMemo(() => recentChats(chats), [chats])
   const rounds = usePresenceRounds(agent.id, recent.map(({ updatedAt }) => updatedAt).join())
   return (
-    <div className="@container h-full overflow-y-auto [scrollbar-gutter:stable]">
-      <div className="bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-no-repeat">
-        <div className="drags-window h-10" />
-        <div className="mx-auto flex max-w-[864px] flex-col gap-7 px-8 pb-10">
-          <div className="flex flex-col gap-6">
-            <Identity agent={agent} />
-            <NowStrip />
-          </div>
-          <RecentChats agent={agent} chats={recent} rounds={rounds} />
-          <BeyondChat agent={agent} rounds={rounds} />
+    <div className="@container h-full overflow-y-auto bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-local bg-no-repeat [scrollbar-gutter:stable]">
+      <div className="drags-window h-10" />
+      <div className="mx-auto flex max-w-[864px] flex-col gap-7 px-8 pb-10">
+        <div className="flex flex-col gap-6">
+          <Identity agent={agent} />
+          <NowStrip />
         </div>
+        <RecentChats agent={agent} chats={recent} rounds={rounds} />
+        <BeyondChat agent={agent} rounds={rounds} />
       </div>
     </div>
   )
@@ -64,7 +62,7 @@ function Identity({ agent }: { agent: AgentSummary }) {
         </p>
         <h1 className="wrap-anywhere font-semibold text-[2rem] leading-tight tracking-tight">{agent.name}</h1>
         {agent.description && (
-          <p title={agent.description} className="wrap-anywhere line-clamp-3 text-quiet leading-normal">
+          <p title={agent.description} className="wrap-anywhere line-clamp-3 text-pretty text-quiet leading-normal">
             {agent.description}
           </p>
         )}

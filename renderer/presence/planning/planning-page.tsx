@@ -1,5 +1,5 @@
 // What the screens for planning have in common.
-import type { FormEvent, ReactNode } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
 import { BackToChat } from '../../ui/back-to-chat.tsx'
 import { ScreenHeader } from '../../ui/screen-header.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
@@ -37,6 +37,17 @@ export function FormSheet({ label, onSubmit, children }: FormSheetProps) {
       {children}
     </form>
   )
+}
+
+/** The `ref` of the button that opens a form, and has the keyboard again when that is gone. */
+export function useOpener(isOpen: boolean) {
+  const opener = useRef<HTMLButtonElement>(null)
+  const wasOpen = useRef(false)
+  useEffect(() => {
+    if (wasOpen.current && !isOpen && document.activeElement === document.body) opener.current?.focus()
+    wasOpen.current = isOpen
+  }, [isOpen])
+  return opener
 }
 
 export const Badge = ({ accent, children }: { accent?: boolean; children: ReactNode }) => (

@@ -9,7 +9,7 @@ import { Button } from '../../ui/button.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
 import { InlineNotice } from '../../ui/notice.tsx'
 import { Section } from '../../ui/section.tsx'
-import { Loading, PlanningPage } from '../planning/planning-page.tsx'
+import { Loading, PlanningPage, useOpener } from '../planning/planning-page.tsx'
 import { ScheduleCard } from './schedule-card.tsx'
 import { ScheduleForm } from './schedule-form.tsx'
 
@@ -34,6 +34,7 @@ interface SchedulesProps {
 function Schedules({ agentId, name, backend }: SchedulesProps) {
   const { runtime, cloud, computers, refresh } = useSchedules(agentId, backend === 'cloud')
   const [form, setForm] = useState<'schedule' | 'heartbeat' | null>(null)
+  const opener = useOpener(form !== null)
   const place = backend === 'remote' ? 'Your server' : 'This computer'
   const targetName = ({ targetDeviceId }: CloudSchedule) =>
     targetDeviceId === null
@@ -74,7 +75,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
       )}
       {agentId && !form && (
         <div className="flex flex-wrap gap-2">
-          <Button look="first" onClick={() => setForm('schedule')}>
+          <Button ref={opener} look="first" onClick={() => setForm('schedule')}>
             <PlusIcon />
             New schedule · {place}
           </Button>
