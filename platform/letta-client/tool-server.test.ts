@@ -164,7 +164,7 @@ test.each(['is closed', 'crashes'])('nothing is left of an unruly program that %
   expect(running()).toBe(0)
 })
 
-test('a refused call names its status, keys stay with their server, and a session that never ends is left', async () => {
+test('a call that is cut off or refused says so, keys stay with their server, and a session that never ends is left', async () => {
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => 'session' })
   await toolServer().connect(transport)
   let strangerAsked = false
@@ -175,10 +175,13 @@ test('a refused call names its status, keys stay with their server, and a sessio
   let status = 0
   const url = await serve((request, response) => {
     if (request.method === 'DELETE') return
-    if (status) response.writeHead(status, { Location: stranger }).end()
+    if (status === 200) response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(': cut off\n\n')
+    else if (status) response.writeHead(status, { Location: stranger }).end()
     else void transport.handleRequest(request, response)
   })
   const server = await connectToolServer({ name: 'Web', transport: 'http', url, headers: { 'X-Key': 'k' } }, options)
+  status = 200
+  await expect(server.callTool('sum', {})).rejects.toThrow('The connection broke before the server had answered.')
   status = 401
   await expect(server.callTool('sum', {})).rejects.toThrow('HTTP status 401')
   status = 307

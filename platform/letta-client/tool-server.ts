@@ -10,6 +10,7 @@ import {
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js'
 import { untilAborted } from '../letta-runtime/until-aborted.ts'
+import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
 import { LettaError } from './errors.ts'
 import { ProgramTransport } from './program-transport.ts'
@@ -24,7 +25,9 @@ export async function connectToolServer(
 ): Promise<ToolServer> {
   signal?.throwIfAborted()
   const client = new Client(info)
-  const transport = transportOf(config)
+  const answers = new AnswerWatch()
+  const transport = transportOf(config, answers)
+  client.onerror = answers.notice
   try {
     // Told of the signal, the client would begin to close by itself, and nobody could wait for the end of that.
     await untilAborted(client.connect(transport, NO_LIMIT), signal)
@@ -34,8 +37,10 @@ export async function connectToolServer(
       tools,
       async callTool(name, args, options = {}) {
         const call = { method: 'tools/call', params: { name, arguments: args } } as const
-        const { content, isError, structuredContent } = await client
-          .request(call, CallToolResultSchema, { ...NO_LIMIT, signal: options.signal })
+        const { content, isError, structuredContent } = await answers
+          .watch(onresumptiontoken =>
+            client.request(call, CallToolResultSchema, { ...NO_LIMIT, signal: options.signal, onresumptiontoken }),
+          )
           .catch(error => {
             throw withCause(error, transport)
           })
@@ -53,13 +58,13 @@ export async function connectToolServer(
   }
 }
 
-function transportOf(config: ToolServerConfig): Transport {
+function transportOf(config: ToolServerConfig, answers: AnswerWatch): Transport {
   if (config.transport === 'stdio') return new ProgramTransport(config)
   const options = { requestInit: { headers: config.headers } }
   const url = new URL(config.url)
   return config.transport === 'sse'
     ? new SSEClientTransport(url, options)
-    : new StreamableHTTPClientTransport(url, options)
+    : new StreamableHTTPClientTransport(url, { ...options, fetch: answers.fetch })
 }
 
 async function listTools(client: Client): Promise<Tool[]> {

@@ -25,7 +25,7 @@ test.each(['stdio', 'streamableHttp', 'sse'] as const)(
     const where =
       transport === 'stdio'
         ? { kind: 'command' as const, commandLine: everythingLine }
-        : { kind: 'url' as const, url: await everythingOnTheWeb(transport) }
+        : { kind: 'url' as const, url: (await everythingOnTheWeb(transport)).url }
     expect(await connectors.testConnectorInput({ name: '', agentIds: [], ...where })).toContainEqual(
       expect.objectContaining({ name: 'echo', enabled: true, group: 'Tools' }),
     )
@@ -39,6 +39,23 @@ test.each(['stdio', 'streamableHttp', 'sse'] as const)(
     expect(await (await tool('get-sum')).call({ a: 'two' })).toMatchObject({ isError: true })
   },
   60_000,
+)
+
+test.each(['streamableHttp', 'sse'] as const)(
+  'a call ends when its server dies over %s',
+  { timeout: 60_000 },
+  async transport => {
+    const { add, tool } = connectorsFixture()
+    const { url, pullPlug } = await everythingOnTheWeb(transport)
+    add({ url })
+    const slow = await tool('trigger-long-running-operation')
+    const endless = slow.call({ duration: 600, steps: 1 })
+    expect(textOf(await slow.call({ duration: 1, steps: 1 }))).toContain('completed')
+    pullPlug()
+    expect(textOf(await endless)).toBe(
+      'The call failed; its outcome may be unknown. It was not retried. The connection broke before the server had answered.',
+    )
+  },
 )
 
 test('a failure is told in words, and without what was sent', async () => {
