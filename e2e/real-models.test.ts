@@ -34,7 +34,6 @@ test('a companion thinks and uses a tool with one provider, and goes on with ano
     await page.getByLabel('Server address').waitFor({ state: 'detached' })
     await page.keyboard.press('Escape')
   }
-  const openChat = () => application.page.getByRole('button', { name: 'Open main chat' }).click()
   const say = async (text: string) => {
     await application.page.getByRole('textbox', { name: 'Message Rowan' }).fill(text)
     await application.page.keyboard.press('Enter')
@@ -47,7 +46,7 @@ test('a companion thinks and uses a tool with one provider, and goes on with ano
     await bridge.createAgent({ name: 'Rowan' })
   })
   await application.page.reload()
-  await openChat()
+  await application.openMainChat()
   await say('How many seedlings do I have?')
   await application.page.getByText('You have 42 seedlings.').waitFor()
   expect(openAi.chats().map(({ body }) => body.model)).toEqual(['gpt-6.2-sol', 'gpt-6.2-sol'])
@@ -55,7 +54,7 @@ test('a companion thinks and uses a tool with one provider, and goes on with ano
   expect(await application.quit()).toBe(0)
   await application.start()
   const { page } = application
-  await openChat()
+  await application.openMainChat()
   await page.getByText('You have 42 seedlings.').waitFor()
   await connect(/^Anthropic/, anthropic.url)
   await page.getByRole('combobox', { name: /^Model/ }).click()

@@ -1,45 +1,23 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Json } from '../protocol.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
-
-type Answer = (body: Json, response: ServerResponse) => void
+import { inTurn, listOf, playProvider } from './fixture/played-provider.ts'
+import { json, piece, type Reply, chunks as stream } from './fixture/wire-formats.ts'
 
 /** A model server that answers the chats as told, in order; the last answer stays. */
-async function modelServer(answers: Answer[]) {
-  const asked: { body: Json; authorization: string | undefined }[] = []
-  const server = createServer(async (request: IncomingMessage, response) => {
-    if (request.url === '/v1/models')
-      return response.end(JSON.stringify({ data: [{ id: 'small', context_length: 9_000 }, { id: 'text-embedding' }] }))
-    let text = ''
-    for await (const piece of request) text += piece
-    const body = JSON.parse(text)
-    asked.push({ body, authorization: request.headers.authorization })
-    ;(answers.length > 1 ? answers.shift()! : answers[0]!)(body, response)
+async function modelServer(answers: Reply[]) {
+  const { url, chats } = await playProvider({
+    '/v1/models': listOf({ id: 'small', context_length: 9_000 }, 'text-embedding'),
+    '/v1/chat/completions': inTurn(...answers),
   })
-  await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening))
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return { asked, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1` }
+  return { asked: chats, baseUrl: `${url}/v1` }
 }
-
-const stream =
-  (...chunks: Json[]): Answer =>
-  (_body, response) => {
-    response.writeHead(200, { 'Content-Type': 'text/event-stream' })
-    for (const chunk of chunks) response.write(`data: ${JSON.stringify(chunk)}\n\n`)
-    response.end('data: [DONE]\n\n')
-  }
-const piece = (delta: Json, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
 
 test('a model server streams, calls tools, sees images and is tried again', async () => {
   const call = (index: number, id: string | undefined, name: string | undefined, text: string) =>
     piece({ tool_calls: [{ index, id, function: { name, arguments: text } }] })
   const { asked, baseUrl } = await modelServer([
-    (_body, response) => response.writeHead(503, { 'retry-after': '1' }).end('{"error":{"message":"Busy"}}'),
+    json({ error: { message: 'Busy' } }, 503, { 'retry-after': '1' }),
     stream(
       piece({ reasoning_content: 'A list would help.' }),
       call(0, 'call_1', 'LS', '{"pa'),
@@ -75,8 +53,8 @@ test('a model server streams, calls tools, sees images and is tried again', asyn
   const usage = frames.find(({ delta }) => (delta as Json)?.message_type === 'usage_statistics')!.delta
   expect(usage).toMatchObject({ context_tokens: 107, prompt_tokens: 100, completion_tokens: 7 })
 
-  const { body, authorization } = asked.at(-1)!
-  expect(authorization).toBe('Bearer secret-key')
+  const { body, headers } = asked().at(-1)!
+  expect(headers.authorization).toBe('Bearer secret-key')
   const messages = body.messages as Json[]
   expect(messages.map(({ role }) => role)).toEqual(['system', 'user', 'assistant', 'tool'])
   expect(messages[1]!.content).toContainEqual({
@@ -99,7 +77,7 @@ test('a conversation with instructions of its own has those alone, and every cal
     piece({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'LS', arguments: '{}' } }] }),
     piece({}, 'tool_calls'),
   )
-  const { asked, baseUrl } = await modelServer([look, look, stream(piece({ content: 'Done.' }))])
+  const { asked, baseUrl } = await modelServer([look, look, stream(piece({ content: 'Done.' }, 'stop'))])
   const client = await (await TestServer.start()).connect()
   await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
   const { agent_id } = await client.newChat()
@@ -108,8 +86,8 @@ test('a conversation with instructions of its own has those alone, and every cal
   const execution_settings = { reasoning_effort: 'high' }
   const chat = await client.open({ agent_id, conversation_id: conversation.id }, { execution_settings })
   expect(textOf(await client.say(chat, 'Go'))).toBe('Done.')
-  expect((asked[0]!.body.messages as Json[])[0]).toEqual({ role: 'system', content: 'Look twice.' })
-  expect(asked[0]!.body).not.toHaveProperty('reasoning_effort')
+  expect((asked()[0]!.body.messages as Json[])[0]).toEqual({ role: 'system', content: 'Look twice.' })
+  expect(asked()[0]!.body).not.toHaveProperty('reasoning_effort')
   const calls = (await client.history(chat)).flatMap(({ tool_call }: Json) => tool_call ?? [])
   expect(new Set(calls.map(({ tool_call_id }: Json) => tool_call_id)).size).toBe(2)
 })
@@ -120,7 +98,7 @@ test('a companion knows at once what was changed in its memory elsewhere, and ke
   const write = piece({ tool_calls: [{ index: 0, id: 'call', function: { name: 'memory_insert', arguments: input } }] })
   const { asked, baseUrl } = await modelServer([
     stream(write, piece({}, 'tool_calls')),
-    stream(piece({ content: 'Ah.' })),
+    stream(piece({ content: 'Ah.' }, 'stop')),
   ])
   const client = await (await TestServer.start()).connect()
   await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
@@ -131,20 +109,18 @@ test('a companion knows at once what was changed in its memory elsewhere, and ke
   const file = { agent_id: chat.agent_id, path: 'boat.md', content, commit_message: 'Add the boat' }
   await client.request('write_memory_file', file)
   await client.say(chat, 'What colour is it?')
-  const prompts = asked.map(({ body }) => String((body.messages as Json[])[0]!.content))
+  const prompts = asked().map(({ body }) => String((body.messages as Json[])[0]!.content))
   expect(new Set(prompts.slice(0, 3)).size).toBe(1)
   expect(prompts[3]).toMatch(/Ana sails[\s\S]*It is red/)
 })
 
 test('a refused key ends the turn in the provider’s words', async () => {
-  const { baseUrl, asked } = await modelServer([
-    (_body, response) => response.writeHead(401).end('{"error":{"message":"No such key"}}'),
-  ])
+  const { baseUrl, asked } = await modelServer([json({ error: { message: 'No such key' } }, 401)])
   const client = await (await TestServer.start()).connect()
   await client.request('connect_provider', { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } })
   const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })
   expect((await client.say(chat, 'Hello')).at(-1)!.error).toBe('The model server refused the key: No such key.')
-  expect(asked).toHaveLength(1)
+  expect(asked()).toHaveLength(1)
 })
 
 test('the built-in model says what it is, and keeps and finds a fact, in another chat too', async () => {
