@@ -12,8 +12,9 @@ import { useFileSession } from './files/use-file-session.ts'
 import { HistoryImportDialog } from './history-import/history-import-dialog.tsx'
 import { MemoryReviewPanel } from './sync/memory-review-panel.tsx'
 import { MemorySyncStatus, useRecheckOnReturn } from './sync/memory-sync-status.tsx'
+import { MemoryWeb } from './web/memory-web.tsx'
 
-const TABS = { files: 'Files' }
+const TABS = { web: 'Web', files: 'Files' }
 type Tab = keyof typeof TABS
 
 export function MemoryView() {
@@ -28,7 +29,7 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const memory = useAppStore(({ memory }) => (memory?.agentId === agentId && memory.epoch === epoch ? memory : null))
   const session = useFileSession(agentId, epoch, memory)
-  const [tab, setTab] = useState<Tab>('files')
+  const [tab, setTab] = useState<Tab>('web')
   const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
   const [importOpen, setImportOpen] = useState(false)
   const { paused } = session
@@ -84,6 +85,19 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
         {agentId && <MemoryReviewPanel agentId={agentId} epoch={epoch} restsIn={paused ? null : headerPlace} />}
       </div>
 
+      <Tabs.Panel value="web" tabIndex={-1} className="flex min-h-0 flex-1 outline-none">
+        <MemoryWeb
+          agentId={agentId ?? ''}
+          files={session.files}
+          loading={memory?.loading ?? true}
+          error={memory?.error ?? null}
+          syncPaused={paused}
+          onOpenFile={path => {
+            session.open(path)
+            setTab('files')
+          }}
+        />
+      </Tabs.Panel>
       <Tabs.Panel value="files" tabIndex={-1} className="flex min-h-0 flex-1 outline-none">
         <ListColumn session={session} onImport={() => setImportOpen(true)} />
         <FilePane session={session} />

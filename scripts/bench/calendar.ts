@@ -5,13 +5,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import ICAL from 'ical.js'
 import type { Page } from 'playwright-core'
 import { Application } from '../../e2e/fixture/application.ts'
+import { tasksOf } from '../../e2e/fixture/page-trace.ts'
 import { plantCompanion } from '../../e2e/fixture/planted-chat.ts'
 import { feedOf } from '../../main/schedules/feeds/feed.fixture.ts'
 import { MAX_ICS_BYTES } from '../../main/schedules/feeds/feed-download.ts'
 import { listenOnLoopback, loopbackCertificate } from '../../platform/loopback.fixture.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
-import { tasksOf } from './transcript.ts'
 
 const ROUNDS = 7
 const ENTRIES = 5000

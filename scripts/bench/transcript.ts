@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { Application } from '../../e2e/fixture/application.ts'
+import { tasksOf } from '../../e2e/fixture/page-trace.ts'
 import { plantChat, plantCompanion } from '../../e2e/fixture/planted-chat.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
@@ -109,41 +110,4 @@ async function writeWhileStreaming(page: Page): Promise<{ task: number; key: num
     // Of the keys that it holds up, the ninth in ten still counts.
     key: keys.toSorted((a, b) => a - b)[Math.floor(keys.length * 0.9)]!,
   }
-}
-
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  ts: number
-  dur?: number
-  /** Processor time, in microseconds like the others. */
-  tdur?: number
-  args: { data?: { type?: string } }
-}
-
-/** The tasks of the page's main thread during an action, and whether a key was typed in each: or what `input` names. */
-export async function tasksOf(
-  page: Page,
-  action: () => Promise<void>,
-  input = 'input',
-): Promise<{ ms: number; typing: boolean }[]> {
-  const devtools = await page.context().newCDPSession(page)
-  const events: TraceEvent[] = []
-  const complete = Promise.withResolvers<void>()
-  devtools.on('Tracing.dataCollected', ({ value }) => events.push(...(value as unknown as TraceEvent[])))
-  devtools.on('Tracing.tracingComplete', () => complete.resolve())
-  const categories = 'devtools.timeline,disabled-by-default-devtools.timeline'
-  await devtools.send('Tracing.start', { transferMode: 'ReportEvents', categories })
-  await action()
-  await devtools.send('Tracing.end')
-  await complete.promise
-  await devtools.detach()
-  const typed = events.filter(({ name, args }) => name === 'EventDispatch' && args.data?.type === input)
-  const [{ pid, tid }] = typed as [TraceEvent]
-  const own = events.filter(event => event.name === 'RunTask' && event.pid === pid && event.tid === tid)
-  return own.map(({ ts, dur = 0, tdur = 0 }) => ({
-    ms: tdur / 1000,
-    typing: typed.some(key => key.ts >= ts && key.ts <= ts + dur),
-  }))
 }

@@ -60,7 +60,7 @@ test('a draft outlasts a reload, a refused save, a failed read, a pause and the 
   expect(editor().value).toBe('Mine')
 
   await after(() => get().openMemory())
-  await press(/^Back to/)
+  await press('Web', 'tab')
   await press('Keep editing')
   expect([get().view, editor().value]).toEqual(['memory', 'Mine'])
   await press(/^Back to/)
