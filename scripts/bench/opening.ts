@@ -81,6 +81,8 @@ async function paintedAfter(start: () => ChildProcess): Promise<Painted> {
     await sleep(SETTLED_MS)
     const browser = await chromium.connectOverCDP(address, { noDefaults: true })
     const page = browser.contexts()[0]!.pages()[0]!
+    // On a busy computer the window may still be on its way to the page.
+    await page.waitForFunction(() => performance.getEntriesByType('paint').length >= 2)
     const painted = await page.evaluate(async () => {
       const noted = () => performance.getEntriesByType('paint')
       while (noted().length < 2) await new Promise(requestAnimationFrame)
