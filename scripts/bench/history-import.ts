@@ -46,7 +46,7 @@ function writeExport(file: string): string {
     const create_time = MAY_3 + number * 19_000
     const conversation = chatGptConversation(hash('md5', `${number}`), `Talk ${number}`, texts, { create_time })
     for (const [name, node] of Object.entries(conversation.mapping)) {
-      const ids = Array.from({ length: 11 }, (_, at) => [`field_${at}`, hash('sha1', `${number} ${name} ${at}`)])
+      const ids = Array.from({ length: 13 }, (_, at) => [`field_${at}`, hash('sha1', `${number} ${name} ${at}`)])
       Object.assign(node as object, { metadata: Object.fromEntries(ids) })
     }
     appendFileSync(file, `${number === 0 ? '[' : ','}${JSON.stringify(conversation)}`)
