@@ -28,7 +28,12 @@ export function ExportPreview({ preview, counts }: ExportPreviewProps) {
       <Box title={`${preview.sourceLabel} export · ${preview.fileName}`}>
         <p>
           {counted(counts.conversations, 'conversation')}, {counted(counts.messages, 'message')}
-          {firstDate && lastDate && `, from ${firstDate} to ${lastDate}`}.
+          {firstDate && lastDate && (
+            <>
+              , <span className="whitespace-nowrap">{`from ${firstDate} to ${lastDate}`}</span>
+            </>
+          )}
+          .
         </p>
         <div className="flex flex-col gap-1 text-quiet text-sm empty:hidden">
           {alreadyImported > 0 && (

@@ -1,4 +1,5 @@
 // Brings a person's conversations with ChatGPT or Claude into a companion's memory.
+import { useLayoutEffect, useRef } from 'react'
 import type { HistoryImportPreview, HistoryImportResult } from '../../../bridge/requests/history-import.ts'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
@@ -29,6 +30,12 @@ export function HistoryImportDialog({ agentId, agentName, open, onOpenChange }: 
   const busy = state.busy !== null
   /** What waits for the person's word. */
   const offered = result ? null : preview
+  const body = useRef<HTMLDivElement>(null)
+  // The button that had the keyboard has gone. Left alone, it would go to the last field and scroll past the summary.
+  useLayoutEffect(() => {
+    if (offered) body.current?.focus({ preventScroll: true })
+  }, [offered])
+
   function close() {
     onOpenChange(false)
     state.startOver()
@@ -63,7 +70,7 @@ export function HistoryImportDialog({ agentId, agentName, open, onOpenChange }: 
       title="Import past conversations"
       description={`Bring your ChatGPT or Claude history into ${agentName}'s memory, so they can look things up. It goes into a history folder they search when needed; it doesn't change who they are.`}
     >
-      <div className="flex flex-col gap-4">
+      <div ref={body} tabIndex={-1} className="flex flex-col gap-4 outline-none">
         {!preview && <Start state={state} />}
         {offered && <Preview {...{ agentName, state }} preview={offered} />}
         {preview && result && <Done {...{ agentName, preview, result }} />}
