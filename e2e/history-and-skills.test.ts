@@ -37,7 +37,10 @@ async function withAda(env: NodeJS.ProcessEnv = {}) {
 
 test('a person brings their past conversations, and the companion finds them', async () => {
   const { application, page, press, write, openImport, choose } = await withAda()
-  const bees = chatGptConversation('bees', 'Keeping bees', [said('system', 'Be kind'), 'My queen is called Beatrix.'])
+  const bees = chatGptConversation('bees', 'Keeping bees', [
+    said('system', 'Be kind'),
+    `${'Well. '.repeat(60)}\n\nMy queen is called Beatrix.`,
+  ])
   bees.mapping.other = { parent: 'n0', message: said('assistant', 'An earlier try.') }
   const archived = chatGptConversation('old', 'Old quarrel', ['Never mind.'], { is_archived: true })
 
@@ -46,7 +49,8 @@ test('a person brings their past conversations, and the companion finds them', a
   await page.getByRole('alert').getByText('That zip has no conversations.json.').waitFor()
   await choose('export.zip', await zipOf({ 'conversations.json': JSON.stringify([bees, archived]) }))
   await page.getByText('2 conversations, 2 messages, from 2024-05-03 to 2024-05-03.').waitFor()
-  await page.getByLabel('Your name in these chats').fill('Robin')
+  await page.keyboard.press('Tab')
+  await page.getByLabel('Your name in these chats').and(page.locator(':focus')).fill('Robin')
   await page.getByRole('checkbox', { name: 'Include archived chats (1)' }).click()
   await press('Import 1 conversation')
   await page.getByText("Done: 1 conversation are in Ada's memory under history/.").waitFor()
@@ -108,7 +112,6 @@ test('a person adds skills, the companion reads one, and they are removed again'
   const added = page.getByRole('region', { name: 'Added skills' })
   const removeButton = (name: string) => added.getByRole('listitem').filter({ hasText: name }).getByText('Remove')
 
-  await press('More')
   await press('Skills')
   await page.getByText('None yet. Add one below.').waitFor()
   await page.getByLabel('Search skills').fill('tea')

@@ -10,6 +10,8 @@ export interface MemoryFile {
   description?: string
   /** Without its front matter; empty for a picture. */
   content: string
+  /** `content` is only the beginning: so imported conversations reach the window. */
+  excerpt?: true
   size: number
   /** "markdown", "image" or what else the runtime calls it. */
   kind: string

@@ -1,10 +1,11 @@
 import type { Handlers } from '../../bridge/request.ts'
 import type { memoryRequests } from '../../bridge/requests/memory.ts'
+import { withExcerpts } from '../memory/history-import/with-excerpts.ts'
 import type { Services } from './services.ts'
 
 export const memoryHandlers = ({ memory, memoryReview, checkMemoryStatus, readMemoryCommitDiff }: Services) =>
   ({
-    listMemory: agentId => memory.listMemory(agentId),
+    listMemory: async agentId => withExcerpts(await memory.listMemory(agentId)),
     readMemoryFile: (agentId, path) => memory.readMemoryFile(agentId, path),
     writeMemoryFile: (agentId, path, content, expected) => memory.writeMemoryFile(agentId, path, content, expected),
     deleteMemoryFile: (agentId, path) => memory.deleteMemoryFile(agentId, path),

@@ -4,6 +4,7 @@ import { Button } from '../../ui/button.tsx'
 import { EmptyState } from '../../ui/empty-state.tsx'
 import { HistoryIcon } from '../../ui/icons.tsx'
 import { InlineNotice } from '../../ui/notice.tsx'
+import { WholeText } from '../history-import/whole-text.tsx'
 import { EditBox, NewFileForm } from './file-editors.tsx'
 import { isUnsaved, isWriting, stillNeeded } from './file-mode.ts'
 import { History } from './history.tsx'
@@ -74,13 +75,14 @@ function Content({ session }: PaneProps) {
   )
 }
 
-function FileText({ file: { kind, content } }: { file: MemoryFile }) {
+function FileText({ file }: { file: MemoryFile }) {
+  const { kind, content } = file
   if (kind === 'image') return <PaneNote>{IMAGE_NOTE}</PaneNote>
   if (!content.trim()) return <PaneNote>This file is empty.</PaneNote>
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
       <article className="max-w-3xl">
-        <MDContent text={content} />
+        <WholeText file={file}>{text => <MDContent text={text} />}</WholeText>
       </article>
     </div>
   )

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
 import { Button } from '../../ui/button.tsx'
+import { WholeText } from '../history-import/whole-text.tsx'
 import { whenAndWho } from './activity/commits.ts'
 import { kindOf, type MemoryWebGraph } from './memory-graph.ts'
 import { contextOf, isSkill, memoryTitle } from './memory-names.ts'
@@ -24,6 +25,9 @@ const MemorySkillBadge = ({ file }: { file: MemoryFile }) =>
 /** Its heading stands above it already. */
 const withoutHeading = (content: string) => content.replace(/^#[^\S\n].*(?:\s*\n|$)/, '')
 
+const Body = ({ text }: { text: string }) =>
+  text.trim() ? <MDContent text={text} allowImages={false} /> : <p className="text-hint">(empty)</p>
+
 export function MemoryDetail({
   agentId,
   file,
@@ -35,7 +39,6 @@ export function MemoryDetail({
 }: MemoryDetailProps) {
   const { path, description, system } = file
   const lastChange = useLastChange(agentId, file, syncPaused)
-  const text = withoutHeading(file.content)
   const connected = useMemo(
     () =>
       graph.edges
@@ -59,7 +62,7 @@ export function MemoryDetail({
         </p>
       </PanelHeading>
       <div className="border-line border-y py-4">
-        {text.trim() ? <MDContent text={text} allowImages={false} /> : <p className="text-hint">(empty)</p>}
+        <WholeText file={file}>{whole => <Body text={withoutHeading(whole)} />}</WholeText>
       </div>
       <section>
         <h4 className="mb-1 font-semibold">

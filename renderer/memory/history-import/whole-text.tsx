@@ -1,0 +1,31 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import type { MemoryFile } from '../../../bridge/requests/memory.ts'
+import { requestFailure } from '../../store/request-failure.ts'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { Failure } from '../../ui/failure.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+
+const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?(?<=\n)---[ \t]*(?:\r?\n|$)+/
+
+/** A file's body. Of an imported conversation the list has only the beginning, which is never shown as all of it. */
+export function WholeText({ file, children }: { file: MemoryFile; children: (text: string) => ReactNode }) {
+  const bridge = useBridge()
+  const agentId = useAppStore(state => state.agentId)
+  const [read, setRead] = useState<{ path: string; text?: string; failure?: string } | null>(null)
+  useEffect(() => {
+    const { path, excerpt } = file
+    if (!excerpt || !agentId) return
+    let isShown = true
+    bridge.readMemoryFile(agentId, path).then(
+      text => isShown && setRead({ path, text: text.replace(FRONT_MATTER, '') }),
+      failure => isShown && setRead({ path, failure: requestFailure(failure) }),
+    )
+    return () => {
+      isShown = false
+    }
+  }, [bridge, agentId, file])
+
+  if (!file.excerpt) return children(file.content)
+  if (read?.path !== file.path) return <Spinner className="text-quiet" />
+  return read.text === undefined ? <Failure>{read.failure}</Failure> : children(read.text)
+}
