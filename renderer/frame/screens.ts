@@ -14,6 +14,7 @@ export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
   memory: later(async () => (await import('../memory/memory-view.tsx')).MemoryView),
   skills: later(async () => (await import('../skills/skills-view.tsx')).SkillsView),
   connectors: later(async () => (await import('../connectors/connectors-view.tsx')).ConnectorsView),
+  channels: later(async () => (await import('../channels/channels-view.tsx')).ChannelsView),
   files: later(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 

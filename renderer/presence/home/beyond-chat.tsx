@@ -2,10 +2,10 @@ import { useEffect } from 'react'
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
-import { CalendarIcon, ClockIcon, MemoryIcon } from '../../ui/icons.tsx'
+import { CalendarIcon, ClockIcon, MemoryIcon, SendIcon } from '../../ui/icons.tsx'
 import { HomeSection, Territory } from './home-parts.tsx'
-import { presenceCalendarCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
-import { useCalendarSummary, useMemoryActivity, useScheduleSummary } from './presence-readings.ts'
+import { presenceCalendarCopy, presenceChannelCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
+import { useCalendarSummary, useChannelSummary, useMemoryActivity, useScheduleSummary } from './presence-readings.ts'
 import type { Rounds } from './presence-refresh.ts'
 
 interface TileProps {
@@ -15,9 +15,9 @@ interface TileProps {
 
 export const BeyondChat = (props: TileProps) => (
   <HomeSection eyebrow="Beyond conversation" title="What exists beyond chat">
-    {/* Three stand in a row, four in two rows. */}
-    <div className="grid gap-3 @lg:grid-cols-2 @2xl:has-[>:nth-child(3):last-child]:grid-cols-3">
+    <div className="grid gap-3 @lg:grid-cols-2">
       <MemoryTile {...props} />
+      <ChannelsTile {...props} />
       <SchedulesTile {...props} />
       <CalendarTile {...props} />
     </div>
@@ -46,6 +46,16 @@ function MemoryTile({ agent, rounds }: TileProps) {
       detail={detail}
       onOpen={openMemory}
     />
+  )
+}
+
+function ChannelsTile({ agent, rounds }: TileProps) {
+  const openChannels = useAppStore(state => state.openChannels)
+  const service = useAppStore(({ channelService }) => channelService?.state)
+  const chats = useAppStore(({ conversations }) => conversations.filter(({ channel }) => channel).length)
+  const detail = presenceChannelCopy(useIsRemote(), useChannelSummary(agent.id, rounds.domain), service, chats)
+  return (
+    <Territory icon={<SendIcon size={18} />} eyebrow="Reach" title="Channels" detail={detail} onOpen={openChannels} />
   )
 }
 

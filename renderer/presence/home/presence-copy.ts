@@ -1,7 +1,8 @@
 // The home's lines of text.
 import { bounds } from '../../../bridge/calendar-time.ts'
-import type { ConnectionState } from '../../../bridge/records/connection.ts'
+import type { ChannelServiceStatus, ConnectionState } from '../../../bridge/records/connection.ts'
 import type { CalendarOccurrence, PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
+import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
 import type { ShownMemory } from '../../store/state.ts'
@@ -77,6 +78,29 @@ export function presenceScheduleCopy(
   const parts = [inCloud > 0 && `${inCloud} Cloud`, inRuntime > 0 && `${inRuntime} ${runtimeLabel}`].filter(Boolean)
   const names = compactText(active.map(({ name }) => name).join(', '), 72)
   return `${active.length} active schedules · ${parts.join(', ')} · ${names}${failure}`
+}
+
+export function presenceChannelCopy(
+  remote: boolean,
+  summary: Reading<PresenceChannelSummary>,
+  serviceState: ChannelServiceStatus['state'] | undefined,
+  chats: number,
+): string {
+  if (remote) return 'Channels are managed on your server.'
+  if (serviceState === 'failed' || serviceState === 'blocked') return 'One or more channels need attention.'
+  if (summary === 'unread' || serviceState === 'starting') return 'Checking connected channels…'
+  if (summary === 'unavailable') return 'Channel details are temporarily unavailable.'
+  const { problems, running, configured } = summary
+  const counted = (count: number, one: string, several: string) => `${count} ${count === 1 ? one : several}`
+  if (problems > 0) return `${counted(problems, 'bot needs', 'bots need')} attention.`
+  if (running > 0) {
+    const visible = chats > 0 ? ` · ${counted(chats, 'channel chat', 'channel chats')} visible` : ''
+    return `${counted(running, 'running bot', 'running bots')}${visible}.`
+  }
+  if (configured > 0) return `${counted(configured, 'connected bot', 'connected bots')}; none running here.`
+  if (chats === 0) return 'No companion-owned channels are configured here.'
+  const linked = counted(chats, 'channel-linked chat is', 'channel-linked chats are')
+  return `${linked} visible; no companion-owned bot is configured here.`
 }
 
 export function presenceCalendarCopy(

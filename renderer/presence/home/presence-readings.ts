@@ -1,6 +1,7 @@
 // What the home asks the main process. "Not read yet", "unavailable" and "none" are three different answers.
 import { useEffect, useState } from 'react'
 import type { PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
+import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
@@ -19,10 +20,10 @@ export interface ScheduleSummary {
 
 /**
  * Reads while the connection is ready, and again whenever `occasion` changes; an answer that was overtaken is dropped.
- * Without a `read` there is nothing to ask yet.
+ * Without a `read` there is nothing to ask yet; one that gives null leaves what is shown.
  */
 function useReading<Value extends object>(
-  read: (() => Promise<Value>) | null,
+  read: (() => Promise<Value | null>) | null,
   occasion: string | number,
   { keepsLast = false } = {},
 ): Reading<Value> {
@@ -33,7 +34,7 @@ function useReading<Value extends object>(
     if (!ready) return
     let isLatest = true
     read().then(
-      value => isLatest && setReading(value),
+      value => isLatest && value && setReading(value),
       () => isLatest && setReading(shown => (keepsLast && shown !== 'unread' ? shown : 'unavailable')),
     )
     return () => {
@@ -69,6 +70,17 @@ export function useScheduleSummary(agentId: string, round: number): Reading<Sche
     return { items: [...from('runtime', ofRuntime), ...from('cloud', ofCloud ?? [])], cloudFailed: ofCloud === null }
   }
   return useReading(read, `${round} ${backend}`)
+}
+
+export function useChannelSummary(agentId: string, round: number): Reading<PresenceChannelSummary> {
+  const bridge = useBridge()
+  const backend = useAppStore(({ connection }) => connection?.backend)
+  const revision = useAppStore(({ channelService }) => channelService?.revision ?? 0)
+  async function read() {
+    const summary = await bridge.getPresenceChannels(agentId)
+    return summary.revision >= revision ? summary : null
+  }
+  return useReading(backend === 'remote' ? null : read, `${round} ${backend} ${revision}`)
 }
 
 export function useCalendarSummary(agentId: string, round: number): Reading<PresenceCalendarSummary> {

@@ -4,7 +4,7 @@ import type { ConversationPreview } from '../../../bridge/requests/conversations
 import { type Replies, sampleChat } from '../../store/fixture/bridge.ts'
 import { after, button, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { connectedTo, inOctober, sampleOccurrence, sampleSchedule } from '../presence.fixture.ts'
-import { compactText, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
+import { compactText, presenceChannelCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
 import { PresenceView } from './presence-view.tsx'
 
 const HOUR = 3_600_000
@@ -15,6 +15,7 @@ const all = (reply: () => Promise<never>): Replies => ({
   listMemoryActivity: reply,
   listSchedules: reply,
   getPresenceCalendar: reply,
+  getPresenceChannels: reply,
 })
 const said = (conversationId: string, text: string, kind: ConversationPreview['kind'] = 'user') => ({
   conversationId,
@@ -32,13 +33,20 @@ test.each<[string, Replies, string[]]>([
   [
     'not read yet',
     all(never),
-    ['Reading the latest message…', 'Reading the memory landscape…', 'Checking schedules…', 'Checking shared time…'],
+    [
+      'Reading the latest message…',
+      'Reading the memory landscape…',
+      'Checking connected channels…',
+      'Checking schedules…',
+      'Checking shared time…',
+    ],
   ],
   [
     'unavailable',
     all(fails),
     [
       '0 memory files. Recent activity is unavailable.',
+      'Channel details are temporarily unavailable.',
       'Schedule summary is temporarily unavailable.',
       'Calendar summary is temporarily unavailable.',
     ],
@@ -61,6 +69,7 @@ test.each<[string, Replies, string[]]>([
     { ...connectedTo('remote'), listSchedules: () => [sampleSchedule('A'), sampleSchedule('B')] },
     [
       'Here through your server',
+      'Channels are managed on your server.',
       '2 active schedules · 2 server · A, B',
       "Tallowmere's calendar tools are unavailable on remote chats.",
     ],
@@ -169,4 +178,14 @@ test('memory and schedules in a line each', () => {
     'A · Every day at 10:30',
   )
   expect(presenceScheduleCopy({ items: [], cloudFailed: true }, 'this computer')).toContain('unavailable')
+})
+
+test.each<[number[], Parameters<typeof presenceChannelCopy>[2], number, string]>([
+  [[1, 1, 0], 'blocked', 0, 'One or more channels need attention.'],
+  [[3, 1, 2], 'running', 0, '2 bots need attention.'],
+  [[2, 1, 0], 'running', 2, '1 running bot · 2 channel chats visible.'],
+  [[2, 0, 0], 'running', 1, '2 connected bots; none running here.'],
+  [[0, 0, 0], 'off', 1, '1 channel-linked chat is visible; no companion-owned bot is configured here.'],
+])('bots %j with the service %s and %i chats', ([configured = 0, running = 0, problems = 0], state, chats, copy) => {
+  expect(presenceChannelCopy(false, { revision: 0, configured, running, problems }, state, chats)).toBe(copy)
 })

@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
+import { CHANNEL_IDS, type ChannelAccount } from '../../../bridge/records/channels.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Failure } from '../../ui/failure.tsx'
@@ -7,7 +8,7 @@ import { takeFocus } from '../../ui/take-focus.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
 import { FormSheet } from '../planning/planning-page.tsx'
-import { HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
+import { channelDisplayName, HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
 import { firstWhen, timingError, timingFields } from './schedule-when.ts'
 import { WhenFields } from './when-fields.tsx'
 
@@ -28,6 +29,8 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
   const [message, setMessage] = useState('')
   const [when, setWhen] = useState(() => firstWhen(heartbeat))
   const [chatId, setChatId] = useState('')
+  const bots = useOwnBots(agentId)
+  const [botId, setBotId] = useState('')
   const { busy, error, run } = useWork()
   const heading = `${heartbeat ? 'Add a heartbeat' : 'New schedule'} · ${place}`
   const complete = name.trim() !== '' && (heartbeat || message.trim() !== '') && timingError(when) === null
@@ -35,12 +38,16 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
   async function save() {
     // The moment may have gone by while the form stood open; drawing it again says so.
     if (timingError(when)) return
+    const bot = bots.find(({ accountId }) => accountId === botId)
     await bridge.addSchedule({
       agentId,
       conversationId: chatId || null,
       name: name.trim(),
       description: heartbeat ? 'Heartbeat check-in' : '',
-      prompt: withDelivery(heartbeat ? heartbeatPrompt(message) : message, { kind: 'chat' }),
+      prompt: withDelivery(
+        heartbeat ? heartbeatPrompt(message) : message,
+        bot ? { kind: 'channel', channelId: bot.channelId, name: bot.name } : { kind: 'chat' },
+      ),
       ...timingFields(when),
     })
     onClose()
@@ -98,6 +105,22 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
             </option>
           ))}
       </Select>
+      {bots.length > 0 && (
+        <Select
+          label="Send the result to"
+          hint="So a morning check-in can reach your phone, not just this window."
+          className="[&>div]:w-80 [&>div]:max-w-full"
+          value={botId}
+          onChange={event => setBotId(event.target.value)}
+        >
+          <option value="">This chat only</option>
+          {bots.map(({ accountId, channelId, name }) => (
+            <option key={accountId} value={accountId}>
+              {channelDisplayName(channelId)} · {name}
+            </option>
+          ))}
+        </Select>
+      )}
       <Failure>{error}</Failure>
       <div className="flex justify-end gap-2">
         <Button look="plain" onClick={onClose}>
@@ -109,4 +132,15 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
       </div>
     </FormSheet>
   )
+}
+
+/** The form is made anew for another companion. */
+function useOwnBots(agentId: string): ChannelAccount[] {
+  const bridge = useBridge()
+  const [bots, setBots] = useState<ChannelAccount[]>([])
+  useEffect(() => {
+    const lists = CHANNEL_IDS.map(channelId => bridge.listChannelAccounts(channelId, agentId).catch(() => []))
+    void Promise.all(lists).then(listed => setBots(listed.flat().filter(({ here, mine }) => here && mine)))
+  }, [bridge, agentId])
+  return bots
 }

@@ -1,0 +1,193 @@
+// The lists of a card beside its own bots: other bots, people who wait, chats, and channels that are turned off.
+import type { ChannelAccount, MutedChannel } from '../../bridge/records/channels.ts'
+import type { ChannelPairing, ChannelRoute } from '../../bridge/requests/channels.ts'
+import { mainChatId } from '../store/conversation-list.ts'
+import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { Button } from '../ui/button.tsx'
+import { Disclosure } from '../ui/disclosure.tsx'
+import { TextLink } from '../ui/text-link.tsx'
+import { type Card, useCompanionName } from './card.ts'
+import { Group, Id, Row, Rows } from './card-parts.tsx'
+import { chatsSummary } from './channel-rules.ts'
+
+const placeOf = (bot: ChannelAccount) => bot.connectionLabel ?? 'another connection'
+
+export function UnassignedBots({ bots, card }: { bots: ChannelAccount[]; card: Card }) {
+  const bridge = useBridge()
+  const { channelId, agentId, companion, busy, act } = card
+  const row = (bot: ChannelAccount) => {
+    const { accountId, unclaimed, claimable, boundAgentId } = bot
+    const isFree = claimable || !unclaimed
+    const onlyThere = (action: string) =>
+      `This bot is set up for ${placeOf(bot)}; open Tallowmere there to ${action} it.`
+    return (
+      <Row key={accountId} text={bot.name}>
+        {unclaimed && (boundAgentId ?? agentId) === agentId && (
+          <Button
+            small
+            title={claimable ? `Let ${companion} answer on this bot` : onlyThere('assign')}
+            disabled={busy || !claimable}
+            onClick={() => act(() => bridge.claimChannelBot(channelId, accountId, agentId))}
+          >
+            Give it to {companion}
+          </Button>
+        )}
+        <Button
+          look="plain"
+          small
+          title={isFree ? undefined : onlyThere('remove')}
+          disabled={busy || !isFree}
+          onClick={() => act(() => bridge.removeUnassignedChannelBot(channelId, accountId))}
+        >
+          Remove
+        </Button>
+      </Row>
+    )
+  }
+  return (
+    <Group title="Not assigned to a companion">
+      <Rows>{bots.map(row)}</Rows>
+    </Group>
+  )
+}
+
+export const BotsElsewhere = ({ bots, card }: { bots: ChannelAccount[]; card: Card }) => (
+  <Group title={`${card.companion}'s bots on another setup`}>
+    <Rows>
+      {bots.map(bot => (
+        <Row key={bot.accountId} text={bot.name}>
+          <span className="rounded-full bg-well px-2 py-0.5 text-quiet text-xs">For {placeOf(bot)}</span>
+        </Row>
+      ))}
+    </Rows>
+  </Group>
+)
+
+export function WaitingPeople(props: { requests: ChannelPairing[]; bots: ChannelAccount[]; card: Card }) {
+  const bridge = useBridge()
+  const { channelId, agentId, companion, busy, act } = props.card
+  const row = ({ accountId, code, senderName }: ChannelPairing) => {
+    const botName = props.bots.find(bot => bot.accountId === accountId)?.name ?? 'your bot'
+    // The name is a stranger's, and mustn't turn the words behind it around.
+    const text = (
+      <>
+        <bdi className="font-medium">{senderName || 'Someone'}</bdi> messaged {botName} and wants to talk to {companion}{' '}
+        (code <Id>{code}</Id>)
+      </>
+    )
+    return (
+      <Row key={code} text={text}>
+        <Button small disabled={busy} onClick={() => act(() => bridge.declinePairing(code))}>
+          Decline
+        </Button>
+        <Button
+          look="first"
+          small
+          disabled={busy}
+          onClick={() => act(() => bridge.approvePairing({ channelId, accountId, code, agentId }))}
+        >
+          Approve
+        </Button>
+      </Row>
+    )
+  }
+  return (
+    <Group title="Waiting for your approval">
+      <Rows>{props.requests.map(row)}</Rows>
+    </Group>
+  )
+}
+
+/** `others`: the bots of other companions, on which a chat may arrive all the same. */
+export function Chats({ chats, others, card }: { chats: ChannelRoute[]; others: ChannelAccount[]; card: Card }) {
+  const summary = (
+    <span>
+      {chatsSummary(chats)} <span className="text-accent">Manage</span>
+    </span>
+  )
+  const row = (chat: ChannelRoute) => {
+    const owner = others.find(({ accountId }) => accountId === chat.accountId)?.ownerAgentId
+    return <ChatRow key={`${chat.accountId} ${chat.chatId} ${chat.threadId}`} chat={chat} owner={owner} card={card} />
+  }
+  return <Disclosure summary={summary}>{() => <Rows>{chats.map(row)}</Rows>}</Disclosure>
+}
+
+function ChatRow({ chat, owner, card }: { chat: ChannelRoute; owner: string | null | undefined; card: Card }) {
+  const openChat = useAppStore(state => state.openChat)
+  const nameOf = useCompanionName()
+  const { chatId, chatType, label, conversationId } = chat
+  const isMain = conversationId === 'default'
+  const text = (
+    <>
+      {label ?? (
+        <>
+          {chatType === 'channel' ? 'Channel' : 'Direct chat'} <Id>{chatId}</Id>
+        </>
+      )}
+      <span className="text-quiet">
+        {' → '}
+        {isMain ? 'main chat' : 'its own chat'}
+        {owner && ` · arrives on ${nameOf(owner)}'s bot`}
+      </span>
+    </>
+  )
+  return (
+    <Row text={text} title={chatId}>
+      <Button look="plain" small onClick={() => openChat(isMain ? mainChatId(card.agentId) : conversationId)}>
+        Open chat
+      </Button>
+      <ChatEnding chat={chat} card={card} />
+    </Row>
+  )
+}
+
+function ChatEnding({ chat, card: { agentId, busy, act } }: { chat: ChannelRoute; card: Card }) {
+  const bridge = useBridge()
+  const { channelId, accountId, chatId } = chat
+  if (channelId === 'discord' && chat.threadId) {
+    return (
+      <span title="Turn off the parent server channel to stop replies in its threads" className="text-quiet text-sm">
+        Follows parent channel
+      </span>
+    )
+  }
+  return channelId === 'discord' && chat.chatType === 'channel' ? (
+    <Button
+      small
+      title="The bot stops answering in this channel, even when mentioned"
+      disabled={busy}
+      onClick={() => act(() => bridge.setDiscordChannelListening(accountId, chatId, false, agentId))}
+    >
+      Turn off
+    </Button>
+  ) : (
+    <Button
+      small
+      title="Disconnect this chat"
+      disabled={busy}
+      onClick={() => act(() => bridge.removeChannelRoute(channelId, accountId, chatId, agentId))}
+    >
+      Disconnect
+    </Button>
+  )
+}
+
+export function MutedChannels({ muted, card: { agentId, busy, act } }: { muted: MutedChannel[]; card: Card }) {
+  const bridge = useBridge()
+  return (
+    <Group title="Not answering in">
+      <Rows>
+        {muted.map(({ accountId, chatId, label }) => (
+          <Row key={`${accountId} ${chatId}`} text={label ?? <Id>{chatId}</Id>} title={chatId}>
+            <TextLink
+              disabled={busy}
+              onClick={() => act(() => bridge.setDiscordChannelListening(accountId, chatId, true, agentId))}
+            >
+              Turn back on
+            </TextLink>
+          </Row>
+        ))}
+      </Rows>
+    </Group>
+  )
+}

@@ -1,0 +1,119 @@
+// Where a companion gets its Telegram and Discord bots. Nothing is decided here: every change is a request, and every
+// refusal is shown in its own words.
+import { useEffect, useReducer, useRef, useState } from 'react'
+import type { ChannelSummary } from '../../bridge/records/channels.ts'
+import type { ChannelRoute } from '../../bridge/requests/channels.ts'
+import { requestFailure } from '../store/request-failure.ts'
+import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { BackToChat } from '../ui/back-to-chat.tsx'
+import { InlineNotice } from '../ui/notice.tsx'
+import { ScreenHeader } from '../ui/screen-header.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { ChannelCard } from './channel-card.tsx'
+import { ChannelServiceLine } from './service-line.tsx'
+
+export function ChannelsView() {
+  const agentId = useAppStore(state => state.agentId)
+  const companion = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'Your agent')
+  const backend = useAppStore(({ connection }) => connection?.backend)
+  return (
+    <div className="flex h-full flex-col">
+      <ScreenHeader back={<BackToChat />} title={`${companion} on Telegram and Discord`} />
+      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+        <div className="mx-auto flex max-w-[800px] flex-col gap-4 px-8 pt-6 pb-12">
+          {backend === 'remote' ? (
+            <p className="leading-normal">
+              Channels run on your server. Set them up there; Tallowmere shows the chats once they're connected.
+            </p>
+          ) : (
+            <Channels key={`${backend} ${agentId}`} agentId={agentId} companion={companion} />
+          )}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function Channels({ agentId, companion }: { agentId: string | null; companion: string }) {
+  const { loaded, activity, error, refresh } = useChannels(agentId)
+  const refreshConversations = useAppStore(state => state.refreshConversations)
+  function changed() {
+    refresh()
+    // An approval or a chat mode changes which chats there are, and which of them a bot answers in.
+    void refreshConversations()
+  }
+  return (
+    <>
+      <p className="leading-normal">
+        Talk to {companion} from your phone. Channels run while Tallowmere is running on this computer (closing the
+        window keeps it running). For always-on, run your companion on your own server.
+      </p>
+      <ChannelServiceLine />
+      {error && <InlineNotice kind="failure">{error}</InlineNotice>}
+      {!loaded && !error && (
+        <p className="flex items-center gap-2 text-quiet">
+          <Spinner />
+          Starting the channel service…
+        </p>
+      )}
+      {agentId &&
+        loaded?.channels.map(channel => (
+          <ChannelCard
+            key={channel.id}
+            channel={channel}
+            agentId={agentId}
+            companion={companion}
+            routes={loaded.routes}
+            lastMessage={activity[channel.id]}
+            onChanged={changed}
+          />
+        ))}
+    </>
+  )
+}
+
+function useChannels(agentId: string | null) {
+  const bridge = useBridge()
+  const [loaded, setLoaded] = useState<{ channels: ChannelSummary[]; routes: ChannelRoute[] }>()
+  const [activity, setActivity] = useState<Record<string, string>>({})
+  const [error, setError] = useState<string | null>(null)
+  const [round, refresh] = useReducer((count: number) => count + 1, 0)
+  useWhenItBecomes(
+    useAppStore(({ channelService }) => channelService?.state === 'running'),
+    refresh,
+  )
+  // Before the first bot the service starts only when it is asked, so after a reconnect somebody has to ask.
+  useWhenItBecomes(
+    useAppStore(({ connection }) => connection?.status === 'ready'),
+    refresh,
+  )
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks again
+  useEffect(() => {
+    if (!agentId) return
+    let isLatest = true
+    Promise.all([bridge.listChannels(), bridge.listChannelRoutes(agentId)]).then(
+      ([channels, routes]) => {
+        if (!isLatest) return
+        setLoaded({ channels, routes })
+        setError(null)
+        bridge.channelActivity(agentId).then(setActivity, () => {})
+      },
+      failure => isLatest && setError(requestFailure(failure)),
+    )
+    return () => {
+      isLatest = false
+    }
+  }, [bridge, agentId, round])
+
+  return { loaded, activity, error, refresh }
+}
+
+/** What is so from the beginning doesn't count. */
+function useWhenItBecomes(isSo: boolean, action: () => void): void {
+  const wasSo = useRef(isSo)
+  useEffect(() => {
+    if (isSo && !wasSo.current) action()
+    wasSo.current = isSo
+  }, [isSo, action])
+}
