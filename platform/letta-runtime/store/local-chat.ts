@@ -33,6 +33,14 @@ export interface LocalChatOptions {
   moveOlder: (chat: LocalChat, until: number) => Promise<void>
 }
 
+/** Holds for these ids in a transcript of this size. */
+interface Span {
+  ids: ReadonlySet<string>
+  size: number
+  first: number
+  last: number
+}
+
 /** Each record of a message has an id of its own; the first has the message's. */
 export function localRecordId(messageId: string, part: number): string {
   return part === 0 ? messageId : `${messageId}:${part}`
@@ -61,6 +69,7 @@ export class LocalChat {
   #record: ConversationFile | null = null
   #saves = 0
   #active: { of: ConversationFile; ids: ReadonlySet<string> } | null = null
+  #span: Span | null = null
 
   constructor(folder: string, record: ConversationFile, options: LocalChatOptions) {
     this.id = record.id
@@ -89,6 +98,7 @@ export class LocalChat {
   rest(): void {
     this.#record = null
     this.#active = null
+    this.#span = null
     this.transcript.forgetPlaces()
   }
 
@@ -290,11 +300,11 @@ export class LocalChat {
     // From the end backwards, the first entry of a message that turns up is its latest; elsewhere the places tell.
     const places = order === 'asc' || from !== undefined ? await this.transcript.places() : null
     const seen = new Set<string>()
-    let left = Number.POSITIVE_INFINITY
-    if (listed) left = from === undefined || !places ? listed.size : countFrom(listed, places, order, from)
-    if (left === 0) return
-    const lines = order === 'asc' ? this.transcript.forward(from) : this.#backwardFrom(from)
+    const span = listed && places && (await this.#spanOf(listed, places))
+    let left = listed?.size ?? Number.POSITIVE_INFINITY
+    const lines = order === 'asc' ? this.transcript.forward(from ?? span?.first) : this.#backwardFrom(from)
     for await (const line of lines) {
+      if (span && (order === 'asc' ? line.at > span.last : line.at < span.first)) return
       const id = line.entry.message.id
       if (listed && !listed.has(id)) continue
       if (places ? places.get(id) !== line.at : seen.has(id)) continue
@@ -302,6 +312,20 @@ export class LocalChat {
       yield line
       if (--left === 0) return
     }
+  }
+
+  /** Where the first and the last active message begin. Worked out once for all pages, not for each. */
+  async #spanOf(ids: ReadonlySet<string>, places: ReadonlyMap<string, number>): Promise<Span> {
+    const size = await this.transcript.size()
+    if (this.#span?.ids === ids && this.#span.size === size) return this.#span
+    const span = { ids, size, first: size, last: -1 }
+    for (const id of ids) {
+      const at = places.get(id)
+      if (at === undefined) continue
+      span.first = Math.min(span.first, at)
+      span.last = Math.max(span.last, at)
+    }
+    return (this.#span = span)
   }
 
   async *#backwardFrom(from: number | undefined): AsyncGenerator<Line> {
@@ -352,13 +376,4 @@ export class LocalChat {
 
 export async function readRecord(folder: string): Promise<ConversationFile> {
   return JSON.parse(await readFile(join(folder, 'conversation.json'), 'utf8'))
-}
-
-function countFrom(ids: ReadonlySet<string>, places: ReadonlyMap<string, number>, order: string, from: number) {
-  let count = 0
-  for (const id of ids) {
-    const at = places.get(id)
-    if (at !== undefined && (order === 'asc' ? at >= from : at <= from)) count++
-  }
-  return count
 }

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { answered, MANAGED_PROMPT, openStore, said, temporaryFolder } from './store.fixture.ts'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
+import { Transcript } from './transcript.ts'
 
 const stats = { context_tokens_before: 900, context_tokens_after: 100 }
 
@@ -155,6 +156,44 @@ test('pages hold so many records, begin after their cursor and say whether more 
   expect(messages[4]).toMatchObject({ tool_call_id: 'call', status: 'error', tool_return: 'no' })
   const active = await store.activeMessages(chat)
   expect(active.flatMap(message => store.messageRecords(message)).slice(0, 9)).toEqual(messages)
+})
+
+test('a part that a transcript has no room for is stored in a form that it has, in its place', async () => {
+  const store = openStore(temporaryFolder())
+  const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
+  const signed = { type: 'thinking', thinking: '', thinkingSignature: 'sealed' }
+  const sound = { type: 'audio', data: 'A'.repeat(2000), transcript: 'Hello' }
+  const result = { id: 'b', role: 'toolResult', toolCallId: 'call', toolName: '', timestamp: 3 }
+  await store.appendMessages(chat, [
+    { ...answered('a', []), model: '', content: [signed, { type: 'toolCall', id: 'call', name: '', arguments: [1] }] },
+    { ...result, content: [{ type: 'image', data: '', mimeType: 'image/png' }, sound, 'Plain'] },
+  ] as StoredMessage[])
+  const texts = [
+    '[An empty picture]',
+    '{"type":"audio","data":"[2000 characters left out]","transcript":"Hello"}',
+    'Plain',
+  ]
+  expect(await store.activeMessages(chat)).toMatchObject([
+    { model: 'unnamed', content: [signed, { id: 'call', name: 'unnamed', arguments: { input: [1] } }] },
+    { toolName: 'unnamed', isError: false, content: texts.map(text => ({ type: 'text', text })) },
+  ])
+})
+
+test('a page of a long chat doesn’t look at every active message', async () => {
+  const store = openStore(temporaryFolder())
+  const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
+  await store.appendMessages(
+    chat,
+    Array.from({ length: 3000 }, (_, number) => said(`n${number}`)),
+  )
+  const page = (after: string) => store.listMessages(chat, { limit: 10, order: 'asc', after })
+  await page('n0')
+  const places = vi.spyOn(Transcript.prototype, 'places')
+  await page('n10')
+  const lookUps = vi.spyOn(await places.mock.results[0]!.value, 'get')
+  places.mockRestore()
+  expect(await page('n20')).toMatchObject({ messages: { 0: { id: 'n21' }, length: 10 }, has_more: true })
+  expect(lookUps.mock.calls.length).toBeLessThan(50)
 })
 
 test('of a long context the newest part is read, calls with their results, and the summary however old', async () => {
