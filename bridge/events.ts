@@ -56,5 +56,6 @@ export type AppEvent =
   | { type: 'channels.service'; status: ChannelServiceStatus }
   | { type: 'memory.updated'; paths: string[] }
   | { type: 'history.progress'; done: number; total: number }
+  | { type: 'backup.progress'; agentId: string; done: number; total: number; what: string }
   | { type: 'signin.update'; sessionId: string; state: SignInState }
   | { type: 'signin.finished'; sessionId: string; ok: boolean; error?: string }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { CaptureDiagnosticReport } from '../records/connection-check.ts'
 import { read, request } from '../request.ts'
 import { agentId, bool, text, whole } from '../rules.ts'
 
@@ -69,6 +70,6 @@ export const backupRequests = {
   backUpNow: request<BackupInfo>().with(agentId).or(agentId, full),
   listBackups: read<BackupInfo[]>().with(agentId),
   verifyBackup: read<BackupCheck>().with(agentId, snapshotId),
-  runCaptureDiagnostic: read<unknown>().with(agentId),
+  runCaptureDiagnostic: read<CaptureDiagnosticReport>().with(agentId),
   cancelCaptureDiagnostic: read<{ cancelled: boolean }>().with(),
 }

@@ -1,6 +1,7 @@
 // The one place that knows everybody: a list of rooms. Each front door names what it needs of the rooms before it, and
 // gives back what others may use, with its part of the quit. Nothing runs yet: `start-up.ts` starts them.
 import { app } from 'electron'
+import { createBackups } from '../backup/create-backups.ts'
 import { createChannels } from '../channels/create-channels.ts'
 import { createChat } from '../chat/create-chat.ts'
 import { createCommands } from '../commands/create-commands.ts'
@@ -65,6 +66,7 @@ export function createApplication(log: LogFile) {
     .with(createChat)
     .with(createCompanions)
     .with(createCommands)
+    .with(createBackups)
     .with(() => createSelfUpdate(broadcast, installedProgram()))
     .with(createDesktop)
 

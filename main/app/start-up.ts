@@ -75,6 +75,7 @@ function stepsOf(application: Application) {
       application.channels.onChannelServiceStatus(status => emit({ type: 'channels.service', status })),
     'login item': application.applyLoginItem,
     updates: () => application.updates.initUpdater(),
+    backups: () => application.initBackups(broadcast),
     'helpers of companions': () =>
       helpers.initHelperFeed(userDataPath('helpers.json'), (conversationId, helpers) =>
         emit({ type: 'helpers.changed', conversationId, helpers }),

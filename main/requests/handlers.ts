@@ -2,6 +2,7 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
 import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
+import { backupHandlers } from './backups.ts'
 import { calendarHandlers } from './calendar.ts'
 import { channelHandlers } from './channels.ts'
 import { chatHandlers } from './chat.ts'
@@ -18,6 +19,7 @@ import { mediaHandlers } from './media.ts'
 import { memoryHandlers } from './memory.ts'
 import { modHandlers } from './mods.ts'
 import { providerHandlers } from './providers.ts'
+import { recoveryHandlers } from './recovery.ts'
 import { scheduleHandlers } from './schedules.ts'
 import type { Services } from './services.ts'
 import { settingsHandlers } from './settings.ts'
@@ -55,6 +57,8 @@ export function createHandlers(services: Services) {
     ...channelHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
+    ...backupHandlers(services),
+    ...recoveryHandlers(services),
     ...updateHandlers(services),
   } satisfies Partial<Handlers<typeof requestSchemas>>
 }

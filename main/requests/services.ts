@@ -1,3 +1,4 @@
+import type { createBackups } from '../backup/create-backups.ts'
 import type { createChannels } from '../channels/create-channels.ts'
 import type { createChat } from '../chat/create-chat.ts'
 import type { createCommands } from '../commands/create-commands.ts'
@@ -37,6 +38,7 @@ export interface Services
     Room<typeof createChat>,
     Room<typeof createCompanions>,
     Room<typeof createCommands>,
+    Room<typeof createBackups>,
     Room<typeof createSelfUpdate> {
   /** Makes room for an update's installer. */
   quit: { prepareUpdateQuit(): Promise<void>; cancelUpdateQuit(): void }

@@ -23,7 +23,7 @@ export function getDiagnostics(program: LettaProgram, appVersion: string, logPat
 
 const lastLines = (text: string) => text.split(/\r?\n/).slice(-LOG_LINES).join('\n')
 
-function runtimeVersion(program: LettaProgram): string | null {
+export function runtimeVersion(program: LettaProgram): string | null {
   try {
     const { version } = JSON.parse(readFileSync(join(dirname(program.resolveLettaCli()), 'package.json'), 'utf8'))
     return version ?? null

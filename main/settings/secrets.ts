@@ -17,7 +17,7 @@ const PROTECTED_LINUX_BACKENDS = ['gnome_libsecret', 'kwallet', 'kwallet5', 'kwa
 /** A secret can't be sealed, so nothing was stored. */
 export class SecretStorageUnavailableError extends Error {}
 
-function protectedStorageMessage(problem: StorageProblem, what: string): string {
+export function protectedStorageMessage(problem: StorageProblem, what: string): string {
   return problem === 'unprotected-backend'
     ? `This computer's protected storage isn't backed by a keyring (its login keychain isn't running), so anything saved through it could be read straight back. Tallowmere won't save ${what} that way. Start your desktop keyring (GNOME Keyring or KWallet), or pass the value through the environment instead.`
     : `This computer has no protected storage (its keychain), so Tallowmere won't save ${what}. It is never written in the clear. Set up a keychain, or pass the value through the environment instead.`

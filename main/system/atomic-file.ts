@@ -10,6 +10,8 @@ interface AtomicWriteOptions {
   flushFolder?: boolean
   /** Its permissions, for a file that isn't the application's own. */
   mode?: number
+  /** Gets the permissions that any new file gets in its place, also on a drive that can't change them. */
+  shared?: boolean
 }
 
 /**
@@ -22,7 +24,7 @@ export function writeFileAtomically(
   options: AtomicWriteOptions = {},
 ): void {
   const temporary = options.temporary ?? `${path}.${randomUUID()}.tmp`
-  const file = openSync(temporary, 'wx', 0o600)
+  const file = openSync(temporary, 'wx', options.shared ? 0o666 : 0o600)
   try {
     try {
       if (options.mode !== undefined) fchmodSync(file, options.mode)
@@ -36,11 +38,11 @@ export function writeFileAtomically(
     removeQuietly(temporary)
     throw error
   }
-  if (options.flushFolder) flushFolder(dirname(path))
+  if (options.flushFolder) syncRecoveryDirectory(dirname(path))
 }
 
-/** Windows can't flush a folder, and doesn't need to. */
-function flushFolder(folder: string): void {
+/** Makes a folder's entries outlive a power cut. Windows can't flush a folder, and doesn't need to. */
+export function syncRecoveryDirectory(folder: string): void {
   if (process.platform === 'win32') return
   const handle = openSync(folder, 'r')
   try {

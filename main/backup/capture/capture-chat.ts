@@ -1,0 +1,175 @@
+// Reads one chat page by page, oldest first, and stores it in chunks while it reads. A backend that pages wrongly stops
+// the backup: a chat with a gap would pass every later check.
+import { breathe } from '../../system/breathe.ts'
+import { safePath } from '../safe-paths.ts'
+import { BackupSourceError, type SourceCode, type SourceContext } from '../source-error.ts'
+import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
+import { COMPONENT_IDENTITY, chatRecordPath, chunkPath } from '../store/chat-chunks.ts'
+import type { AttachmentCollector } from './attachment-collector.ts'
+import type { BaselineChat, CarriedChat } from './baseline-chats.ts'
+import type { CaptureOptions, CaptureSources } from './capture-sources.ts'
+import { readPageWithRetry } from './page-retries.ts'
+import type { SnapshotDraft } from './snapshot-draft.ts'
+
+/** Cut at the same places every time, so that an unchanged stretch of a chat gives the piece that is stored already. */
+const CHUNK = 500
+const PAGE = 100
+const MAX_PAGES_PER_CONVERSATION = 2000
+
+export interface ChatCaptureTools extends Pick<CaptureOptions, 'pageRetryDelaysMs' | 'signal'> {
+  draft: SnapshotDraft
+  attachments: AttachmentCollector
+  listMessages: CaptureSources['listMessages']
+  baseline: BaselineChat
+  /** The snapshot from which chunks may be carried over; absent in a full capture. */
+  buildsOn?: { id: string | null } | undefined
+  onProgress(what: string): void
+}
+
+export async function captureChat(chat: BackupConversation, tools: ChatCaptureTools) {
+  const { draft, baseline, buildsOn } = tools
+  safePath(chat.id.replace(/^main:/, 'main-'))
+  if (chat.id.includes('/')) throw new Error(`Unsafe conversation identity: ${chat.id}`)
+  tools.onProgress(chat.title)
+  if (!chat.context) {
+    draft.note(`Active context for ${chat.id} was not supplied; transcript history is not a continuation checkpoint.`)
+  }
+
+  let reading = new ChatReading(chat, tools, buildsOn ? await baseline.baselineRecord() : null)
+  if ((await reading.readToEnd()) === 'cursor is gone') {
+    const which = reading.kind === 'main' ? 'main chat' : 'a named chat'
+    console.log(`[backup] ${which}: the last backup's final message is gone from Letta; reading this chat in full`)
+    draft.drop(reading.chunks.map(({ path }) => path))
+    reading = new ChatReading(chat, tools, null)
+    await reading.readToEnd()
+  }
+
+  const { count, lastId, chunks, isCarried, identity, seen } = reading
+  await draft.putJson(chatRecordPath(chat.id), 'conversation-record', {
+    ...chat,
+    main: chat.main === true,
+    count,
+    lastMessageId: lastId ?? null,
+    chunks,
+    capture: {
+      mode: isCarried ? 'incremental' : 'full-history',
+      order: 'asc',
+      ...(isCarried && { baseline: buildsOn!.id }),
+      messageIdentity: identity,
+    },
+  })
+  const known = await baseline.knownIds()
+  let newMessages = 0
+  for (const id of seen) if (!known.has(id)) newMessages++
+  return { count, newMessages, isCarried }
+}
+
+type Row = BackupMessagePage['messages'][number]
+const idOf = (row: Row | undefined) => (typeof row?.id === 'string' && row.id !== '' ? row.id : undefined)
+
+class ChatReading {
+  readonly kind: 'main' | 'named'
+  readonly isCarried: boolean
+  readonly chunks: { path: string; count: number }[] = []
+  readonly seen: Set<string>
+  count: number
+  lastId: string | undefined
+  identity: BackupMessagePage['identity']
+  readonly #chat: BackupConversation
+  readonly #tools: ChatCaptureTools
+  readonly #lines: Buffer[] = []
+
+  constructor(chat: BackupConversation, tools: ChatCaptureTools, carried: CarriedChat | null) {
+    this.#chat = chat
+    this.#tools = tools
+    this.kind = chat.main === true || chat.id.startsWith('main:') ? 'main' : 'named'
+    this.isCarried = carried !== null
+    this.seen = new Set(carried?.ids)
+    this.count = carried?.ids.length ?? 0
+    this.lastId = carried?.ids.at(-1)
+    this.identity = carried?.identity
+    for (const { entry, count } of carried?.chunks ?? []) {
+      tools.draft.carry(entry)
+      this.chunks.push({ path: entry.path, count })
+    }
+  }
+
+  /** A backend answers from the chat's beginning when the message to read on from is gone. */
+  async readToEnd(): Promise<'complete' | 'cursor is gone'> {
+    for (let page = 0; ; page++) {
+      const context: SourceContext = {
+        operation: 'messages.list',
+        chat: this.kind,
+        page: page + 1,
+        count: this.count,
+        limit: PAGE,
+      }
+      const { messages, hasMore } = await this.#readPage(page, context)
+      const fault = (code: SourceCode) => new BackupSourceError({ ...context, returned: messages.length }, code)
+      if (page === MAX_PAGES_PER_CONVERSATION && messages.length > 0) throw fault('page_limit')
+      const more = hasMore ?? messages.length >= PAGE
+      const rows = more ? this.#wholeMessages(messages) : messages
+      if (rows.length === 0 && messages.length > 0) throw fault('group_split')
+
+      const flaw = this.#flawOf(rows)
+      if (flaw === 'read before' && this.isCarried && page === 0) return 'cursor is gone'
+      if (flaw) throw fault(flaw === 'read before' ? 'cursor_repeated' : flaw)
+      await this.#take(rows)
+      if (!more) break
+      if (rows.length === 0) throw fault('cursor_stalled')
+    }
+    if (this.#lines.length > 0) await this.#writeChunk()
+    return 'complete'
+  }
+
+  async #readPage(page: number, context: SourceContext): Promise<BackupMessagePage> {
+    const { listMessages, pageRetryDelaysMs, signal } = this.#tools
+    const query = { limit: PAGE, order: 'asc' as const, ...(this.lastId !== undefined && { after: this.lastId }) }
+    const answer = await readPageWithRetry(() => listMessages(this.#chat.id, query), context, pageRetryDelaysMs, signal)
+    const identity = answer?.identity
+    if (page === 0 && !this.isCarried && identity === COMPONENT_IDENTITY) this.identity = identity
+    if (!Array.isArray(answer?.messages) || identity !== this.identity) {
+      throw new BackupSourceError(context, 'invalid_response')
+    }
+    return answer
+  }
+
+  /** A full page may end inside a message, and the next would begin after all its parts: they are asked for again. */
+  #wholeMessages(rows: Row[]): Row[] {
+    const last = idOf(rows.at(-1))
+    if (this.identity !== COMPONENT_IDENTITY || rows.length !== PAGE || last === undefined) return rows
+    return rows.slice(0, rows.findLastIndex(row => idOf(row) !== last) + 1)
+  }
+
+  #flawOf(rows: Row[]): 'cursor_missing' | 'cursor_repeated' | 'read before' | null {
+    const onPage = new Set<string>()
+    for (const [index, row] of rows.entries()) {
+      const id = idOf(row)
+      if (id === undefined) return 'cursor_missing'
+      if (this.seen.has(id)) return 'read before'
+      const isNextPart = this.identity === COMPONENT_IDENTITY && idOf(rows[index - 1]) === id
+      if (onPage.has(id) && !isNextPart) return 'cursor_repeated'
+      onPage.add(id)
+    }
+    return null
+  }
+
+  async #take(rows: Row[]): Promise<void> {
+    const { attachments, onProgress } = this.#tools
+    for (const row of rows) {
+      await breathe()
+      const lifted = await attachments.lift(row, `${this.#chat.id}/message/${this.count++}`)
+      this.lastId = idOf(row)!
+      this.seen.add(this.lastId)
+      if (this.#lines.push(Buffer.from(`${JSON.stringify(lifted)}\n`)) === CHUNK) await this.#writeChunk()
+    }
+    if (rows.length > 0) onProgress(`${this.#chat.title} · ${this.count.toLocaleString()} messages`)
+  }
+
+  async #writeChunk(): Promise<void> {
+    const lines = this.#lines.splice(0)
+    const path = chunkPath(this.#chat.id, this.chunks.length + 1)
+    await this.#tools.draft.put(path, 'conversation', Buffer.concat(lines))
+    this.chunks.push({ path, count: lines.length })
+  }
+}

@@ -1,0 +1,65 @@
+// What a capture reads a companion from. It decides for each reader whether a failure is a note or the end.
+import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
+import type { FileResolver } from './attachment-collector.ts'
+import type { AttachmentTransport } from './attachment-fetch.ts'
+
+export interface CaptureArtifact {
+  path: string
+  kind: string
+  bytes?: Uint8Array
+  error?: string
+  /** Files that belong to it, read and stored one at a time. When one can't be read, the snapshot gets none of it. */
+  parts?: { path: string; kind: string; read(): Promise<Uint8Array> }[]
+}
+
+export interface ExtrasSection {
+  items: unknown[]
+  error?: string
+  limitation?: string
+}
+
+export interface CapturedRepository {
+  id?: string
+  name: string
+  isPrimary?: boolean
+  permissions?: string
+  revision?: string | null
+  refs?: { name: string; revision: string }[]
+  gitBundle: Uint8Array | null
+  files: { path: string; bytes?: Uint8Array; content?: string }[]
+  error?: string
+}
+
+export interface CaptureSources {
+  agent: Record<string, unknown> & { id: string; name?: string | null }
+  memoryDir: string | null
+  gitBundle(): Promise<Uint8Array | null>
+  listConversations(): Promise<BackupConversation[]>
+  listMessages(
+    conversationId: string,
+    query: { limit: number; order: 'asc'; after?: string },
+  ): Promise<BackupMessagePage>
+  schedules(): Promise<unknown[]>
+  /** The application's own view of the companion. */
+  tallowmere(): Promise<object>
+  repositories?(): Promise<CapturedRepository[]>
+  extras?(): Promise<Record<string, ExtrasSection>>
+  artifacts?(): Promise<CaptureArtifact[]>
+  /** Changes whenever anything of the source does. */
+  checkpoint?(): Promise<unknown>
+  /** Fails to refuse the snapshot. */
+  validateBeforeCommit?(): Promise<void> | void
+  attachmentResolver?: FileResolver
+}
+
+export interface CaptureOptions {
+  mode: 'full' | 'incremental'
+  /** Null: none. Absent: the companion's newest snapshot. */
+  baselineId?: string | null
+  includePictures: boolean
+  app: string
+  onProgress?: ((done: number, total: number, what: string) => void) | undefined
+  pageRetryDelaysMs?: number[] | undefined
+  transport?: AttachmentTransport
+  signal?: AbortSignal
+}

@@ -1,0 +1,169 @@
+// Turns one companion into one snapshot. Pieces are stored as they come; the snapshot exists only once its file is
+// written, last of all, so a capture that fails or is killed leaves every earlier one as it was.
+import { safePath } from '../safe-paths.ts'
+import { backupSourceFailure } from '../source-error.ts'
+import type { SnapshotEntry, SnapshotHeader } from '../store/snapshot-format.ts'
+import type { SnapshotStore } from '../store/snapshot-store.ts'
+import { AttachmentCollector } from './attachment-collector.ts'
+import { baselineChats } from './baseline-chats.ts'
+import { captureChat } from './capture-chat.ts'
+import { captureMemoryFolder, captureRepositories } from './capture-memory.ts'
+import type { CaptureArtifact, CaptureOptions, CaptureSources, ExtrasSection } from './capture-sources.ts'
+import { SnapshotDraft } from './snapshot-draft.ts'
+
+const NO_MEMORY_NOTE =
+  'This backup holds no memory files: none could be read from a memory folder on this computer, and none were downloaded from Ruror Oviva. Chats and settings were saved.'
+
+export async function collectSnapshot(
+  store: SnapshotStore,
+  sources: CaptureSources,
+  options: CaptureOptions,
+): Promise<SnapshotHeader> {
+  const { agent } = sources
+  const before = (await sources.checkpoint?.()) ?? null
+  const draft = new SnapshotDraft(store, options.signal)
+  const attachmentSizes = new Map<string, number>()
+  const attachments = new AttachmentCollector({
+    includePictures: options.includePictures,
+    resolver: sources.attachmentResolver,
+    transport: options.transport,
+    signal: options.signal,
+    async put(bytes) {
+      const { hash } = await store.putObject(bytes)
+      attachmentSizes.set(hash, bytes.length)
+      return hash
+    },
+  })
+
+  await draft.putJson('agent.json', 'agent', agent)
+  const memoryFiles = await captureMemoryFolder(draft, sources)
+  const { carried, ...chatCounts } = await captureChats(store, draft, attachments, sources, options)
+  const steps = chatCounts.conversations + 2
+  for (const [hash, size] of attachmentSizes) {
+    draft.entries.push({ path: `attachments/${hash}`, hash, size, kind: 'attachment' })
+  }
+  const pictures = countPictures(draft, attachments)
+
+  options.onProgress?.(chatCounts.conversations, steps, 'schedules')
+  const schedules = await sources.schedules().catch(error => {
+    draft.note(`Schedules couldn't be read: ${backupSourceFailure(error, { operation: 'schedules.list' }).message}`)
+    return []
+  })
+  await draft.putJson('schedules.json', 'schedules', schedules)
+  await draft.putJson('tallowmere.json', 'tallowmere', await sources.tallowmere())
+  const repositoryFiles = await captureRepositories(draft, sources)
+  if (!sources.memoryDir && !repositoryFiles) draft.note(NO_MEMORY_NOTE)
+  const sectionCounts = sources.extras ? await captureExtras(draft, await sources.extras()) : {}
+  for (const artifact of (await sources.artifacts?.()) ?? []) await captureArtifact(draft, artifact)
+  if (carried > 0) {
+    draft.note(
+      `Incremental backup: ${carried} chat(s) were carried over from the previous backup and only new messages were read. Messages edited or deleted since then aren't reflected until the next full backup.`,
+    )
+  }
+  await captureInventory(draft, attachments)
+  await captureConsistency(draft, before, (await sources.checkpoint?.()) ?? null)
+
+  options.onProgress?.(steps, steps, 'done')
+  await sources.validateBeforeCommit?.()
+  const counts = {
+    ...chatCounts,
+    memoryFiles,
+    pictures,
+    schedules: schedules.length,
+    ...(repositoryFiles !== null && { repositoryFiles }),
+    ...sectionCounts,
+  }
+  const header = { agentId: agent.id, agentName: agent.name ?? '', at: new Date().toISOString(), counts }
+  return store.writeSnapshot({ ...header, omissions: draft.omissions, app: options.app }, draft.entries)
+}
+
+async function captureChats(
+  store: SnapshotStore,
+  draft: SnapshotDraft,
+  attachments: AttachmentCollector,
+  sources: CaptureSources,
+  { mode, baselineId, onProgress, ...paging }: CaptureOptions,
+) {
+  const entries = await store.latestEntries(sources.agent.id, baselineId)
+  const baselineOf = baselineChats(store, entries)
+  const buildsOn = mode === 'incremental' && entries.size > 0 ? { id: baselineId ?? null } : undefined
+  const chats = await sources.listConversations()
+  const counts = { conversations: chats.length, messages: 0, newMessages: 0, carried: 0 }
+  for (const [done, chat] of chats.entries()) {
+    const { count, newMessages, isCarried } = await captureChat(chat, {
+      ...paging,
+      draft,
+      attachments,
+      buildsOn,
+      baseline: baselineOf(chat.id),
+      listMessages: (id, query) => sources.listMessages(id, query),
+      onProgress: what => onProgress?.(done, chats.length + 2, what),
+    })
+    counts.messages += count
+    counts.newMessages += newMessages
+    counts.carried += Number(isCarried)
+  }
+  return counts
+}
+
+function countPictures(draft: SnapshotDraft, { inventory }: AttachmentCollector): number {
+  const leftOut = inventory.filter(({ status }) => status === 'omitted').length
+  if (leftOut > 0) {
+    draft.note(`${leftOut} ${leftOut === 1 ? 'picture' : 'pictures'} left out (pictures are switched off for backups).`)
+  }
+  const pictures = inventory.filter(({ status, mediaType }) => status === 'captured' && /^image\//i.test(mediaType!))
+  return new Set(pictures.map(({ hash }) => hash)).size
+}
+
+/** Gives the number of items of each section. */
+async function captureExtras(draft: SnapshotDraft, sections: Record<string, ExtrasSection>) {
+  const extras: Record<string, unknown[]> = {}
+  for (const [name, { items, error, limitation }] of Object.entries(sections)) {
+    if (name === 'captureObservations') {
+      await draft.putJson('capture-observation.json', 'capture-observation', items)
+      if (error) draft.note(`Capture observations: ${error}`)
+      continue
+    }
+    extras[name] = items
+    if (error) draft.note(`${name} couldn't be read: ${error}`)
+    if (limitation) draft.note(`${name === 'configurationCoverage' ? 'Configuration coverage' : name}: ${limitation}`)
+  }
+  await draft.putJson('extras.json', 'extras', extras)
+  return Object.fromEntries(Object.entries(extras).map(([name, items]) => [name, items.length]))
+}
+
+async function captureArtifact(draft: SnapshotDraft, { path, kind, bytes, error, parts = [] }: CaptureArtifact) {
+  if (error) return draft.note(`${path}: ${error}`)
+  if (!bytes) return draft.note(`${path}: no artifact data was returned.`)
+  const stored: SnapshotEntry[] = []
+  for (const part of parts) {
+    const content = await part.read().catch((failure: Error) => failure)
+    if (content instanceof Error) return draft.note(`${path}: ${content.message}`)
+    stored.push(await draft.store(safePath(part.path), part.kind, content))
+  }
+  await draft.put(safePath(path), kind, bytes)
+  for (const entry of stored) draft.carry(entry)
+}
+
+async function captureInventory(draft: SnapshotDraft, { inventory }: AttachmentCollector): Promise<void> {
+  await draft.putJson('attachments.json', 'attachment-inventory', { version: 1, attachments: inventory })
+  const unresolved = inventory.filter(({ status }) => status === 'unresolved-external').length
+  if (unresolved === 0) return
+  draft.note(
+    `${unresolved} attachments could not be captured; see attachments.json for bounded, sanitized omission reasons.`,
+  )
+}
+
+async function captureConsistency(draft: SnapshotDraft, before: unknown, after: unknown): Promise<void> {
+  const isChecked = before !== null && after !== null
+  if (isChecked && JSON.stringify(before) !== JSON.stringify(after)) {
+    throw new Error('Source changed during backup; retry capture (previous snapshots are unchanged).')
+  }
+  if (!isChecked) {
+    draft.note(
+      'Capture is non-atomic: no authoritative source-wide checkpoint was available; concurrent changes cannot be ruled out.',
+    )
+  }
+  const status = isChecked ? 'revision-checked' : 'non-atomic'
+  await draft.putJson('consistency.json', 'consistency', { version: 1, status, before, after })
+}

@@ -1,0 +1,111 @@
+// The folder that the person chose for backups. Everybody reaches it through `openStore`.
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import type { AdoptedFolder, BackupSettingsInfo } from '../../../bridge/requests/backups.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+import { BackupError } from '../backup-error.ts'
+import { BackupStore } from '../store/backup-store.ts'
+import { markerPath } from '../store/folder-keys.ts'
+import type { BackupKeyRing } from './backup-keys.ts'
+
+const isBackupFolder = (folder: string) => existsSync(markerPath(folder))
+
+/** As the marker says it; opening the store tests it. */
+function storeIdAt(folder: string): string | null {
+  try {
+    const { storeId } = JSON.parse(readFileSync(markerPath(folder), 'utf8'))
+    return typeof storeId === 'string' ? storeId : null
+  } catch {
+    return null
+  }
+}
+
+export class BackupFolder {
+  readonly #settings: Settings
+  readonly #keys: BackupKeyRing
+
+  constructor(settings: Settings, keys: BackupKeyRing) {
+    this.#settings = settings
+    this.#keys = keys
+  }
+
+  openStore(): BackupStore {
+    const { folder } = this.#settings.backupSettings()
+    if (!folder) throw new BackupError('Choose a backup folder first (Settings → Backups).')
+    if (!isBackupFolder(folder)) throw new BackupError("The backup folder isn't there any more. Choose it again.")
+    const key = this.#keyOf(folder)
+    if (!key) throw new BackupError(this.#missingKeyMessage(storeIdAt(folder)))
+    return BackupStore.open(folder, key)
+  }
+
+  async getBackupSettingsInfo(): Promise<BackupSettingsInfo> {
+    const { folder, includePictures, daily, dailyAt, keepDays, lastRun, lastError } = this.#settings.backupSettings()
+    const sizeOnDisk = await this.#measure().catch(() => null)
+    const ready = sizeOnDisk !== null
+    return { folder, ready, includePictures, daily, dailyAt, keepDays, lastRun, lastError: lastError ?? {}, sizeOnDisk }
+  }
+
+  /** Takes a backup folder as it is, or makes an empty folder one. */
+  adoptBackupFolder(folder: string): Omit<AdoptedFolder, 'folder'> {
+    if (isBackupFolder(folder)) {
+      this.#settings.updateBackupSettings({ folder })
+      return { recoveryCode: null, needsRecoveryCode: !this.#keyOf(folder) }
+    }
+    if (existsSync(folder) && readdirSync(folder).length > 0) {
+      throw new BackupError(
+        'Pick an empty folder (or one that already holds a Tallowmere backup), so nothing else gets mixed in with it.',
+      )
+    }
+    const { recoveryCode } = BackupStore.create(folder, (storeId, key) => this.#keys.rememberBackupKey(storeId, key))
+    this.#settings.updateBackupSettings({ folder })
+    return { recoveryCode, needsRecoveryCode: false }
+  }
+
+  async unlockBackupFolder(recoveryCode: string): Promise<BackupSettingsInfo> {
+    const { store, key } = BackupStore.openWithRecoveryCode(this.#chosenFolder(), recoveryCode)
+    this.#keys.rememberBackupKey(store.storeId, key)
+    return this.getBackupSettingsInfo()
+  }
+
+  newBackupRecoveryCode(): { recoveryCode: string } {
+    const folder = this.#chosenFolder()
+    const key = this.#keyOf(folder)
+    if (key) return { recoveryCode: BackupStore.rewrapRecoveryCode(folder, key) }
+    const problem = this.#keys.backupKeyringProblem()
+    let detail = problem ? ` (${problem})` : ''
+    if (!problem && this.#isUnreadable(storeIdAt(folder))) {
+      detail = ' (this computer keeps one, but its keychain can no longer open it)'
+    }
+    throw new BackupError(
+      `This computer doesn't hold this backup's key${detail}, so it can't make a new code. Open the folder with the old code first, on a computer that has it.`,
+    )
+  }
+
+  async #measure(): Promise<number> {
+    return this.openStore().sizeOnDisk()
+  }
+
+  #chosenFolder(): string {
+    const { folder } = this.#settings.backupSettings()
+    if (!folder || !isBackupFolder(folder)) throw new BackupError('Choose the backup folder first.')
+    return folder
+  }
+
+  #keyOf(folder: string): Buffer | null {
+    const storeId = storeIdAt(folder)
+    return storeId ? this.#keys.backupKeyFor(storeId) : null
+  }
+
+  #isUnreadable(storeId: string | null): boolean {
+    return storeId !== null && this.#keys.backupKeyUnreadable(storeId)
+  }
+
+  #missingKeyMessage(storeId: string | null): string {
+    const problem = this.#keys.backupKeyringProblem()
+    if (problem) {
+      return `Tallowmere can't tell whether this computer has the key for that backup folder, because ${problem}. Unlock the folder with the recovery code, or fix that file first.`
+    }
+    return this.#isUnreadable(storeId)
+      ? "This computer keeps a key for that backup folder but can't open it any more (its keychain changed). Unlock the folder with the recovery code."
+      : "This computer doesn't have the key for that backup folder. Unlock it with the recovery code."
+  }
+}

@@ -1,0 +1,75 @@
+// Takes one companion's files out of the store of a runtime that may be running. Nothing is written there.
+import { lstatSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { byCodeUnits } from '../digests.ts'
+import { isOsJunkFile } from '../os-junk.ts'
+import { indexArchive, readConversation } from './archive-rules.ts'
+import {
+  agentPath,
+  CONVERSATION_FILES,
+  conversationPrefix,
+  fingerprint,
+  type KeptNativeFile,
+  localId,
+  MAX_NATIVE_FILES,
+  NATIVE_RUNTIME_VERSION,
+  type NativeArchive,
+} from './native-archive.ts'
+import { filledText, parseRecord, refuse } from './native-rules.ts'
+import { directory, diskFile, readSafe } from './safe-read.ts'
+
+export interface NativeCaptureOptions {
+  storageDir: string
+  agentId: string
+  /** Of the installed runtime. */
+  runtimeVersion: string | null
+  /** Fails while the companion may be writing. */
+  assertQuiescent(): Promise<void> | void
+  signal?: AbortSignal | undefined
+}
+
+/** The files are read twice, and count only when both readings agree. */
+export async function captureNativeState(options: NativeCaptureOptions): Promise<NativeArchive> {
+  const { storageDir, runtimeVersion, assertQuiescent, signal } = options
+  if (runtimeVersion !== NATIVE_RUNTIME_VERSION) refuse(`unsupported runtime ${runtimeVersion}`)
+  const sourceAgentId = localId(options.agentId)
+  await assertQuiescent()
+  const files = await readOwned(storageDir, sourceAgentId, signal)
+  const archive: NativeArchive = { version: 1, runtimeVersion, sourceAgentId, files }
+  const index = await indexArchive(archive)
+  for (const prefix of index.prefixes) {
+    signal?.throwIfAborted()
+    await readConversation(index, prefix)
+  }
+  await assertQuiescent()
+  const again = await readOwned(storageDir, sourceAgentId, signal)
+  if ((await fingerprint(files)) !== (await fingerprint(again))) refuse('source changed during capture')
+  return archive
+}
+
+/** The companion's record, then the files of each of its chats. */
+export async function readOwned(storageDir: string, agentId: string, signal?: AbortSignal): Promise<KeptNativeFile[]> {
+  const onDisk = (path: string) => diskFile(path, join(storageDir, path))
+  directory(storageDir)
+  const files = [await onDisk(agentPath(agentId))]
+  const chats = join(storageDir, 'conversations')
+  if (!lstatSync(chats, { throwIfNoEntry: false })) return files
+  directory(chats)
+  const entries = await readdir(chats, { withFileTypes: true })
+  for (const entry of entries.sort((a, b) => byCodeUnits(a.name, b.name))) {
+    signal?.throwIfAborted()
+    if (entry.isFile() && isOsJunkFile(entry.name)) continue
+    if (!entry.isDirectory()) refuse('unsafe conversation directory entry')
+    const record = parseRecord(await readSafe(join(chats, entry.name, 'conversation.json')), 'conversation')
+    if (record.agent_id !== agentId) continue
+    const prefix = conversationPrefix(agentId, filledText(record.id, 'conversation ID'))
+    if (prefix !== `conversations/${entry.name}`) refuse('conversation path does not match identity')
+    for (const name of (await readdir(join(chats, entry.name))).sort()) {
+      if (!CONVERSATION_FILES.includes(name)) refuse(`unknown native file ${name}`)
+      if (files.length >= MAX_NATIVE_FILES) refuse('native archive capture limit exceeded')
+      files.push(await onDisk(`${prefix}/${name}`))
+    }
+  }
+  return files
+}

@@ -1,0 +1,54 @@
+// A native archive is the very files in which the runtime keeps one companion of this computer. From them its chats come
+// back whole: with what was summarised, with its helpers' chats, and with what it has in mind.
+import { byCodeUnits, jsonDigest, objectHash } from '../digests.ts'
+import { refuse } from './native-rules.ts'
+
+export const NATIVE_RUNTIME_VERSION = '0.34.36'
+export const RESTORABLE_RUNTIME_VERSIONS = ['0.34.23', NATIVE_RUNTIME_VERSION]
+export const MAX_NATIVE_FILE = 128 * 1024 * 1024
+/** The companion's record and 200,000 files of chats. */
+export const MAX_NATIVE_FILES = 200_001
+export const CONVERSATION_FILES = ['conversation.json', 'manifest.json', 'messages.jsonl', 'system-prompt.json']
+
+/** `path` is relative to the runtime's store, with "/". */
+export type NativeFile = { path: string; bytes: Uint8Array } | KeptNativeFile
+
+/** On the disk or in a snapshot: read when needed, and proven each time. */
+export interface KeptNativeFile {
+  path: string
+  size: number
+  sha256: string
+  read(): Promise<Buffer>
+}
+
+export interface NativeArchive {
+  version: 1
+  runtimeVersion: string
+  sourceAgentId: string
+  files: NativeFile[]
+  /** On an archive that was made from chats of Ruror Oviva. */
+  visibility?: 'source'
+}
+
+export const enc = (text: string) => Buffer.from(text).toString('base64url')
+
+export const agentPath = (agentId: string) => `agents/${enc(agentId)}.json`
+
+export const conversationPrefix = (agentId: string, conversationId: string) =>
+  `conversations/${enc(conversationId === 'default' ? `default:${agentId}` : `conversation:${conversationId}`)}`
+
+export const localId = (agentId: unknown): string =>
+  typeof agentId === 'string' && /^agent-local-[A-Za-z0-9-]+$/.test(agentId) ? agentId : refuse('not a local agent ID')
+
+export async function fileBytes(file: NativeFile): Promise<Buffer> {
+  return 'read' in file ? file.read() : Buffer.from(file.bytes.buffer, file.bytes.byteOffset, file.bytes.length)
+}
+
+const fileHash = (file: NativeFile) => ('read' in file ? file.sha256 : objectHash(file.bytes))
+
+/** Equal for two lists of the same files. */
+export async function fingerprint(files: NativeFile[]): Promise<string> {
+  const pairs: [string, string][] = []
+  for (const file of files) pairs.push([file.path, await fileHash(file)])
+  return jsonDigest(pairs.sort(([a], [b]) => byCodeUnits(a, b)))
+}

@@ -1,0 +1,148 @@
+// The backups that run or wait: one at a time, and at most one for each companion.
+import { rmSync } from 'node:fs'
+import { mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { AppEvent } from '../../../bridge/events.ts'
+import type { BackupCheck, BackupInfo } from '../../../bridge/requests/backups.ts'
+import { cutText } from '../../system/cut-text.ts'
+import { BackupError, safeBackupError } from '../backup-error.ts'
+import { BackupStore } from '../store/backup-store.ts'
+import { canonicalSnapshotView } from '../store/portable-view.ts'
+import type { SnapshotEntry } from '../store/snapshot-format.ts'
+import { backupInfo, type RunServices, runBackup } from './run-backup.ts'
+
+const FAILED_CHECK_NOTE = `This backup didn't pass its own check when it was made: some of its pieces may be missing or damaged. Press "Check" to see which.`
+const CLOSING = 'Tallowmere was closing, so the backup was stopped.'
+
+/** A companion as it is now, in the portable view. */
+export interface SourceSnapshot {
+  entries: SnapshotEntry[]
+  omissions: string[]
+  readObject(hash: string): Promise<Buffer>
+  /** Removes the temporary folder behind it. */
+  dispose(): void
+}
+
+export class BackupRuns {
+  /** Companions whose routine run waits or is under way. */
+  readonly running = new Set<string>()
+  /** Hears of the progress of routine runs. */
+  send: (event: AppEvent) => void = () => {}
+  readonly #services: RunServices
+  readonly #throwAwayRuns = new Set<Promise<unknown>>()
+  readonly #temporaryFolders = new Set<string>()
+  #queue: Promise<unknown> = Promise.resolve()
+  #lifetime = new AbortController()
+
+  constructor(services: RunServices) {
+    this.#services = services
+  }
+
+  get isClosing(): boolean {
+    return this.#lifetime.signal.aborted
+  }
+
+  async backUpNow(agentId: string, full = false): Promise<BackupInfo> {
+    if (this.running.has(agentId)) throw new BackupError('A backup of this companion is already running.')
+    this.running.add(agentId)
+    const { signal } = this.#lifetime
+    const run = this.#queue.then(() => this.#routineRun(agentId, full, signal))
+    this.#queue = run.catch(() => {})
+    return run
+  }
+
+  /** Newest first. */
+  async listBackups(agentId: string): Promise<BackupInfo[]> {
+    const store = this.#services.openStore()
+    const backups = (await store.listSnapshots(agentId)).map(backupInfo)
+    const marked = await store.failedChecks(agentId)
+    for (const backup of backups) if (marked.has(backup.id)) backup.omissions.unshift(FAILED_CHECK_NOTE)
+    return backups.reverse()
+  }
+
+  async verifyBackup(agentId: string, snapshotId: string): Promise<BackupCheck> {
+    const store = this.#services.openStore()
+    const check = await store.verify(agentId, snapshotId)
+    try {
+      if (check.ok) store.clearFailedCheck(agentId, snapshotId)
+    } catch {
+      // In a folder that can only be read it has passed its check all the same.
+    }
+    return check
+  }
+
+  /** A full capture into a store whose key dies with it. Not queued; whoever asks must `dispose` of it. */
+  captureSourceSnapshot(agentId: string): Promise<SourceSnapshot> {
+    const run = this.#throwAwayRun(agentId, this.#lifetime.signal).finally(() => this.#throwAwayRuns.delete(run))
+    this.#throwAwayRuns.add(run)
+    return run
+  }
+
+  /** What runs stops at its next step, with its `git`; what waits doesn't start. */
+  cancelForQuit(): void {
+    this.#lifetime.abort(new BackupError(CLOSING))
+  }
+
+  async whenEnded(): Promise<void> {
+    await Promise.allSettled([this.#queue, ...this.#throwAwayRuns])
+    for (const folder of this.#temporaryFolders) this.#remove(folder)
+  }
+
+  reopen(): void {
+    if (this.isClosing) this.#lifetime = new AbortController()
+  }
+
+  async #routineRun(agentId: string, full: boolean, signal: AbortSignal): Promise<BackupInfo> {
+    try {
+      signal.throwIfAborted()
+      const onProgress = (done: number, total: number, what: string) =>
+        this.send({ type: 'backup.progress', agentId, done, total, what })
+      return await runBackup(this.#services, { agentId, full, onProgress, signal })
+    } catch (error) {
+      this.#noteFailure(agentId, error)
+      throw error
+    } finally {
+      this.running.delete(agentId)
+    }
+  }
+
+  #noteFailure(agentId: string, error: unknown): void {
+    const { settings } = this.#services
+    const failure = { at: new Date().toISOString(), message: cutText(safeBackupError(error), 500) }
+    try {
+      settings.updateBackupSettings({ lastError: { ...settings.backupSettings().lastError, [agentId]: failure } })
+    } catch {
+      console.warn(`[backup] a failure could not be noted down: ${failure.message}`)
+    }
+  }
+
+  async #throwAwayRun(agentId: string, signal: AbortSignal): Promise<SourceSnapshot> {
+    signal.throwIfAborted()
+    const folder = await mkdtemp(join(tmpdir(), 'tallowmere-source-check-'))
+    this.#temporaryFolders.add(folder)
+    try {
+      const { store } = BackupStore.create(folder)
+      const { id } = await runBackup(this.#services, { agentId, transientStore: store, signal })
+      const { snapshot, readObject } = await canonicalSnapshotView(store, store.readSnapshot(agentId, id), { signal })
+      return {
+        entries: snapshot.entries,
+        omissions: snapshot.omissions,
+        readObject,
+        dispose: () => this.#remove(folder),
+      }
+    } catch (error) {
+      this.#remove(folder)
+      throw error
+    }
+  }
+
+  #remove(folder: string): void {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+      this.#temporaryFolders.delete(folder)
+    } catch (error) {
+      console.warn(`[backup] a temporary folder could not be removed (${(error as NodeJS.ErrnoException).code})`)
+    }
+  }
+}

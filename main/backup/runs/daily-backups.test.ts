@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest'
+import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { settingsFixture } from '../../settings/fixture/settings.ts'
+import { DailyBackups } from './daily-backups.ts'
+
+const at = (time: string, day = 21) => new Date(`2026-12-${day}T${time}:00`)
+
+function daily(backup: object = {}) {
+  const { settings, fillDisk } = settingsFixture({ backup: { daily: true, folder: '/backups', ...backup } })
+  const clock = new ManualClock(at('09:00').getTime())
+  const runs = { running: new Set<string>(), isClosing: false, backUpNow: vi.fn(async (_id: string) => ({}) as never) }
+  const listAgents = vi.fn(async () => ['a', 'b'].map(id => ({ id, name: id })))
+  const backups = new DailyBackups({ settings, clock, runs, listAgents })
+  /** Who is backed up by a tick at that time. */
+  async function tick(now: Date): Promise<string> {
+    runs.backUpNow.mockClear()
+    await backups.dailyTick(now)
+    return runs.backUpNow.mock.calls.join('')
+  }
+  return { settings, fillDisk, clock, runs, listAgents, backups, tick }
+}
+
+test('each companion gets one attempt a day, caught up a minute after the start, also when it fails', async () => {
+  const { backups, clock, runs, tick, listAgents } = daily()
+  runs.backUpNow.mockRejectedValueOnce(new Error('No.'))
+  backups.startDailyRuns()
+  backups.startDailyRuns()
+  expect(clock.waits).toEqual([60_000])
+  // Two ticks at once.
+  clock.advance(120_000)
+  await vi.waitFor(() => expect(runs.backUpNow.mock.calls).toEqual([['a'], ['b']]))
+  expect([await tick(at('23:59')), await tick(at('02:59', 22))]).toEqual(['', ''])
+  listAgents.mockRejectedValueOnce(new Error('Not connected.'))
+  expect([await tick(at('03:00', 22)), await tick(at('03:01', 22))]).toEqual(['', 'ab'])
+})
+
+test.each([
+  [{ lastRun: { a: at('04:00'), b: at('02:00') } }, '09:00', 'b'],
+  [{ daily: false }, '09:00', ''],
+  [{ folder: null }, '09:00', ''],
+  [{ dailyAt: '24:00' }, '23:59', ''],
+  [{ dailyAt: '10:75' }, '11:14', ''],
+  [{ dailyAt: '10:75' }, '11:15', 'ab'],
+  [{ dailyAt: 'soon' }, '02:00', ''],
+])('%j at %s backs up "%s"', async (backup, time, expected) => {
+  expect(await daily(backup).tick(at(time))).toBe(expected)
+})
+
+test('no attempt is made beside a running one, without its note, or after the folder has changed', async () => {
+  const { runs, tick, settings, fillDisk } = daily()
+  runs.running.add('a')
+  expect(await tick(at('09:00'))).toBe('b')
+  runs.running.clear()
+  const makeRoom = fillDisk()
+  expect(await tick(at('09:01'))).toBe('')
+  makeRoom()
+  expect(await tick(at('09:02'))).toBe('a')
+  runs.backUpNow.mockImplementationOnce(async () => settings.updateBackupSettings({ folder: '/other' }) as never)
+  expect(await tick(at('09:00', 22))).toBe('a')
+})

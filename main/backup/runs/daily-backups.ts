@@ -1,0 +1,75 @@
+// From the chosen time until midnight, every companion gets one attempt. A backup made by hand in that span counts.
+import { DEFAULT_BACKUP_SETTINGS } from '../../settings/backup-settings.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+import type { BackupConfig } from '../../settings/stored-settings.ts'
+import type { Clock } from '../../system/clock.ts'
+import { every } from '../../system/every.ts'
+import { safeBackupError } from '../backup-error.ts'
+import type { BackupRuns } from './backup-runs.ts'
+
+const TICK_MS = 60_000
+
+interface DailyServices {
+  settings: Settings
+  clock: Clock
+  runs: Pick<BackupRuns, 'running' | 'isClosing' | 'backUpNow'>
+  listAgents(): Promise<{ id: string; name: string }[]>
+}
+
+export class DailyBackups {
+  readonly #services: DailyServices
+  #isStarted = false
+
+  constructor(services: DailyServices) {
+    this.#services = services
+  }
+
+  startDailyRuns(): void {
+    if (this.#isStarted) return
+    this.#isStarted = true
+    const { clock } = this.#services
+    every(clock, TICK_MS, () => {
+      this.dailyTick(new Date(clock.now())).catch(error => console.warn(`[backup] daily run: ${error.message}`))
+    })
+  }
+
+  /** May overlap an earlier tick: the note before each attempt keeps them apart. */
+  async dailyTick(now: Date): Promise<void> {
+    const { settings, runs, listAgents } = this.#services
+    const { daily, folder, dailyAt } = settings.backupSettings()
+    const due = dueMoment(dailyAt, now)
+    if (!daily || !folder || now < due) return
+    for (const { id, name } of await listAgents().catch(() => [])) {
+      const current = settings.backupSettings()
+      if (!current.daily || current.folder !== folder || runs.isClosing) return
+      if (attemptedInWindow(current, id, due) || runs.running.has(id)) continue
+      // Without its note, an attempt would be made again every minute.
+      if (!this.#markAutoAttempt(id, now)) return
+      await runs.backUpNow(id).catch(error => console.warn(`[backup] ${name}: ${safeBackupError(error)}`))
+    }
+  }
+
+  #markAutoAttempt(agentId: string, at: Date): boolean {
+    const { settings } = this.#services
+    try {
+      const { lastAutoAttempt } = settings.backupSettings()
+      settings.updateBackupSettings({ lastAutoAttempt: { ...lastAutoAttempt, [agentId]: at.toISOString() } })
+      return true
+    } catch (error) {
+      console.warn(
+        `[backup] daily run: the attempt could not be noted down, so none was made: ${safeBackupError(error)}`,
+      )
+      return false
+    }
+  }
+}
+
+function dueMoment(dailyAt: string, day: Date): Date {
+  const [hour, minute] = (/^\d\d:\d\d$/.test(dailyAt) ? dailyAt : DEFAULT_BACKUP_SETTINGS.dailyAt)
+    .split(':')
+    .map(Number)
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
+}
+
+const attemptedInWindow = ({ lastRun, lastAutoAttempt }: BackupConfig, agentId: string, due: Date) =>
+  [lastRun[agentId], lastAutoAttempt[agentId]].some(at => Date.parse(at ?? '') >= due.getTime())

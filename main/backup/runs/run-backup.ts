@@ -1,0 +1,140 @@
+// One run: capture a companion, read the snapshot back, tidy the folder, and only then note that there is a backup.
+import type { BackupInfo } from '../../../bridge/requests/backups.ts'
+import type { Settings } from '../../settings/settings-store.ts'
+import type { BackupConfig } from '../../settings/stored-settings.ts'
+import { BackupError, safeBackupError } from '../backup-error.ts'
+import { collectSnapshot } from '../capture/collect-snapshot.ts'
+import type { BackupStore } from '../store/backup-store.ts'
+import type { SnapshotHeader } from '../store/snapshot-format.ts'
+import { bindCapture, type CompanionReaders } from './bound-capture.ts'
+
+/** An incremental backup doesn't see what was edited or deleted. */
+const FULL_BACKUP_EVERY_MS = 7 * 86_400_000
+
+export interface RunServices extends CompanionReaders {
+  openStore(): BackupStore
+  appVersion: string
+  pageRetryDelaysMs?: number[]
+}
+
+interface Run {
+  agentId: string
+  /** A throw-away run goes into this store, and changes nothing else. */
+  transientStore?: BackupStore
+  full?: boolean
+  onProgress?(done: number, total: number, what: string): void
+  /** Its reason is a `BackupError`. */
+  signal: AbortSignal
+}
+
+export async function runBackup(services: RunServices, run: Run): Promise<BackupInfo> {
+  const { settings } = services
+  const { agentId, transientStore, signal } = run
+  const isRoutine = !transientStore
+  let phase = 'Backup preflight'
+  try {
+    const store = transientStore ?? services.openStore()
+    const { includePictures, keepDays } = settings.backupSettings()
+    const sources = await bindCapture(services, { agentId, mustStayUnchanged: !isRoutine, signal })
+    const log = `[backup] ${sources.agent.name}:`
+
+    phase = 'Backup capture'
+    const baselineId = isRoutine ? await baselineFor(settings, store, agentId, signal) : null
+    const mode = backupMode(settings.backupSettings(), agentId, baselineId, run.full)
+    console.log(`${log} ${mode} backup${baselineId ? ` (building on ${baselineId})` : ''}`)
+    const header = await collectSnapshot(store, sources, {
+      mode,
+      baselineId,
+      includePictures,
+      app: `Tallowmere ${services.appVersion}`,
+      onProgress: run.onProgress,
+      pageRetryDelaysMs: services.pageRetryDelaysMs,
+      signal,
+    })
+
+    phase = 'Backup verification'
+    await readBack(store, header, log, signal).catch(async error => {
+      if (isRoutine) await markFailed(store, header, log)
+      throw error
+    })
+    if (!isRoutine) return backupInfo(header)
+
+    phase = 'Backup retention cleanup'
+    const { skipped } = await store.prune(keepDays, Date.now(), signal)
+    for (const reason of skipped) console.warn(`[backup] cleanup: ${safeBackupError(new BackupError(reason))}`)
+    noteSuccess(settings, agentId, header, mode === 'full')
+    const { conversations, newMessages, memoryFiles } = header.counts
+    console.log(`${log} ${conversations} conversations, ${newMessages} new messages, ${memoryFiles} memory files`)
+    return backupInfo(header)
+  } catch (error) {
+    throw new BackupError(`${phase}: ${safeBackupError(signal.aborted ? signal.reason : error)}`)
+  }
+}
+
+/** A readable header may have been changed by anybody; the window can count on these fields all the same. */
+export function backupInfo({
+  id,
+  agentId,
+  agentName,
+  at,
+  counts,
+  objects,
+  bytes,
+  omissions,
+}: SnapshotHeader): BackupInfo {
+  const notes = Array.isArray(omissions) ? omissions.filter(note => typeof note === 'string') : []
+  return {
+    id,
+    agentId,
+    agentName,
+    at,
+    counts: counts ?? {},
+    objects: objects ?? 0,
+    bytes: bytes ?? 0,
+    omissions: notes,
+  }
+}
+
+/** Checked whole before anything is built on it, so that damage is never carried forward. */
+async function baselineFor(settings: Settings, store: BackupStore, agentId: string, signal: AbortSignal) {
+  const candidate = settings.backupSettings().verified[agentId] ?? (await store.listSnapshots(agentId)).at(-1)?.id
+  const check = candidate ? await store.verify(agentId, candidate, { signal }).catch(() => null) : null
+  signal.throwIfAborted()
+  const { verified } = settings.backupSettings()
+  const baselineId = check?.ok ? candidate : undefined
+  if (verified[agentId] !== baselineId) {
+    if (baselineId) verified[agentId] = baselineId
+    else delete verified[agentId]
+    settings.updateBackupSettings({ verified })
+  }
+  return baselineId ?? null
+}
+
+function backupMode(config: BackupConfig, agentId: string, baselineId: string | null, full = false) {
+  const sinceFull = Date.now() - Date.parse(config.lastFull[agentId] ?? '')
+  return !full && baselineId && sinceFull >= 0 && sinceFull < FULL_BACKUP_EVERY_MS ? 'incremental' : 'full'
+}
+
+async function readBack(store: BackupStore, { agentId, id }: SnapshotHeader, log: string, signal: AbortSignal) {
+  const { ok, missing, corrupt } = await store.verify(agentId, id, { signal })
+  if (ok) return
+  const message = `The new backup didn't check out (${missing.length} piece(s) missing, ${corrupt.length} damaged). Older backups were kept; try again.`
+  console.warn(`${log} ${message}`)
+  throw new BackupError(message)
+}
+
+/** Also one whose check didn't come to its end: it must not count as the newest good one. */
+async function markFailed(store: BackupStore, { agentId, id }: SnapshotHeader, log: string): Promise<void> {
+  await store.markFailedCheck(agentId, id).catch(error => {
+    console.warn(`${log} the failed backup couldn't be marked: ${safeBackupError(error)}`)
+  })
+}
+
+function noteSuccess(settings: Settings, agentId: string, { at, id }: SnapshotHeader, wasFull: boolean): void {
+  const { lastRun, verified, lastError, lastFull } = settings.backupSettings()
+  lastRun[agentId] = at
+  verified[agentId] = id
+  delete lastError[agentId]
+  if (wasFull) lastFull[agentId] = at
+  settings.updateBackupSettings({ lastRun, verified, lastError, lastFull })
+}

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import type { Connector } from '../../../bridge/requests/connectors.ts'
+import type { Schedule } from '../../../bridge/requests/schedules.ts'
+import { settingsFixture } from '../../settings/fixture/settings.ts'
+import { sha256 } from '../digests.ts'
+import { backupExtras } from './backup-extras.ts'
+import { channelConfigFingerprint, channelInventory } from './channel-inventory.ts'
+
+const bot = (account_id: string, config?: object) => ({
+  account_id,
+  config,
+  dm_policy: 'pairing',
+  allowed_users: [],
+  enabled: true,
+  running: false,
+})
+const route = (agent_id: string, account_id: string) => ({
+  agent_id,
+  account_id,
+  chat_id: '7',
+  conversation_id: 'default',
+})
+
+function inventoryWith(change: object) {
+  const { settings } = settingsFixture({ channelBots: { own: { agentId: 'wren' } } })
+  const lists = {
+    channels: [{ channel_id: 'telegram' }],
+    routes: [route('wren', 'lent'), route('ada', 'foreign')],
+    accounts: [
+      bot('own', { agent_id: 'wren', token: 'sk-1' }),
+      bot('lent', { binding: { agent_id: 'ada' } }),
+      bot('foreign', {}),
+    ],
+  }
+  const gateway = async (type: string) => ({ type: `${type}_response`, success: true, ...lists, ...change })
+  return channelInventory(gateway, settings).captureChannelInventory('wren')
+}
+
+test('a companion’s bots are those bound to it and those that serve its routes, without their tokens', async () => {
+  const inventory = await inventoryWith({})
+  expect(inventory).toMatchObject({
+    routes: [{ channelId: 'telegram', accountId: 'lent', threadId: null, enabled: true }],
+    bots: [
+      { accountId: 'own', ownerAgentId: 'wren', claimed: true, chatMode: 'channel', connection: 'local' },
+      { accountId: 'lent', ownerAgentId: null, binding: { agentId: 'ada', conversationId: 'default' } },
+    ],
+  })
+  expect(JSON.stringify(inventory)).not.toContain('sk-1')
+  await expect(inventoryWith({ success: undefined })).rejects.toThrow('could not be verified')
+  await expect(inventoryWith({ routes: [null] })).rejects.toThrow('response is incomplete')
+  await expect(inventoryWith({ routes: [{ agent_id: 'wren' }] })).rejects.toThrow('route identity is incomplete')
+  await expect(inventoryWith({ accounts: [bot('foreign')] })).rejects.toThrow('binding configuration is unavailable')
+  await expect(inventoryWith({ accounts: [{ account_id: 'lent', config: {} }] })).rejects.toThrow(
+    'listener state is incomplete',
+  )
+
+  // Stored backups depend on this very order.
+  const config = { a: { 9: 1, 10: 1 }, Z: 1 }
+  expect(channelConfigFingerprint({ config: { ...config, agent_id: 'x', binding: {} } })).toBe(
+    sha256('{"Z":1,"a":{"10":1,"9":1}}'),
+  )
+})
+
+test('a section that can’t be read costs only itself, and no key of a connector is kept', async () => {
+  const fails = () => Promise.reject(new Error('sk-1'))
+  const connector = {
+    id: 'c',
+    args: ['--key', 'sk-2'],
+    url: 'https://host/mcp?key=sk-3',
+    tools: [{ name: 'look' }],
+    agentIds: ['wren'],
+  }
+  const extras = await backupExtras(
+    {
+      captureChannelInventory: fails,
+      listSchedules: async () => [{ id: 'good' }, { id: 'bad' }] as Schedule[],
+      listScheduleRuns: async id => (id === 'good' ? [] : fails()),
+      listConversations: async () => [],
+      listSkills: async () => [{ name: 'tea', env: 'sk-4' }],
+      listConnectors: async () => ({
+        connectors: [connector, { ...connector, agentIds: [] }] as Connector[],
+        lettaError: 'sk-5',
+      }),
+    },
+    'wren',
+  )
+  const partly = 'One or more components failed; see per-component errors in extras.json.'
+  const unavailable = { code: 'component_unavailable' }
+  expect(extras).toMatchObject({
+    scheduleRuns: { items: [{ scheduleId: 'good' }, { runs: [], code: 'schedule_runs_unavailable' }], error: partly },
+    channelRoutes: { items: [unavailable], error: expect.stringMatching(/^Backup source or/) },
+    channelBots: { items: [unavailable] },
+    skills: { items: [{ name: 'tea' }] },
+    connectors: { items: [{ argCount: 2, url: 'https://host/mcp', tools: ['look'] }, unavailable], error: partly },
+  })
+  expect(JSON.stringify(extras)).not.toContain('sk-')
+})

@@ -1,0 +1,96 @@
+// What a restore onto this computer needs of the application's own runtime.
+import type { NewAgent } from '#letta-client'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { RuntimeManager } from '../../runtime/runtime-manager.ts'
+
+const EXIT_MS = 15_000
+const LATE_EXIT_MS = 5 * 60_000
+
+export class LocalRecovery {
+  readonly #live: ChatRuntime
+  readonly #runtime: Pick<RuntimeManager, 'whenStoppedStrict'>
+
+  constructor(live: ChatRuntime, runtime: Pick<RuntimeManager, 'whenStoppedStrict'>) {
+    this.#live = live
+    this.#runtime = runtime
+  }
+
+  /** Creates companions on the runtime that runs now, and on no other. */
+  async getLocalRecoveryClient(): Promise<{ createAgent(options: NewAgent): Promise<string> }> {
+    const { connection } = this.#live
+    if (!this.#isLocal()) throw new Error('Recovery requires the local backend.')
+    await connection.ensureClient()
+    const { server } = connection
+    if (!this.#isLocal() || !server) throw new Error('Connection changed during recovery preflight.')
+    return {
+      createAgent: async options => {
+        if (!this.#isLocal() || connection.server !== server) {
+          throw new Error('Connection changed before recovery creation.')
+        }
+        const client = connection.clientFor(server.endpoint)
+        try {
+          return await client.createAgent(options)
+        } finally {
+          await client.close().catch(() => {})
+        }
+      },
+    }
+  }
+
+  /** Runs `publish` while no runtime has the store open, and connects again afterwards. */
+  async withLocalRecoveryRuntimeStopped(publish: () => Promise<void>): Promise<void> {
+    const { connection } = this.#live
+    this.#assertIdle()
+    await connection.ensureClient()
+    if (!connection.server || !this.#isLocal()) throw new Error('The local recovery runtime changed.')
+    // Connecting may have taken a while.
+    this.#assertIdle()
+    connection.nativeRecoveryStop = true
+    try {
+      await connection.disconnect()
+      connection.setConnection({ status: 'connecting', backend: 'local' })
+      await this.#runtime.whenStoppedStrict(EXIT_MS)
+    } catch (error) {
+      void this.#resumeAfterLateExit()
+      throw error
+    }
+    try {
+      await publish()
+    } finally {
+      await this.#resume()
+    }
+  }
+
+  #assertIdle(): void {
+    if (this.#live.connection.nativeRecoveryStop || !this.#isLocal()) {
+      throw new Error('Native recovery requires an idle owned local runtime.')
+    }
+    if (this.#live.recoveryHasActiveTurns()) {
+      throw new Error('Wait for active turns and queued preparations before native recovery.')
+    }
+  }
+
+  /** A connect that fails shows in the connection's state, and none is begun while the application quits. */
+  async #resume(): Promise<void> {
+    this.#live.connection.nativeRecoveryStop = false
+    await this.#live.connection.ensureClient().catch(() => {})
+  }
+
+  async #resumeAfterLateExit(): Promise<void> {
+    try {
+      await this.#runtime.whenStoppedStrict(LATE_EXIT_MS)
+      await this.#resume()
+    } catch {
+      this.#live.connection.setConnection({
+        status: 'error',
+        backend: 'local',
+        error:
+          'The previous runtime has not been confirmed stopped. Recovery was not published; restart Tallowmere after stopping that runtime.',
+      })
+    }
+  }
+
+  #isLocal(): boolean {
+    return this.#live.settings.getConnectionConfig().backend === 'local'
+  }
+}

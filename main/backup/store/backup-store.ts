@@ -1,0 +1,44 @@
+// An opened backup folder. It is encrypted and self-contained: with its recovery code it opens on any computer.
+//
+//     tallowmere-backup.json, keys/recovery.json     folder-keys.ts
+//     objects/<xx>/<id>                              piece-store.ts
+//     companions/<companion>/snapshots/<time>.json   snapshot-store.ts
+//     pins/<id>.json, pins.lock                      pins.ts
+import type { BackupCheck } from '../../../bridge/requests/backups.ts'
+import { diskBytes } from '../folder-size.ts'
+import { type Cleanup, prune } from './cleanup.ts'
+import { type KeyKeeper, openFolder, openFolderWithCode, rewrapRecoveryCode, setUpFolder } from './folder-keys.ts'
+import { PinningStore } from './pins.ts'
+import { type CheckOptions, checkSnapshot } from './snapshot-check.ts'
+
+export class BackupStore extends PinningStore {
+  static create(root: string, keep?: KeyKeeper): { store: BackupStore; recoveryCode: string; key: Buffer } {
+    const folder = setUpFolder(root, keep)
+    return { store: new BackupStore(folder), recoveryCode: folder.recoveryCode, key: folder.key }
+  }
+
+  static open(root: string, key: Buffer): BackupStore {
+    return new BackupStore(openFolder(root, key))
+  }
+
+  static openWithRecoveryCode(root: string, code: string): { store: BackupStore; key: Buffer } {
+    const folder = openFolderWithCode(root, code)
+    return { store: new BackupStore(folder), key: folder.key }
+  }
+
+  static rewrapRecoveryCode = rewrapRecoveryCode
+
+  /** Gives way to other work all along. Fails only when the snapshot itself can't be read. */
+  async verify(agentId: string, snapshotId: string, options?: CheckOptions): Promise<BackupCheck> {
+    return checkSnapshot(this, this.readSnapshot(agentId, snapshotId), options)
+  }
+
+  /** Never fails: what it had to hold back stands in the result. */
+  prune(keepDays: number, now = Date.now(), signal?: AbortSignal): Promise<Cleanup> {
+    return prune(this, keepDays, now, signal)
+  }
+
+  sizeOnDisk(): Promise<number> {
+    return diskBytes(this.root)
+  }
+}

@@ -1,0 +1,136 @@
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import {
+  AGENT,
+  capture,
+  DAY,
+  editJson,
+  flipByte,
+  messages,
+  newStore,
+  picture,
+  plantSnapshot,
+  playedSources,
+  writeFile,
+} from '../fixture/store.ts'
+import type { BackupStore } from './backup-store.ts'
+
+/** Two days ahead, so that what a test writes is old enough to go. */
+const NOW = Date.now() + 2 * DAY
+const fileOf = (store: BackupStore, id: string) => join(store.snapshotsDir(AGENT), `${id}.json`)
+
+/** "40n" is 40 days old with native state; "f" failed its check, "p" is pinned, "x" doesn't open. */
+async function plant(store: BackupStore, snapshots: string): Promise<Map<string, string>> {
+  const names = new Map<string, string>()
+  for (const name of snapshots.split(' ')) {
+    const at = new Date(NOW - Number.parseInt(name, 10) * DAY).toISOString()
+    const path = name.includes('n') ? 'native-state/manifest.json' : 'agent.json'
+    const { id } = await plantSnapshot(store, [[path, 'agent', name]], { at })
+    if (name.includes('f')) await store.markFailedCheck(AGENT, id)
+    if (name.includes('p')) store.pin(AGENT, id, 'recovery')
+    if (name.includes('x')) editJson(fileOf(store, id), file => (file.sealed = btoa('x'.repeat(40))))
+    names.set(id, name)
+  }
+  return names
+}
+
+test.each([
+  ['40 35 30 20', '30 20'],
+  ['50 40', '40'],
+  ['40f 35 20f', '35 20f'],
+  ['90p 60 1', '90p 1'],
+  ['60 50 45x 40x', '50 45x 40x'],
+  ['70n 60n 50nf 40 1', '60n 1'],
+  ['60n 2n 1', '2n 1'],
+])('of %s, thirty days keep %s', async (snapshots, kept) => {
+  const store = newStore()
+  const names = await plant(store, snapshots)
+  const result = await store.prune(30, NOW)
+  expect((await store.listSnapshots(AGENT)).map(({ id }) => names.get(id)).join(' ')).toBe(kept)
+  const retired = names.size - kept.split(' ').length
+  expect(result).toMatchObject({ snapshots: retired, objects: kept.includes('x') ? 0 : retired })
+  for (const id of names.keys())
+    expect(existsSync(store.failedCheckPath(fileOf(store, id))) && !existsSync(fileOf(store, id))).toBe(false)
+})
+
+test('a picture stays while a carried chunk names it, and so does what was written in the last day', async () => {
+  const store = newStore()
+  const rows = [picture('one'), ...messages(1)]
+  const first = await capture(store, playedSources(rows))
+  await capture(store, playedSources(rows), { mode: 'incremental' })
+  const last = await capture(store, playedSources(rows), { mode: 'incremental' })
+  rmSync(fileOf(store, first.id))
+  const stray = await store.putObject(Buffer.from("another computer's running backup"))
+  const temporary = `${store.objectPath(stray.hash)}.1.00000000.tmp`
+  writeFile(temporary, '')
+  const chunkReads = vi.spyOn(store, 'referencesOf')
+
+  expect(await store.prune(30, Date.now() + DAY - 60_000)).toEqual({ snapshots: 0, objects: 0, skipped: [] })
+  expect(chunkReads).toHaveBeenCalledTimes(1)
+  expect((await store.prune(30, NOW)).objects).toBeGreaterThan(0)
+  expect([store.hasObject(stray.hash), existsSync(temporary), (await last.check()).ok]).toEqual([false, true, true])
+
+  await store.putObject(Buffer.from('stray'))
+  flipByte(store.objectPath(last.entries.find(({ kind }) => kind === 'conversation')!.hash))
+  expect(await store.prune(30, NOW)).toMatchObject({
+    objects: 0,
+    skipped: [expect.stringContaining("has a chat that can't be read")],
+  })
+})
+
+test.each<[string, (root: string) => void, number, RegExp]>([
+  [
+    'a stray file',
+    root => writeFile(join(root, 'companions/notes.txt'), ''),
+    1,
+    /^Unused pieces were kept: An unsafe backup directory/,
+  ],
+  [
+    'a linked snapshot',
+    root => symlinkSync('x', join(root, 'companions', AGENT, 'snapshots/2020-01-01T00-00-00-000.json')),
+    1,
+    /An unsafe snapshot/,
+  ],
+  ['a held lock', root => writeFile(join(root, 'pins.lock'), '{}'), 0, /^Old backups were kept: Another Tallowmere/],
+  [
+    'a strange pin',
+    root => writeFile(join(root, 'pins/copy.json'), '{}'),
+    0,
+    /recognise in its "pins" folder \(copy.json\)/,
+  ],
+  [
+    'a damaged pin',
+    root => writeFile(join(root, `pins/${crypto.randomUUID()}.json`), 'null'),
+    0,
+    /protection .* is damaged/,
+  ],
+])('cleanup holds back for %s', async (_, disturb, snapshots, reason) => {
+  const store = newStore()
+  await plant(store, '40 1')
+  writeFile(join(store.root, 'companions/.DS_Store'), '')
+  writeFile(join(store.root, 'pins/Thumbs.db'), '')
+  disturb(store.root)
+  expect(await store.prune(30, NOW)).toEqual({ snapshots, objects: 0, skipped: [expect.stringMatching(reason)] })
+})
+
+test('a pin is made under the lock, learns its companion, and protects until it is removed', async () => {
+  const store = newStore()
+  const [old] = (await plant(store, '90 1')).keys()
+  const lock = join(store.root, 'pins.lock')
+  store.withPinLock(() => {
+    expect(JSON.parse(readFileSync(lock, 'utf8')).pid).toBe(process.pid)
+    expect(() => store.pin(AGENT, old!, 'recovery')).toThrow('Another Tallowmere')
+    writeFile(lock, '{"token":"another"}')
+  })
+  // It has become another's lock, so it stays.
+  rmSync(lock)
+  const pin = store.pin(AGENT, old!, 'recovery')
+  store.updatePin(pin.id, 'agent-copy')
+  expect(store.pins()).toEqual([{ ...pin, destinationAgentId: 'agent-copy' }])
+  expect((await store.prune(30, NOW)).snapshots).toBe(0)
+  store.unpin(pin.id)
+  expect(() => store.updatePin(pin.id, 'x')).toThrow("isn't in this backup folder any more")
+  expect(() => store.unpin('../tallowmere-backup')).toThrow("That isn't a protection name.")
+  expect([(await store.prune(30, NOW)).snapshots, existsSync(lock)]).toEqual([1, false])
+})

@@ -1,0 +1,66 @@
+// How the files of a backup folder are written: whole or not at all, and readable by whoever may read the folder,
+// since on another computer that is another user.
+import { mkdirSync, readdirSync } from 'node:fs'
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { syncRecoveryDirectory, writeFileAtomically } from '../../system/atomic-file.ts'
+import { temporaryBeside } from '../../system/durable-file.ts'
+import { renamePatiently } from '../../system/patient-rename.ts'
+
+export const isMissing = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
+
+export const indentedJson = (value: unknown) => JSON.stringify(value, null, 2)
+
+/** None for a folder that isn't there. */
+export function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder).sort()
+  } catch (error) {
+    if (isMissing(error) || (error as NodeJS.ErrnoException).code === 'ENOTDIR') return []
+    throw error
+  }
+}
+
+/** For pieces, snapshots and marks. Not flushed: what a power cut takes, the next check finds and the next backup mends. */
+export async function writeAtomic(path: string, content: string | AsyncIterable<Uint8Array[]>): Promise<void> {
+  const temporary = temporaryBeside(path)
+  const file = await open(temporary, 'wx').catch(async error => {
+    if (!isMissing(error)) throw error
+    await mkdir(dirname(path), { recursive: true })
+    return open(temporary, 'wx')
+  })
+  try {
+    try {
+      if (typeof content === 'string') await file.writeFile(content)
+      else for await (const batch of content) await writeAll(file, batch)
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path).catch(() => renamePatiently(temporary, path))
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+async function writeAll(file: FileHandle, batch: Uint8Array[]): Promise<void> {
+  const { bytesWritten } = await file.writev(batch)
+  const length = batch.reduce((sum, bytes) => sum + bytes.length, 0)
+  // A disk that fills up takes a part without complaint; writing the rest brings its reason.
+  if (bytesWritten < length) await file.writeFile(Buffer.concat(batch).subarray(bytesWritten))
+}
+
+/** For the marker and the key file: without them nothing else can be opened, so they must outlive a power cut. */
+export function writeFlushed(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileAtomically(path, text, { temporary: temporaryBeside(path), shared: true })
+  flushFolderIfPossible(dirname(path))
+}
+
+export function flushFolderIfPossible(folder: string): void {
+  try {
+    syncRecoveryDirectory(folder)
+  } catch {
+    // Network drives and some file systems can't, and the file is in its place all the same.
+  }
+}

@@ -1,0 +1,83 @@
+// The pieces of a backup folder: encrypted files that are named by what they hold, so that equal bytes are stored once.
+import { createHash, createHmac, type Hash, type Hmac } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { BackupError } from '../backup-error.ts'
+import { digestOf, isHash } from '../digests.ts'
+import { isMissing, writeAtomic } from './folder-files.ts'
+import { type FolderKeys, purposeKey } from './folder-keys.ts'
+import { sealInSlices, unsealFile } from './sealing.ts'
+
+/** Remembers nothing of the folder: another computer may change it between two calls. */
+export class PieceStore {
+  readonly root: string
+  readonly storeId: string
+  readonly version: 1 | 2
+  protected readonly key: Buffer
+  readonly #idKey: Buffer
+
+  constructor({ root, storeId, version, key }: FolderKeys) {
+    this.root = root
+    this.storeId = storeId
+    this.version = version
+    this.key = key
+    this.#idKey = purposeKey(key, storeId, 'object-id')
+  }
+
+  objectId(plain: Uint8Array): Promise<string> {
+    return digestOf(this.#idHash(), plain)
+  }
+
+  objectPath(id: string): string {
+    return join(this.root, 'objects', id.slice(0, 2), id)
+  }
+
+  hasObject(id: string): boolean {
+    return existsSync(this.objectPath(id))
+  }
+
+  /** A copy that is there already counts only when it reads back; a damaged one is replaced. */
+  async putObject(plain: Uint8Array): Promise<{ hash: string; written: boolean }> {
+    const hash = await this.objectId(plain)
+    const isIntact =
+      this.hasObject(hash) &&
+      (await this.checkObject(hash).then(
+        () => true,
+        () => false,
+      ))
+    if (!isIntact) await writeAtomic(this.objectPath(hash), sealInSlices(this.key, plain))
+    return { hash, written: !isIntact }
+  }
+
+  async getObject(id: string): Promise<Buffer> {
+    let whole: Buffer = Buffer.alloc(0)
+    await this.#read(id, (slice, at, total) => {
+      if (at === 0) whole = slice.length === total ? slice : Buffer.allocUnsafe(total)
+      if (whole !== slice) whole.set(slice, at)
+    })
+    return whole
+  }
+
+  /** Proves a piece as `getObject` does, without holding it, and gives its length. */
+  checkObject(id: string): Promise<number> {
+    return this.#read(id, () => {})
+  }
+
+  async #read(id: string, take: (slice: Buffer, at: number, total: number) => void): Promise<number> {
+    if (!isHash(id)) throw new BackupError('A backup piece has an invalid name.')
+    const hash = this.#idHash()
+    const length = await unsealFile(this.key, this.objectPath(id), (slice, at, total) => {
+      hash.update(slice)
+      take(slice, at, total)
+    }).catch(error => {
+      throw isMissing(error) ? new BackupError(`A piece of the backup is missing (${id.slice(0, 12)}…).`) : error
+    })
+    if (hash.digest('hex') !== id) throw new BackupError(`A piece of the backup is damaged (${id.slice(0, 12)}…).`)
+    return length
+  }
+
+  /** Keyed, so that a name doesn't tell whether the folder holds a known file. */
+  #idHash(): Hash | Hmac {
+    return this.version === 2 ? createHmac('sha256', this.#idKey) : createHash('sha256')
+  }
+}

@@ -1,0 +1,92 @@
+// Sealed bytes are a nonce, the AES-256-GCM ciphertext and its tag.
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { open } from 'node:fs/promises'
+import { breathe, SLICE_BYTES, slicesOf } from '../../system/breathe.ts'
+import { BackupError } from '../backup-error.ts'
+
+const CIPHER = 'aes-256-gcm'
+const NONCE = 12
+const TAG = 16
+const SEAL_BYTES = NONCE + TAG
+
+const tooShort = () => new BackupError('The backup piece is too short to be real.')
+const unopened = () => new BackupError("The backup piece couldn't be decrypted: wrong key, or the file is damaged.")
+
+export function seal(key: Uint8Array, plain: Uint8Array): Buffer {
+  const nonce = randomBytes(NONCE)
+  const cipher = createCipheriv(CIPHER, key, nonce)
+  return Buffer.concat([nonce, cipher.update(plain), cipher.final(), cipher.getAuthTag()])
+}
+
+export function unseal(key: Uint8Array, sealed: Buffer): Buffer {
+  if (sealed.length < SEAL_BYTES) throw tooShort()
+  try {
+    const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE)).setAuthTag(sealed.subarray(-TAG))
+    return Buffer.concat([decipher.update(sealed.subarray(NONCE, -TAG)), decipher.final()])
+  } catch {
+    throw unopened()
+  }
+}
+
+/** The same as `seal` for bytes of any size, in batches that are each written at once. */
+export async function* sealInSlices(key: Uint8Array, plain: Uint8Array): AsyncGenerator<Uint8Array[]> {
+  const nonce = randomBytes(NONCE)
+  const cipher = createCipheriv(CIPHER, key, nonce)
+  let batch: Uint8Array[] = [nonce]
+  let left = plain.length
+  for await (const slice of slicesOf(plain)) {
+    batch.push(cipher.update(slice))
+    left -= slice.length
+    if (left === 0) break
+    yield batch
+    batch = []
+  }
+  cipher.final()
+  yield [...batch, cipher.getAuthTag()]
+}
+
+/**
+ * Opens a sealed file a slice at a time, and gives the number of plain bytes. What `take` was shown counts only once
+ * this has returned: the tag is tested at the end.
+ */
+export async function unsealFile(
+  key: Uint8Array,
+  path: string,
+  take: (plain: Buffer, at: number, total: number) => void,
+): Promise<number> {
+  const file = await open(path, 'r')
+  try {
+    const { size } = await file.stat()
+    if (size < SEAL_BYTES) throw tooShort()
+    const buffer = Buffer.allocUnsafe(Math.min(size, SLICE_BYTES + SEAL_BYTES))
+    const read = async (position: number, length: number) => {
+      for (let done = 0; done < length; ) {
+        const { bytesRead } = await file.read(buffer, done, length - done, position + done)
+        if (bytesRead === 0) throw unopened()
+        done += bytesRead
+      }
+      return buffer.subarray(0, length)
+    }
+    const total = size - SEAL_BYTES
+    // Each read brings the bytes that follow the slice too: after the last one they are the tag.
+    let window = await read(0, buffer.length)
+    const decipher = createDecipheriv(CIPHER, key, window.subarray(0, NONCE))
+    window = window.subarray(NONCE)
+    for (let at = 0; ; ) {
+      await breathe()
+      const slice = window.subarray(0, -TAG)
+      take(decipher.update(slice), at, total)
+      at += slice.length
+      if (at === total) break
+      window = await read(NONCE + at, Math.min(total - at, SLICE_BYTES) + TAG)
+    }
+    try {
+      decipher.setAuthTag(window.subarray(-TAG)).final()
+    } catch {
+      throw unopened()
+    }
+    return total
+  } finally {
+    await file.close()
+  }
+}

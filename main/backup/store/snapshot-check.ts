@@ -1,0 +1,200 @@
+// Reads a snapshot back: every piece, every picture that its chats name, and whether its parts agree. Changes nothing.
+import type { BackupCheck } from '../../../bridge/requests/backups.ts'
+import { isRecord } from '../../system/is-record.ts'
+import { isCount, isFilledText } from '../values.ts'
+import { COMPONENT_IDENTITY, chatRecordPath, chunkMessages, chunkPath, pictureReferences } from './chat-chunks.ts'
+import { type Snapshot, type SnapshotEntry, TOTALS_DIFFER, totalsMatch } from './snapshot-format.ts'
+import type { SnapshotStore } from './snapshot-store.ts'
+
+export interface CheckOptions {
+  onProgress?(done: number, total: number): void
+  signal?: AbortSignal | undefined
+}
+
+export async function checkSnapshot(
+  store: SnapshotStore,
+  snapshot: Snapshot,
+  { onProgress, signal }: CheckOptions = {},
+): Promise<BackupCheck> {
+  const { entries, counts, omissions } = snapshot
+  const pieces = new ExaminedPieces(store)
+  const chats = new ChatRecords(store, entries)
+  const errors: string[] = []
+
+  for (const [index, entry] of entries.entries()) {
+    signal?.throwIfAborted()
+    onProgress?.(index + 1, entries.length)
+    const { path, hash, kind } = entry
+    const isParsed = kind === 'conversation' || kind === 'conversation-record'
+    const bytes = await pieces.examine(hash, path, isParsed)
+    const length = pieces.lengths.get(hash)
+    if (typeof length !== 'number') continue
+    if (length !== entry.size) errors.push(`${path}: declared size differs from its bytes.`)
+    if (!bytes) continue
+    if (kind === 'conversation-record') {
+      await chats.check(path, bytes)
+      continue
+    }
+    try {
+      const messages = await chunkMessages(bytes)
+      chats.keepIds(path, messages)
+      for (const id of pictureReferences(messages)) await pieces.examine(id, `${path} → picture ${id.slice(0, 12)}…`)
+    } catch {
+      errors.push(`${path}: malformed conversation messages or picture references.`)
+    }
+  }
+
+  if (!isRecord(counts) || !Object.values(counts).every(isCount)) {
+    errors.push('Snapshot counts must be non-negative safe integers.')
+  }
+  if (!totalsMatch(snapshot)) errors.push(TOTALS_DIFFER)
+  chats.finish(isRecord(counts) ? counts : {})
+
+  const { missing, corrupt } = pieces
+  const semanticErrors = [...errors, ...chats.errors]
+  const warnings = [
+    ...(Array.isArray(omissions) ? omissions.filter(note => typeof note === 'string') : []),
+    ...(snapshot.authenticatedHeader
+      ? []
+      : ['Legacy snapshot header is not authenticated; its provenance and totals cannot be trusted.']),
+    ...chats.warnings,
+    'Integrity checks do not prove live-source completeness, durable attachment recovery, or continuation-ready restore.',
+  ]
+  const ok = missing.length + corrupt.length + semanticErrors.length === 0
+  return { ok, checked: pieces.lengths.size, missing, corrupt, semanticErrors, warnings }
+}
+
+/** Each piece is examined once, however many entries and pictures name it. */
+class ExaminedPieces {
+  /** Null for a piece that is absent or unreadable. */
+  readonly lengths = new Map<string, number | null>()
+  readonly missing: string[] = []
+  readonly corrupt: string[] = []
+  readonly #store: SnapshotStore
+
+  constructor(store: SnapshotStore) {
+    this.#store = store
+  }
+
+  /** Gives the bytes when they are wanted and can be had. */
+  async examine(id: string, label: string, wanted = false): Promise<Buffer | null> {
+    const known = this.lengths.get(id)
+    if (known === null || (known !== undefined && !wanted)) return null
+    try {
+      const bytes = wanted ? await this.#store.getObject(id) : null
+      this.lengths.set(id, bytes?.length ?? (await this.#store.checkObject(id)))
+      return bytes
+    } catch {
+      this.lengths.set(id, null)
+      const list = this.#store.hasObject(id) ? this.corrupt : this.missing
+      list.push(label)
+      return null
+    }
+  }
+}
+
+/** A chat's record is checked as soon as it's met, so that only one chat's message ids are held at a time. */
+class ChatRecords {
+  readonly errors: string[] = []
+  readonly warnings: string[] = []
+  readonly #store: SnapshotStore
+  readonly #chunks: Map<string, SnapshotEntry>
+  readonly #records: number
+  readonly #chatIds = new Set<string>()
+  readonly #namedChunks = new Set<string>()
+  readonly #idsByChunk = new Map<string, string[]>()
+  #messages = 0
+
+  constructor(store: SnapshotStore, entries: SnapshotEntry[]) {
+    this.#store = store
+    this.#chunks = new Map(entries.filter(({ kind }) => kind === 'conversation').map(entry => [entry.path, entry]))
+    this.#records = entries.filter(({ kind }) => kind === 'conversation-record').length
+  }
+
+  keepIds(path: string, messages: { id: string }[]): void {
+    this.#idsByChunk.set(
+      path,
+      messages.map(({ id }) => id),
+    )
+  }
+
+  async check(path: string, bytes: Buffer): Promise<void> {
+    try {
+      await this.#checkRecord(path, JSON.parse(bytes.toString()))
+    } catch (error) {
+      this.errors.push(`${path}: ${(error as Error).message}.`)
+    }
+    this.#idsByChunk.clear()
+  }
+
+  finish(counts: Record<string, unknown>): void {
+    if (this.#records === 0) {
+      this.warnings.push('No conversation metadata is available to establish transcript completeness or freshness.')
+      return
+    }
+    for (const path of this.#chunks.keys()) {
+      if (!this.#namedChunks.has(path)) this.errors.push(`${path}: conversation chunk is not referenced by metadata.`)
+    }
+    if (counts.conversations !== this.#records || counts.messages !== this.#messages) {
+      this.errors.push('Snapshot conversation/message totals do not match its records.')
+    }
+  }
+
+  async #checkRecord(path: string, record: unknown): Promise<void> {
+    const { id, count, chunks, capture, lastMessageId } = isRecord(record) ? record : ({} as Record<string, unknown>)
+    const isOwn = isFilledText(id) && path === chatRecordPath(id) && !this.#chatIds.has(id)
+    if (!isOwn || !isCount(count) || !Array.isArray(chunks)) throw new Error('invalid metadata')
+    this.#chatIds.add(id)
+    const { mode, order, messageIdentity } = isRecord(capture) ? capture : ({} as Record<string, unknown>)
+    if (mode === 'incremental' && order === 'asc') {
+      this.warnings.push(
+        `${path}: incremental capture built on an earlier backup; messages edited or deleted since the last full backup may not be reflected.`,
+      )
+    } else if (mode !== 'full-history' || order !== 'asc') {
+      this.warnings.push(
+        `${path}: legacy capture has no full-history freshness provenance; historical edits may not be reflected.`,
+      )
+    }
+    const sharesIds = messageIdentity === COMPONENT_IDENTITY
+    if (!sharesIds && messageIdentity !== undefined) throw new Error('unsupported message identity format')
+
+    const seen = new Set<string>()
+    let last: string | null = null
+    let total = 0
+    for (const [index, chunk] of chunks.entries()) {
+      const ids = await this.#idsOfChunk(chunk, chunkPath(id, index + 1))
+      for (const messageId of ids) {
+        if (seen.has(messageId) && !(sharesIds && messageId === last)) {
+          throw new Error('duplicate or noncontiguous message identity')
+        }
+        seen.add(messageId)
+        last = messageId
+      }
+      total += ids.length
+    }
+    if (total !== count || lastMessageId !== last) throw new Error('message count or lastMessageId mismatch')
+    this.#messages += count
+  }
+
+  async #idsOfChunk(chunk: unknown, path: string): Promise<string[]> {
+    if (!isRecord(chunk) || !isCount(chunk.count) || chunk.count < 1 || typeof chunk.path !== 'string') {
+      throw new Error('invalid chunk description')
+    }
+    if (chunk.path !== path || this.#namedChunks.has(path)) throw new Error('duplicate or out-of-order chunk')
+    this.#namedChunks.add(path)
+    const entry = this.#chunks.get(path)
+    if (!entry) throw new Error(`missing conversation chunk ${path}`)
+    const ids = this.#idsByChunk.get(path) ?? (await this.#readIds(entry))
+    if (ids.length !== chunk.count) throw new Error(`chunk count mismatch ${path}`)
+    return ids
+  }
+
+  /** For a chunk that doesn't stand right before its record. */
+  async #readIds({ hash, path }: SnapshotEntry): Promise<string[]> {
+    try {
+      return (await chunkMessages(await this.#store.getObject(hash))).map(({ id }) => id)
+    } catch {
+      throw new Error(`unreadable conversation chunk ${path}`)
+    }
+  }
+}

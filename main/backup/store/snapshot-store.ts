@@ -1,0 +1,154 @@
+// The snapshots of a backup folder. Each file has its header twice: readable, for listings, and sealed with the entries.
+import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BackupCompanion } from '../../../bridge/requests/recovery.ts'
+import { breathe } from '../../system/breathe.ts'
+import { isRecord } from '../../system/is-record.ts'
+import { BackupError } from '../backup-error.ts'
+import { byCodeUnits } from '../digests.ts'
+import { parseJson } from '../values.ts'
+import { chunkMessages, pictureReferences } from './chat-chunks.ts'
+import { indentedJson, namesIn, writeAtomic } from './folder-files.ts'
+import { PieceStore } from './piece-store.ts'
+import { seal, unseal } from './sealing.ts'
+import {
+  type CapturedHeader,
+  companionFolderName,
+  isSnapshotFileName,
+  isSnapshotId,
+  type Snapshot,
+  type SnapshotEntry,
+  type SnapshotHeader,
+  totalsOf,
+  validateEntries,
+} from './snapshot-format.ts'
+
+export interface ListedSnapshot {
+  /** The file that was found: nothing is ever deleted by a name that a header gives. */
+  file: string
+  /** The readable one, which anybody could have changed. */
+  header: SnapshotHeader
+}
+
+export class SnapshotStore extends PieceStore {
+  snapshotsDir(agentId: string): string {
+    return join(this.root, 'companions', companionFolderName(agentId), 'snapshots')
+  }
+
+  async writeSnapshot(captured: CapturedHeader, entries: SnapshotEntry[]): Promise<SnapshotHeader> {
+    validateEntries(entries)
+    const id = captured.at.replace(/[:.]/g, '-').replace(/Z$/, '')
+    if (!isSnapshotId(id)) throw new BackupError("The backup's time couldn't be used as its name.")
+    const header = { ...captured, id, ...totalsOf(entries) }
+    const sealed = seal(this.key, Buffer.from(JSON.stringify({ header, entries }))).toString('base64')
+    await writeAtomic(this.#snapshotFile(header.agentId, id), indentedJson({ header, sealed }))
+    return header
+  }
+
+  /** Oldest first, in one step. Damaged files are left out. */
+  listSnapshotsIn(folder: string): ListedSnapshot[] {
+    return oldestFirst(namesIn(folder).flatMap(name => listed(folder, name)))
+  }
+
+  async listSnapshots(agentId: string): Promise<SnapshotHeader[]> {
+    return (await listPatiently(this.snapshotsDir(agentId))).map(({ header }) => header)
+  }
+
+  async listCompanions(): Promise<BackupCompanion[]> {
+    const companions: BackupCompanion[] = []
+    for (const name of namesIn(join(this.root, 'companions'))) {
+      const snapshots = await listPatiently(join(this.root, 'companions', name, 'snapshots'))
+      const newest = snapshots.at(-1)?.header
+      if (!newest) continue
+      const { agentId, agentName, at } = newest
+      companions.push({ agentId, agentName, snapshots: snapshots.length, latest: at })
+    }
+    return companions
+  }
+
+  openSnapshotFile(file: string): Snapshot {
+    const outer = parseJson(readFileSync(file, 'utf8'))
+    if (!isRecord(outer) || !isRecord(outer.header) || typeof outer.sealed !== 'string') throw damagedFile()
+    const readable = outer.header
+    const inner = parseJson(unseal(this.key, Buffer.from(outer.sealed, 'base64')).toString())
+    if (!isRecord(inner)) throw damagedFile()
+    const sealed = isRecord(inner.header) ? inner.header : null
+    if (sealed && ['id', 'at', 'agentId'].some(field => sealed[field] !== readable[field])) {
+      throw new BackupError(
+        "This backup's details don't match its sealed copy: it may have been changed. It's left as it is.",
+      )
+    }
+    validateEntries(inner.entries)
+    const header = (sealed ?? readable) as unknown as SnapshotHeader
+    return { ...header, entries: inner.entries, authenticatedHeader: sealed !== null }
+  }
+
+  readSnapshot(agentId: string, id: string): Snapshot {
+    const file = this.#snapshotFile(agentId, id)
+    if (!existsSync(file)) throw new BackupError("That backup isn't in this folder any more.")
+    return this.openSnapshotFile(file)
+  }
+
+  /** What a capture builds on, by path: nothing for null, the newest snapshot when none is named. */
+  async latestEntries(agentId: string, snapshotId?: string | null): Promise<Map<string, SnapshotEntry>> {
+    try {
+      const id = snapshotId === undefined ? (await this.listSnapshots(agentId)).at(-1)?.id : snapshotId
+      return new Map(id ? this.readSnapshot(agentId, id).entries.map(entry => [entry.path, entry]) : [])
+    } catch {
+      return new Map()
+    }
+  }
+
+  /** The pictures that a chunk of a chat names. */
+  async referencesOf({ kind, hash }: SnapshotEntry): Promise<string[]> {
+    return kind === 'conversation' ? pictureReferences(await chunkMessages(await this.getObject(hash))) : []
+  }
+
+  failedCheckPath(snapshotFile: string): string {
+    return snapshotFile.replace(/\.json$/, '.failed-check')
+  }
+
+  async markFailedCheck(agentId: string, id: string): Promise<void> {
+    await writeAtomic(this.failedCheckPath(this.#snapshotFile(agentId, id)), new Date().toISOString())
+  }
+
+  clearFailedCheck(agentId: string, id: string): void {
+    rmSync(this.failedCheckPath(this.#snapshotFile(agentId, id)), { force: true })
+  }
+
+  async failedChecks(agentId: string): Promise<Set<string>> {
+    const folder = this.snapshotsDir(agentId)
+    const marked = namesIn(folder).filter(name => existsSync(this.failedCheckPath(join(folder, name))))
+    return new Set((await listPatiently(folder, marked)).map(({ header }) => header.id))
+  }
+
+  #snapshotFile(agentId: string, id: string): string {
+    if (!isSnapshotId(id)) throw new BackupError("That isn't a backup name.")
+    return join(this.snapshotsDir(agentId), `${id}.json`)
+  }
+}
+
+const damagedFile = () => new Error("This backup's file is damaged and can't be opened.")
+
+const oldestFirst = (snapshots: ListedSnapshot[]) => snapshots.sort((a, b) => byCodeUnits(a.header.at, b.header.at))
+
+async function listPatiently(folder: string, names = namesIn(folder)): Promise<ListedSnapshot[]> {
+  const snapshots: ListedSnapshot[] = []
+  for (const name of names) {
+    await breathe()
+    snapshots.push(...listed(folder, name))
+  }
+  return oldestFirst(snapshots)
+}
+
+function listed(folder: string, name: string): ListedSnapshot[] {
+  if (!isSnapshotFileName(name)) return []
+  const file = join(folder, name)
+  try {
+    if (!lstatSync(file).isFile()) return []
+    const { header } = JSON.parse(readFileSync(file, 'utf8'))
+    return typeof header.at === 'string' ? [{ file, header: { ...header, id: name.slice(0, -5) } }] : []
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,28 @@
+// Lets long work share the main process with the window's requests.
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
+const SLICE_MS = 25
+/** So many bytes are hashed, encrypted or read in one go. */
+export const SLICE_BYTES = 1024 * 1024
+
+let lastYield = 0
+
+/** Lets everything else run when nothing has given way for a while. Cheap enough to be awaited in every round of a loop. */
+export function breathe(): Promise<void> | undefined {
+  return performance.now() - lastYield < SLICE_MS ? undefined : giveWay()
+}
+
+async function giveWay(): Promise<void> {
+  // Twice: the first may come before the event loop has looked for what arrived.
+  await nextTurn()
+  await nextTurn()
+  lastYield = performance.now()
+}
+
+/** Large bytes a slice at a time, breathing in between. */
+export async function* slicesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
+    await breathe()
+    yield bytes.subarray(at, at + SLICE_BYTES)
+  }
+}
