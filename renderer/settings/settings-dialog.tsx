@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { SettingsView } from '../../bridge/records/settings.ts'
+import { BackupSettings } from '../backups/backup-settings.tsx'
 import { ProvidersPanel } from '../providers/providers-panel.tsx'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { FullPage } from '../ui/overlays/full-page.tsx'
@@ -24,6 +25,7 @@ const TABS: { id: string; label: string; Panel: ComponentType }[] = [
   { id: 'appearance', label: 'Appearance', Panel: withSettings(AppearanceSettings) },
   { id: 'connection', label: 'Connection', Panel: withSettings(ConnectionForm) },
   { id: 'providers', label: 'Model providers', Panel: ProvidersPanel },
+  { id: 'backups', label: 'Backups', Panel: BackupSettings },
   { id: 'mods', label: 'Mods', Panel: ModsPanel },
   { id: 'diagnostics', label: 'Diagnostics', Panel: withSettings(DiagnosticsPanel) },
   { id: 'about', label: 'About', Panel: AboutSettings },

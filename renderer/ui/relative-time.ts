@@ -12,3 +12,12 @@ export function relativeTime(timestamp: number | null | undefined, now = Date.no
   if (days < 7) return `${days}d`
   return new Date(timestamp).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })
 }
+
+/** A moment in the person's zone and language, with its year only when that is another; nothing for what isn't one. */
+export function messageTime(iso: string | null | undefined, now = new Date()): string | undefined {
+  const date = new Date(iso || Number.NaN)
+  if (Number.isNaN(date.getTime())) return undefined
+  const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric'
+  const day = { weekday: 'short', day: 'numeric', month: 'short', year } as const
+  return date.toLocaleString(undefined, { ...day, hour: '2-digit', minute: '2-digit' })
+}

@@ -1,0 +1,87 @@
+import type { BackupInfo, BackupSettingsInfo } from '../../bridge/requests/backups.ts'
+import { Button } from '../ui/button.tsx'
+import { Disclosure } from '../ui/disclosure.tsx'
+import { Failure } from '../ui/failure.tsx'
+import { messageTime } from '../ui/relative-time.ts'
+import { CaptureDiagnostic } from './connection-check/capture-diagnostic.tsx'
+import { KeptBackup } from './kept-backup.tsx'
+import { explainBackupFailure } from './notes/explanations.ts'
+import { InfoTip } from './notes/info-tip.tsx'
+import { FoldedNotes } from './notes/notes.tsx'
+import type { BusyKey } from './use-backup-folder.ts'
+import { type PanelLinks, useCompanionBackups } from './use-companion-backups.ts'
+
+interface CompanionBackupsProps extends PanelLinks {
+  name: string
+  settings: BackupSettingsInfo
+  busy: BusyKey | null
+  /** False for a companion that is known only from its backups. */
+  canBackUp: boolean
+}
+
+export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: CompanionBackupsProps) {
+  const { snapshots, verified, progress, own, error, backUp, check } = useCompanionBackups(links)
+  const isBackingUp = own === 'backup'
+  const cannotBackUp = busy !== null || !settings.ready || !canBackUp
+  const lastError = isBackingUp ? undefined : settings.lastError[links.agentId]
+  const newest = snapshots?.[0]
+  return (
+    <section aria-label={name} className="flex flex-col gap-2 rounded-box border border-line bg-card p-4">
+      <header className="flex items-start gap-2">
+        <div className="min-w-0 flex-1">
+          <h3 className="truncate font-semibold">{name}</h3>
+          <p className="mt-0.5 text-quiet text-sm leading-normal">{snapshots ? lastBackupLine(newest) : '…'}</p>
+        </div>
+        <Button small look="first" disabled={cannotBackUp} busy={isBackingUp} onClick={() => backUp(false)}>
+          Back up now
+        </Button>
+        <Button
+          small
+          disabled={cannotBackUp}
+          title="Re-read every message of every chat, so edits and deletions are caught. Slow for a long history; it also happens by itself once a week."
+          onClick={() => backUp(true)}
+        >
+          Full backup
+        </Button>
+      </header>
+      {isBackingUp && progress && (
+        <p className="truncate text-quiet text-sm tabular-nums">{`${progress.done}/${progress.total} · ${progress.what}`}</p>
+      )}
+      {lastError && (
+        <p className="wrap-anywhere text-bad text-sm leading-normal">
+          {`The last backup failed (${messageTime(lastError.at) ?? ''}): ${lastError.message}`}
+          <InfoTip text={explainBackupFailure(lastError.message)} />
+        </p>
+      )}
+      {snapshots && newest && (
+        <div>
+          <FoldedNotes lines={newest.omissions} about="the last backup" />
+          <Disclosure summary={`${snapshots.length} ${snapshots.length === 1 ? 'backup' : 'backups'} kept`}>
+            {() => (
+              <ul className="ml-5 divide-y divide-line">
+                {snapshots.map(backup => (
+                  <KeptBackup
+                    key={backup.id}
+                    backup={backup}
+                    result={verified[backup.id]}
+                    isChecking={own === `verify-${backup.id}`}
+                    disabled={busy !== null}
+                    onCheck={() => check(backup.id)}
+                  />
+                ))}
+              </ul>
+            )}
+          </Disclosure>
+        </div>
+      )}
+      {canBackUp && settings.ready && <CaptureDiagnostic agentId={links.agentId} />}
+      <Failure>{error}</Failure>
+    </section>
+  )
+}
+
+function lastBackupLine(backup: BackupInfo | undefined): string {
+  if (!backup) return 'Not backed up yet'
+  const { conversations = 0, messages = 0, memoryFiles = 0, repositoryFiles = 0 } = backup.counts
+  return `Last backup ${messageTime(backup.at) ?? ''} · ${conversations} conversations, ${messages.toLocaleString()} messages, ${memoryFiles} local memory files, ${repositoryFiles} repository files`
+}

@@ -1,0 +1,47 @@
+import { Disclosure } from '../../ui/disclosure.tsx'
+import { explainBackupNote } from './explanations.ts'
+import { groupBackupNotes, groupUnrestoredParts } from './grouping.ts'
+import { InfoTip } from './info-tip.tsx'
+
+export const NOTE_LIST = 'wrap-anywhere flex list-disc flex-col gap-1 pl-5 text-sm leading-normal'
+
+function Note({ line, source = line }: { line: string; source?: string }) {
+  const explanation = explainBackupNote(source)
+  return (
+    <li>
+      {line}
+      {explanation && <InfoTip text={explanation} />}
+    </li>
+  )
+}
+
+/** Items for a list. */
+export const Notes = ({ lines }: { lines: readonly string[] }) =>
+  // biome-ignore lint/suspicious/noArrayIndexKey: two notes may be equal, and they never change places
+  groupBackupNotes(lines).map(({ text, source }, index) => <Note key={index} line={text} source={source} />)
+
+interface FoldedNotesProps {
+  lines: readonly string[]
+  /** What they are notes about. */
+  about?: string
+  /** In place of the title that counts them. */
+  label?: string
+}
+
+export function FoldedNotes({ lines, about = 'this backup', label }: FoldedNotesProps) {
+  const count = groupBackupNotes(lines).length
+  if (count === 0) return null
+  return (
+    <Disclosure summary={label ?? `${count} ${count === 1 ? 'note' : 'notes'} about ${about}`}>
+      {() => (
+        <ul className={`${NOTE_LIST} mt-1 mb-2 ml-4 text-warn`}>
+          <Notes lines={lines} />
+        </ul>
+      )}
+    </Disclosure>
+  )
+}
+
+/** Items for a list of what a restore leaves out. */
+export const Unrestored = ({ parts }: { parts: readonly { path: string; reason: string }[] }) =>
+  groupUnrestoredParts(parts).map(({ text }) => <li key={text}>{text}</li>)
