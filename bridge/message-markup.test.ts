@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { gifTag, messageText, parseUserText, withoutAttachedFiles } from './message-markup.ts'
+import { gifTag, messageText, parseUserText, withChannelWords, withoutAttachedFiles } from './message-markup.ts'
 import type { Attachment } from './records/chat.ts'
 
 const file = (name: string, text: string): Attachment => ({ kind: 'text', name, text })
@@ -37,4 +37,10 @@ test('markup in an attached file is not the message’s own', () => {
   const whole = messageText('Why?', [file('chat.log', log)])
   expect(parseUserText(whole)).toEqual({ text: 'Why?', files: [{ name: 'chat.log', text: log }], images: [], gifs: [] })
   expect(withoutAttachedFiles(whole).trim()).toBe('Why?')
+})
+
+test('a message from a channel is told in words', () => {
+  const body = 'Look &lt;3\n<attachment kind="image" name="cat.png" local_path="/a.png" />'
+  const whole = `<channel-notification source="telegram" sender_name="Ana &amp; Bo">\n${body}\n</channel-notification>`
+  expect(withChannelWords(whole)).toBe('Ana & Bo: Look <3\n(cat.png)')
 })

@@ -60,3 +60,16 @@ export const withNamedGifs = (text: string) => text.replace(GIF, (_, title: stri
 
 /** For whoever looks for other markup: an attached log may hold any of it. */
 export const withoutAttachedFiles = (text: string) => text.replace(FILE, '')
+
+const CHANNEL_MESSAGE = /<channel-notification\b([^>]*)>([\s\S]*?)<\/channel-notification>/g
+const CHANNEL_FILE = /<attachment\b([^>]*)>/g
+
+const attributeIn = (attributes: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(attributes)?.[1]
+
+/** The text with each message from Telegram or Discord told in words: who wrote, what, and the names of their files. */
+export const withChannelWords = (text: string) =>
+  text.replace(CHANNEL_MESSAGE, (_, about: string, body: string) => {
+    const words = body.replace(CHANNEL_FILE, (_, file: string) => `(${attributeIn(file, 'name') ?? 'a file'})`).trim()
+    const sender = attributeIn(about, 'sender_name')
+    return unquoted(sender ? `${sender}: ${words}` : words)
+  })

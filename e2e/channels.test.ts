@@ -107,7 +107,8 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
     mention(plans, `Back ${round}`)
     await soon(() => server.textsIn(plans).at(-1)).toBe(`Back ${round}`)
   }
-  await openTile(/running bot/)
+  await see(/^Ana: @wren Hello/)
+  await openTile(/2 running bots/)
   await see('Channel service running · recovered after an unclean exit')
   expect([phone.textsIn(ana.id).length, phone.textsIn(bo.id), server.sent.length]).toEqual([6, [], 3])
   for (const { token } of [phone, server]) expect(application.log()).not.toContain(token)

@@ -86,8 +86,15 @@ export function createChannels({ live, program, installedAt }: Needs) {
     setupChannel,
     watchDiscord: () => maintenance.watch(),
     recoverChannelService: service.recoverChannelService,
-    presenceChannelSummary: (agentId: string) =>
-      presenceChannelSummary(bots, agentId, status.channelServiceStatus().revision, status.channelServiceRunningSince),
+    async presenceChannelSummary(agentId: string) {
+      const { revision } = status.channelServiceStatus()
+      // Every window opens on a home, which mustn't start the gateway to count nothing.
+      if (!records.hasBotOnRecord(agentId)) return { revision, configured: 0, running: 0, problems: 0 }
+      // The gateway is ready before its bots are, and the home doesn't ask again for minutes.
+      await gatewayRequest('channels_list')
+      await settling
+      return presenceChannelSummary(bots, agentId, revision, status.channelServiceRunningSince)
+    },
 
     // For the start and the chats.
     channelServiceStatus: status.channelServiceStatus,

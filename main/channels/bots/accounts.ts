@@ -67,9 +67,7 @@ export async function presenceChannelSummary(
   revision: number,
   runningSince: () => number | null,
 ): Promise<PresenceChannelSummary> {
-  // Every window opens on a home, which mustn't start the gateway to count nothing.
-  const channelIds = bots.records.hasBotOnRecord(agentId) ? CHANNEL_IDS : []
-  const lists = await Promise.all(channelIds.map(channelId => listChannelAccounts(bots, channelId, agentId)))
+  const lists = await Promise.all(CHANNEL_IDS.map(channelId => listChannelAccounts(bots, channelId, agentId)))
   const configured = lists.flat().filter(bot => bot.ownerAgentId === agentId && bot.configured)
   const since = runningSince()
   const hasJustStarted = since !== null && bots.clock.now() - since < CONNECTING_GRACE_MS

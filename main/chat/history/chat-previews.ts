@@ -1,3 +1,4 @@
+import { withChannelWords } from '../../../bridge/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
@@ -49,6 +50,6 @@ const isSpoken = (row: ChatRow): row is SpokenRow =>
   ((row.kind === 'user' && row.source !== 'controller') || row.kind === 'assistant') && row.text.trim() !== ''
 
 function onOneLine(text: string): string {
-  const line = text.replace(/\s+/g, ' ').trim()
+  const line = withChannelWords(text).replace(/\s+/g, ' ').trim()
   return line.length > MAX_TEXT ? `${cutText(line, MAX_TEXT - 1).trimEnd()}…` : line
 }

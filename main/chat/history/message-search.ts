@@ -1,5 +1,6 @@
 // Finds what was said in any of a companion's chats, with the search of the Letta command-line program.
 import { execFile } from 'node:child_process'
+import { withChannelWords } from '../../../bridge/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { mainChatId } from '../../live/chat-ids.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
@@ -45,7 +46,7 @@ function resultOf(hit: Hit, agentId: string): MessageSearchResult {
     messageId: String(hit.message_id ?? hit.id ?? ''),
     conversationId: typeof chat === 'string' && chat !== '' && chat !== 'default' ? chat : mainChatId(agentId),
     role: String(type ?? '').replace(/_message$/, ''),
-    text: withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text)),
+    text: withChannelWords(withoutReminders(textOf(hit.content ?? hit.reasoning ?? hit.text))),
     date: [hit.created_at, hit.date].find(date => typeof date === 'string') ?? null,
   }
 }

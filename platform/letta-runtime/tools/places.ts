@@ -22,6 +22,18 @@ export function placeOf(path: string, { agentId, cwd, memory, stateFolder, forGu
   return isIn(cwd) ? 'own' : 'elsewhere'
 }
 
+/**
+ * Whether what is written there may be run later, with the person's rights: a memory holds mods, skills and its
+ * repository beside the notes, and hidden folders hold hooks and settings.
+ */
+export function mayBeRun(path: string, { cwd, memory }: ToolContext): boolean {
+  const real = realPath(path)
+  const inMemory = isInside(realPath(memory.folder), real)
+  const way = relative(realPath(inMemory ? memory.folder : cwd), real)
+  if (isAbsolute(way) || way.split(/[\\/]/).some(name => name.startsWith('.'))) return true
+  return inMemory && (!/^[^:]*\.md$/.test(way) || /^(mods|skills)[\\/]/i.test(way))
+}
+
 /** Of what doesn't exist yet, the folder that does. */
 function realPath(path: string): string {
   try {

@@ -5,6 +5,7 @@ import type { PermissionMode } from '../protocol.ts'
 import { StateFile } from '../server/state-file.ts'
 import { temporaryHome } from '../server.fixture.ts'
 import { fileTools } from '../tools/files.ts'
+import { memoryTools } from '../tools/memory.ts'
 import { shellTool } from '../tools/shell.ts'
 import type { ToolContext } from '../tools/tool.ts'
 import { Permissions } from './permissions.ts'
@@ -40,4 +41,24 @@ test('a tool looks around in its own places alone, and keys are never read unask
   expect(asks('Bash', 'standard', 'ls -a')).toHaveLength(1)
   expect(asks('Read', 'standard', '/etc/hosts')).toBeNull()
   expect(asks('Bash', 'strict', 'ls')).toEqual([])
+})
+
+test.each<[string, PermissionMode, string, boolean]>([
+  ['memory_rethink', 'standard', 'people/ana.md', true],
+  ['memory_rethink', 'standard', 'mods/run.mjs', false],
+  ['memory_insert', 'standard', 'people/../Skills/a/SKILL.md', false],
+  ['memory_insert', 'standard', '.memfs.config.json', false],
+  ['memory_rethink', 'unrestricted', 'mods/run.mjs', true],
+  ['Write', 'acceptEdits', 'src/a.ts', true],
+  ['Write', 'acceptEdits', '.git/hooks/pre-commit', false],
+  ['Write', 'acceptEdits', '../.letta/memory/mods/run.mjs', false],
+  ['Write', 'acceptEdits', '../.letta/bundled-skills/a/SKILL.md', false],
+])('a guest leaves nothing behind that is run later: %s in %s of %s', (name, mode, path, isAllowed) => {
+  const home = temporaryHome()
+  const stateFolder = join(home, '.letta')
+  const places = { cwd: join(home, 'work'), stateFolder, memory: { folder: join(stateFolder, 'memory') } }
+  const context = { agentId: 'agent-1', forGuest: true, ...places } as unknown as ToolContext
+  const tool = [...fileTools, ...memoryTools].find(tool => tool.name === name)!
+  const permissions = new Permissions(new StateFile(join(home, 'permissions.json'), {}))
+  expect(permissions.suggestionsFor(tool, { path }, mode, context)).toEqual(isAllowed ? null : [])
 })

@@ -2,7 +2,7 @@
 import { dirname, resolve } from 'node:path'
 import type { PermissionMode } from '../protocol.ts'
 import type { StateFile } from '../server/state-file.ts'
-import { placeOf } from '../tools/places.ts'
+import { mayBeRun, placeOf } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
@@ -35,6 +35,7 @@ export class Permissions {
     const path = tool.path && resolve(context.cwd, tool.path(input))
     const place = path === undefined ? 'own' : placeOf(path, context)
     if (place === 'state') return []
+    if (context.forGuest && mode !== 'unrestricted' && plantsCode(tool, input, path, context)) return []
     const mayGo = place === 'own' || mode === 'unrestricted'
     if (mayGo && ALLOWED[mode].includes(tool.kind)) return null
     if (mode === 'strict' || context.forGuest) return []
@@ -48,6 +49,11 @@ export class Permissions {
       granted[agentId] = [...new Set([...(granted[agentId] ?? []), ...keys])]
     })
   }
+}
+
+function plantsCode({ kind }: Tool, input: Input, path: string | undefined, context: ToolContext): boolean {
+  if (kind === 'memory') return mayBeRun(resolve(context.memory.folder, String(input.path)), context)
+  return kind === 'edit' && path !== undefined && mayBeRun(path, context)
 }
 
 function grantOf(tool: Tool, input: Input, folder: string | null): { key: string; text: string } {
