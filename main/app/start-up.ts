@@ -71,6 +71,8 @@ function stepsOf(application: Application) {
     "runtime's output": () =>
       runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
     connection: () => live.connection.initRuntime(),
+    "this computer's status": () =>
+      application.computerListener.onComputerStatus(status => emit({ type: 'computer.status', status })),
     'state of the channel service': () =>
       application.channels.onChannelServiceStatus(status => emit({ type: 'channels.service', status })),
     'login item': application.applyLoginItem,

@@ -5,7 +5,7 @@ import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { newestMessage } from './history/message-pages.ts'
 
-const MAIN_TITLE = 'Main chat'
+export const MAIN_TITLE = 'Main chat'
 const VOLUME = 'tallowmere-history'
 
 /** Also keeps the summary as the latest one of this chat. */

@@ -7,6 +7,7 @@ import { chatModeHelpers } from './bot-chats.ts'
 import { ChatPreferences } from './chat-preferences.ts'
 import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
+import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { stopBeforeRemoval } from './turn/stop-turn.ts'
 
 interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
@@ -30,6 +31,7 @@ export function createChat({ live, execution, fences, models, ...rooms }: Needs)
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),
   }
+  execution.destinations.showWith(place => new WatchedDestination(road, place))
   const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
   const conversations = new Conversations(live, { ...beforeRemoval, botRoutes: rooms.channels })
   rooms.channels.setChatModeHelpers(chatModeHelpers(live, road.forgetListings))

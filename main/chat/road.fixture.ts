@@ -1,4 +1,5 @@
 // The road of a message on a real runtime, with what the window would see of it.
+
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
@@ -13,14 +14,16 @@ import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import type { MessageRoad } from './message-road.ts'
+import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { sendMessageForIpc } from './turn/send-message.ts'
 
 type LiveFixture = Awaited<ReturnType<typeof liveFixture>>
 
-export function withRoad(fixture: LiveFixture) {
+export function withRoad(fixture: LiveFixture, execution = new Execution(fixture.live)) {
   const { live, events, folder } = fixture
   const fences = new RecoveryFences(join(folder, 'recovery-fences.json'))
-  const road: MessageRoad = { live, execution: new Execution(live), fences, toolLenders: [], forgetListings: () => {} }
+  const road: MessageRoad = { live, execution, fences, toolLenders: [], forgetListings: () => {} }
+  execution.destinations.showWith(place => new WatchedDestination(road, place))
 
   function send(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
     const conversationId = mainChatId(agentId)

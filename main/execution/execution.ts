@@ -1,143 +1,167 @@
-// Where chats run, as the window sees it and as the person chooses it. Replies run in this application's own runtime;
-// on Ruror Oviva another computer may have a conversation meanwhile.
+// Where chats run, as the window sees it: in this application, on a computer of the account, or in a sandbox.
+
 import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
-import type { ExecutionTarget, ExecutionView, MoveControls } from '../../bridge/records/execution.ts'
+import type { ExecutionTarget, ExecutionView } from '../../bridge/records/execution.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { CloudLink } from '../live/cloud-link.ts'
 import type { Turn } from '../live/turn.ts'
+import { accountCheck, currentAccount } from './account.ts'
+import type { Announcer } from './announcer.ts'
+import type { ComputerListener, DesktopIdentity } from './computers/computer-listener.ts'
+import { recoverDelivery } from './delivery/recover-delivery.ts'
 import { ExecutionStates } from './execution-states.ts'
+import { helperOwnership } from './helpers/helper-owner.ts'
+import { steerHelperObserver } from './helpers/remote-helpers.ts'
+import { Moves } from './moves/moves.ts'
+import { stopControls } from './moves/stop-controls.ts'
 import { HeldChats } from './owner/held-chats.ts'
-import { createExecutionObservationDiagnostics, type ObservationScope, UNAVAILABLE } from './owner/observation-log.ts'
+import { createExecutionObservationDiagnostics, UNAVAILABLE } from './owner/observation-log.ts'
 import {
+  FRESH_CHOICE_MS,
   harnessConnection,
   isFreshSnapshot,
   isFreshTime,
   isIdle,
   type RuntimeStatusReply,
-  statusesOf,
+  soleStatus,
 } from './owner/owner-evidence.ts'
 import { reconcileDesktopAcceptance, withOwnerRouting } from './owner/owner-routing.ts'
 import { executionScope, readRuntimeStatus } from './owner/ownership.ts'
+import type { ChannelRoutes } from './places/channel-routes.ts'
+import { type ChoiceOptions, choosePlace } from './places/choose-place.ts'
+import { Destinations } from './watch/destinations.ts'
 
-const FRESH_CHOICE_MS = 30_000
+const NOT_ELIGIBLE = { canMoveExecution: false, canFollowCurrentOwner: false }
 
-export class Execution {
+/** Without a listener this computer is no place; without channels no chat is bound to it. */
+interface Neighbours {
+  listener?: Pick<ComputerListener, 'connectedDesktopIdentity'>
+  channels?: ChannelRoutes
+}
+
+interface Reading {
+  view: ExecutionView
+  /** The view is what the service said just now: the read neither failed nor was overtaken. */
+  isFresh: boolean
+}
+
+export class Execution implements Announcer {
   readonly live: ChatRuntime
+  readonly neighbours: Neighbours
   readonly states: ExecutionStates
   readonly held: HeldChats
+  readonly moves: Moves
+  readonly destinations: Destinations
   /** The latest choice of each chat: it overtakes one that is still being checked. */
   readonly #selections = new Map<string, object>()
   readonly #logObservation
 
-  constructor(live: ChatRuntime) {
+  constructor(live: ChatRuntime, neighbours: Neighbours = {}) {
     this.live = live
+    this.neighbours = neighbours
     this.states = new ExecutionStates(live.settings, live.clock)
     this.held = new HeldChats(this, chatId => this.getConversationExecution(chatId))
+    this.moves = new Moves(this)
+    this.destinations = new Destinations(this)
     this.#logObservation = createExecutionObservationDiagnostics(line => console.log(line), live.clock.now)
+  }
+
+  /** This computer as a place: while Remote Access is on and its listener online. */
+  thisComputer(): DesktopIdentity | null {
+    if (!this.live.settings.getSettings().reachableComputer) return null
+    return this.neighbours.listener?.connectedDesktopIdentity() ?? null
   }
 
   /** Reads afresh where the chat runs; on Ruror Oviva the window is told as well. */
   async getConversationExecution(chatId: string): Promise<ExecutionView> {
+    return (await this.readExecution(chatId)).view
+  }
+
+  async readExecution(chatId: string): Promise<Reading> {
+    const { live, states } = this
+    const link = live.connection.cloudLink
+    const sameAccount = accountCheck(live)
     try {
-      return await this.#readExecution(chatId)
+      const scope = await executionScope(live, chatId)
+      if (link) return await this.#readFromService(link, chatId, scope, sameAccount)
+      const flags = { canFollowCurrentOwner: false, canMoveExecution: !this.#isBusyHere(chatId) }
+      return { view: this.executionView(chatId, { ...states.getExecutionState(chatId), ...flags }), isFresh: false }
     } finally {
       this.held.follow(chatId)
     }
   }
 
-  async #readExecution(chatId: string): Promise<ExecutionView> {
+  async #readFromService(
+    link: CloudLink,
+    chatId: string,
+    scope: RuntimeScope,
+    sameAccount: () => boolean,
+  ): Promise<Reading> {
     const { live, states } = this
-    const link = live.connection.cloudLink
-    const sameAccount = this.#accountCheck()
-    const scope = await executionScope(live, chatId)
-    if (!link) {
-      const canMoveExecution = !this.#isBusyHere(chatId)
-      return this.executionView(chatId, {
-        ...states.getExecutionState(chatId),
-        canFollowCurrentOwner: false,
-        canMoveExecution,
-      })
-    }
-
+    const detail = await recoverDelivery(this, link, chatId, scope)
     const before = states.getExecutionState(chatId).revision
-    const evidence = {}
-    live.remoteHelperEvidence.set(chatId, evidence)
+    const evidence = this.#newEvidence(link, chatId, scope)
+    const isUnchanged = () => states.getExecutionState(chatId).revision === before
     /** Nothing changed while the answer was under way, and nobody has asked since. */
-    const isLatest = () =>
-      live.remoteHelperEvidence.get(chatId) === evidence && states.getExecutionState(chatId).revision === before
-    const logged = { ...loggedScope(scope), connectionRevision: live.settings.getSettings().connectionRevision }
+    const isLatest = () => live.remoteHelperEvidence.get(chatId) === evidence && isUnchanged()
+    const routed = () => withOwnerRouting(this, states.getExecutionState(chatId))
+    const logged = {
+      connectionRevision: currentAccount(live),
+      agentId: scope.agent_id,
+      conversationId: scope.conversation_id,
+    }
     try {
       const reply = await readRuntimeStatus(link, scope)
       if (!sameAccount()) throw new Error('The connection changed while checking execution.')
       if (reply?.agent_id !== scope.agent_id) throw new Error('Runtime status belongs to a different agent.')
-      const accepted = isLatest()
-      if (accepted) this.#takeIn(chatId, reply, scope)
-      const flags = accepted ? this.#eligibility(chatId, reply, scope) : NOT_ELIGIBLE
-      const view = { ...withOwnerRouting(this, states.getExecutionState(chatId)), ...flags }
-      this.#logObservation(reply, logged, view, accepted)
-      return this.publish(chatId, view)
+      const recovery = detail && isUnchanged() && { detail }
+      const ownership = isLatest() ? helperOwnership(reply, scope, evidence.revision, live.clock.now()) : null
+      if (ownership) {
+        evidence.revision = ownership.revision
+        this.#takeIn(chatId, reply, scope)
+        steerHelperObserver(this, chatId, scope, ownership.owner)
+      }
+      const view = { ...routed(), ...recovery, ...(ownership ? this.#eligibility(chatId, reply, scope) : NOT_ELIGIBLE) }
+      this.#logObservation(reply, logged, view, ownership !== null)
+      return { view: this.publish(chatId, view), isFresh: ownership !== null }
     } catch (failure) {
       if (!sameAccount()) throw failure
-      if (!isLatest()) return this.executionView(chatId, withOwnerRouting(this, states.getExecutionState(chatId)))
-      const view = withOwnerRouting(this, states.markExecutionUnknown(chatId, UNAVAILABLE))
+      if (!isLatest()) return { view: this.executionView(chatId, routed()), isFresh: false }
+      live.stopRemoteHelperObserver(chatId)
+      states.markExecutionUnknown(chatId, UNAVAILABLE)
+      const view = { ...routed(), ...(detail && { detail }) }
       this.#logObservation(undefined, logged, view, false)
-      return this.publish(chatId, view)
+      return { view: this.publish(chatId, view), isFresh: false }
     }
+  }
+
+  /** Marks the newest read of a chat, and carries on how new the last status was that was believed. */
+  #newEvidence({ baseUrl }: CloudLink, chatId: string, { agent_id, conversation_id }: RuntimeScope) {
+    const { live } = this
+    const scope = JSON.stringify([currentAccount(live), baseUrl, agent_id, conversation_id])
+    const last = live.remoteHelperEvidence.get(chatId)
+    if (last && last.scope !== scope) live.stopRemoteHelperObserver(chatId)
+    const evidence = { scope, revision: last?.scope === scope ? last.revision : -1 }
+    live.remoteHelperEvidence.set(chatId, evidence)
+    return evidence
   }
 
   /** Records where the chat's next replies shall run. A refusal leaves everything as it was. */
-  async setConversationExecution(chatId: string, target: ExecutionTarget): Promise<ExecutionView> {
-    const { live, states } = this
+  setConversationExecution(
+    chatId: string,
+    target: ExecutionTarget,
+    options: ChoiceOptions = {},
+  ): Promise<ExecutionView> {
     const selection = {}
     this.#selections.set(chatId, selection)
-    if (states.getExecutionState(chatId).pendingDelivery) {
-      throw new Error(
-        'Delivery is unresolved. Reconcile the retained input IDs in Letta before changing destination; selection cannot acknowledge or replay it.',
-      )
-    }
-    const link = live.connection.cloudLink
-    const sameAccount = this.#accountCheck()
-    const turn = live.turns.get(chatId)
-    const destination = live.destinationTurns.get(chatId)
-    if (turn?.submissionUnknown || destination?.acceptanceUnknown) {
-      throw new Error('Delivery is unresolved; selection cannot acknowledge uncertain acceptance.')
-    }
-    if (destination || (turn && !turn.handoffBlocked) || live.preparingTurns.has(chatId)) {
-      throw new Error('Wait for this chat to finish before changing its destination.')
-    }
-    const scope = await executionScope(live, chatId)
-    if (target.kind !== 'default' && target.kind !== 'desktop') {
-      throw new Error(
-        live.settings.getConnectionConfig().backend === 'cloud'
-          ? 'Tallowmere can run this chat only in this app for now. Nothing was changed.'
-          : 'Cloud execution requires a Ruror Oviva connection.',
-      )
-    }
-    const owner = link ? await this.#ownerOfIdle(link, scope) : null
-
-    if (this.#selections.get(chatId) !== selection) {
-      throw new Error('This destination selection was superseded by a newer request.')
-    }
-    if (states.getExecutionState(chatId).pendingDelivery || turn?.submissionUnknown) {
-      throw new Error('Delivery is unresolved; its retained receipt cannot be cleared by selection.')
-    }
-    const isUnchanged = live.turns.get(chatId) === turn && !live.destinationTurns.has(chatId)
-    if (!sameAccount() || !isUnchanged || live.preparingTurns.has(chatId)) {
-      throw new Error('This chat or connection changed while selecting its destination.')
-    }
-    if (turn) {
-      if (!link) throw new Error('Cannot verify the destination is idle without Ruror Oviva.')
-      this.letGo(turn)
-    }
-    live.stopRemoteHelperObserver(chatId)
-    states.selectExecution(chatId, target)
-    return this.publish(chatId, withOwnerRouting(this, states.acknowledgeExecutionMove(chatId, owner), owner))
+    return choosePlace(this, chatId, target, options, () => this.#selections.get(chatId) === selection)
   }
 
-  /** What the window gets for a chat: its state, and whether Stop reaches what runs there. */
+  /** What the window gets for a chat: its state, its move, and whether Stop reaches what runs there. */
   executionView(chatId: string, state: ExecutionView = this.states.getExecutionState(chatId)): ExecutionView {
-    return { ...state, controls: this.#controls(chatId) }
+    const move = this.moves.current(chatId)
+    return { ...state, controls: stopControls(this, chatId), ...(move && { move }) }
   }
 
   /** Lets the Stop button follow what runs here; on Ruror Oviva the chat's reads do so. */
@@ -147,9 +171,9 @@ export class Execution {
   }
 
   /** Tells the window where a chat stands, in the middle of something that mustn't fail for it. */
-  announce(chatId: string): void {
+  announce(chatId: string, flags: Pick<ExecutionView, 'followsOwner'> = {}): void {
     try {
-      this.publish(chatId)
+      this.publish(chatId, { ...this.states.getExecutionState(chatId), ...flags })
     } catch (error) {
       console.warn(`[turn] ${chatId}: where it runs could not be read: ${describeError(error)}`)
     }
@@ -161,12 +185,10 @@ export class Execution {
     return view
   }
 
-  #controls(chatId: string): MoveControls {
-    const { turns, preparingTurns, destinationTurns, connection } = this.live
-    const turn = turns.get(chatId)
-    const reaches = turn ? !turn.handoffBlocked && !turn.stopped : !connection.cloudLink && preparingTurns.has(chatId)
-    const isElsewhere = destinationTurns.has(chatId) || this.states.getExecutionState(chatId).pendingDelivery
-    return { stop: reaches && !isElsewhere ? 'available' : 'unavailable' }
+  /** Lets go of a reply that may go on at another runtime. */
+  letGo(turn: Turn): void {
+    turn.detach()
+    this.live.emit({ type: 'turn.detached', conversationId: turn.conversationId })
   }
 
   #takeIn(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
@@ -175,32 +197,10 @@ export class Execution {
     this.states.observeExecution(chatId, reply, scope.conversation_id)
   }
 
-  /** Lets go of a reply that may go on at another runtime. */
-  letGo(turn: Turn): void {
-    turn.detach()
-    this.live.emit({ type: 'turn.detached', conversationId: turn.conversationId })
-  }
-
-  /** Who holds an idle conversation, if anybody; fails for one that isn't idle. */
-  async #ownerOfIdle(link: CloudLink, scope: RuntimeScope): Promise<string | null> {
-    const reply = await readRuntimeStatus(link, scope)
-    if (!isFreshSnapshot(reply, this.live.clock.now(), FRESH_CHOICE_MS)) {
-      throw new Error('Letta returned stale idle evidence.')
-    }
-    const [entry, ...others] = statusesOf(reply, scope.conversation_id)
-    const isClear =
-      reply.agent_id === scope.agent_id && others.length === 0 && entry?.has_conflicting_listeners !== true
-    if (!entry || !isClear || !isIdle(entry)) {
-      throw new Error('Letta has not confirmed this exact conversation is idle. Its destination was not changed.')
-    }
-    return harnessConnection(entry)
-  }
-
   #eligibility(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope) {
     const now = this.live.clock.now()
-    const [entry, ...others] = statusesOf(reply, scope.conversation_id)
-    const isClear = entry && others.length === 0 && entry.has_conflicting_listeners !== true
-    if (!isClear || this.#isBusyHere(chatId) || !isFreshSnapshot(reply, now, FRESH_CHOICE_MS)) return NOT_ELIGIBLE
+    const entry = soleStatus(reply, scope)
+    if (!entry || this.#isBusyHere(chatId) || !isFreshSnapshot(reply, now, FRESH_CHOICE_MS)) return NOT_ELIGIBLE
     return {
       canMoveExecution: isIdle(entry),
       canFollowCurrentOwner:
@@ -213,19 +213,4 @@ export class Execution {
   #isBusyHere(chatId: string): boolean {
     return this.states.getExecutionState(chatId).pendingDelivery !== undefined || this.live.isSending(chatId)
   }
-
-  /** Gives whether it's still the account of this moment. */
-  #accountCheck(): () => boolean {
-    const { connection, settings } = this.live
-    const link = connection.cloudLink
-    const account = settings.getSettings().connectionRevision
-    return () => connection.cloudLink === link && settings.getSettings().connectionRevision === account
-  }
 }
-
-const NOT_ELIGIBLE = { canMoveExecution: false, canFollowCurrentOwner: false }
-
-const loggedScope = ({ agent_id, conversation_id }: RuntimeScope): Omit<ObservationScope, 'connectionRevision'> => ({
-  agentId: agent_id,
-  conversationId: conversation_id,
-})

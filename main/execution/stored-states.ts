@@ -1,29 +1,29 @@
 import { z } from 'zod'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 
-const text = z.string().refine(value => value.trim() !== '')
+export const nonBlank = z.string().refine(value => value.trim() !== '')
 const finite = z.number()
 
 const target = z.union([
   z.looseObject({ kind: z.enum(['follow-owner', 'default', 'desktop', 'desktop-listener', 'cloud']) }),
-  z.looseObject({ kind: z.literal('computer'), deviceId: text, name: text }),
+  z.looseObject({ kind: z.literal('computer'), deviceId: nonBlank, name: nonBlank }),
 ])
 
 const storedState = z.looseObject({
   selected: target,
   pendingDelivery: z
     .looseObject({
-      agentId: text,
-      conversationId: text,
-      clientMessageId: text,
-      superRunId: text.optional(),
-      workflowId: text.optional(),
+      agentId: nonBlank,
+      conversationId: nonBlank,
+      clientMessageId: nonBlank,
+      superRunId: nonBlank.optional(),
+      workflowId: nonBlank.optional(),
     })
     .optional(),
   provenance: z.enum(['desktop', 'owner', 'selected']).optional(),
-  selectedConnectionId: text.optional(),
-  desktopConnectionId: text.optional(),
-  moveFrom: z.looseObject({ connectionId: text.nullable() }).optional(),
+  selectedConnectionId: nonBlank.optional(),
+  desktopConnectionId: nonBlank.optional(),
+  moveFrom: z.looseObject({ connectionId: nonBlank.nullable() }).optional(),
   status: z.enum(['unknown', 'confirmed', 'blocked']),
   revision: z.int(),
   observed: z.looseObject({ kind: z.enum(['desktop', 'cloud', 'computer']), observedAt: finite }).nullable(),

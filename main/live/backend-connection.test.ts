@@ -299,7 +299,14 @@ test('a disconnect ends each reply as it must, and forgets what belonged to the 
   }
   const controller = new AbortController()
   const observer = vi.fn()
-  live.destinationTurns.set('sent', { account: 'a', controller, activity: '', observer, acceptanceUnknown: false })
+  live.destinationTurns.set('sent', {
+    account: 'a',
+    controller,
+    activity: '',
+    observer,
+    acceptanceUnknown: false,
+    release: async () => {},
+  })
   live.lastReplies.set('running', 'Hello')
   live.agentNames.set('agent', 'Wren')
 

@@ -12,6 +12,7 @@
 // connection may be another one: what was noted before (a `Turn`, the `cloudLink`, a revision) is compared again.
 //
 // A test gets one with a real runtime from `liveFixture()` in chat-runtime.fixture.ts.
+
 import type { AppEvent } from '../../bridge/events.ts'
 import type { TurnUsage } from '../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
@@ -19,8 +20,10 @@ import { ControlConnection } from '../runtime/control-connection.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { BackendConnection, type ConnectionServices } from './backend-connection.ts'
+import type { SignInTokens } from './cloud-link.ts'
 import type { HelperFeed } from './helper-feed.ts'
 import { LiveChats } from './live-chats.ts'
+import type { DestinationWatch } from './turn.ts'
 
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
 export type Emit = (event: AppEvent, options?: { quiet?: boolean }) => void
@@ -33,6 +36,7 @@ export interface ChatRuntimeOptions extends Omit<ConnectionServices, 'control'> 
 
 export class ChatRuntime extends LiveChats {
   readonly settings: Settings
+  readonly lettaSignIn: SignInTokens
   readonly emit: Emit
   readonly clock: Clock
   readonly control: ControlConnection
@@ -42,11 +46,18 @@ export class ChatRuntime extends LiveChats {
   constructor(options: ChatRuntimeOptions) {
     super()
     this.settings = options.settings
+    this.lettaSignIn = options.lettaSignIn
     this.emit = options.emit
     this.clock = options.clock ?? systemClock
     this.control = options.control ?? new ControlConnection()
     this.helpers = options.helpers
     this.connection = new BackendConnection(this, { ...options, control: this.control })
+  }
+
+  /** The watch of a chat that has moved; one of another account doesn't count. */
+  destinationWatch(chatId: string): DestinationWatch | undefined {
+    const watch = this.destinationWatches.get(chatId)
+    return watch && watch.account === this.settings.getSettings().connectionRevision ? watch : undefined
   }
 
   /** Lays new figures over the chat's reading; a chat without one stays without. */

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -10,6 +10,7 @@ import type { CloudLink } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
 
 const DEVICE = 'device-1234'
+const OWN = expect.stringMatching(/^tallowmere-[\da-f-]{36}$/)
 
 async function fixture(deviceId: unknown, computerName = '') {
   const cloud = await startCloud()
@@ -31,9 +32,9 @@ test.each([
   ['its own name wins', DEVICE, ' Desk ', { name: 'Desk', deviceId: DEVICE }],
   ['else the account knows it', DEVICE, '', { name: `The ${DEVICE}`, deviceId: DEVICE }],
   ['a device that the account never saw', 'device-5678', '', { name: hostname(), deviceId: 'device-5678' }],
-  ['an id that is too short', 'devices', '', { name: hostname(), deviceId: null }],
-  ['an id that could lead elsewhere', 'device/1234', '', { name: hostname(), deviceId: null }],
-  ['no text', 12345678, '', { name: hostname(), deviceId: null }],
+  ['an id that is too short', 'devices', '', { name: hostname(), deviceId: OWN }],
+  ['an id that could lead elsewhere', 'device/1234', '', { name: hostname(), deviceId: OWN }],
+  ['no text', 12345678, '', { name: hostname(), deviceId: OWN }],
 ])('this computer is offered under a name: %s', async (_case, deviceId, computerName, identity) => {
   const { access, link, setComputerListener } = await fixture(deviceId, computerName)
   access.setCloudLink(link)
@@ -48,4 +49,13 @@ test('taken back while its name is still looked up, it is not offered after all'
   await access.applyComputerAccess()
   await new Promise(resolve => setTimeout(resolve, 200))
   expect(setComputerListener.mock.calls).toEqual([[null, false, null]])
+})
+
+test('an id that the application made itself is kept', async () => {
+  const { access, settings, link, setComputerListener } = await fixture(undefined)
+  access.setCloudLink(link)
+  await access.applyComputerAccess()
+  const { deviceId } = JSON.parse(readFileSync(settings.settingsPath(), 'utf8'))
+  await access.applyComputerAccess()
+  expect(setComputerListener.mock.calls.map(call => call[2].deviceId)).toEqual([deviceId, deviceId])
 })

@@ -1,8 +1,10 @@
 // This computer as a place where Ruror Oviva may run turns: under which name, and whether at all.
+
 import { readFile } from 'node:fs/promises'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
 import { createRestClient } from '#letta-client'
+import { describeError } from '../../bridge/describe-error.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import type { CloudLink } from './cloud-link.ts'
 import type { ComputerIdentity, HigherRooms } from './higher-rooms.ts'
@@ -49,9 +51,19 @@ export class ComputerAccess {
 
   async #identity(link: CloudLink): Promise<ComputerIdentity> {
     const { computerName, connectionRevision: account } = this.#settings.getSettings()
-    const deviceId = await readDeviceId(this.#home)
+    const deviceId = (await readDeviceId(this.#home)) ?? this.#ownDeviceId()
     const name = computerName.trim() || (deviceId && (await knownName(link, deviceId))) || hostname()
     return { name, deviceId, account }
+  }
+
+  /** An id that can't be kept would register a further computer at every start. */
+  #ownDeviceId(): string | null {
+    try {
+      return this.#settings.ownDeviceId()
+    } catch (error) {
+      console.warn(`[computer] its id could not be saved: ${describeError(error)}`)
+      return null
+    }
   }
 }
 

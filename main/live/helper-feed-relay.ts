@@ -28,7 +28,7 @@ interface RemoteHelpers {
   closed(): void
 }
 
-/** Feeds the record until somebody closes this, or the other side does. @public */
+/** Feeds the record until somebody closes this, or the other side does. */
 export function observeRemoteHelpers(feed: HelperFeed, options: RemoteHelpers, clock: Clock = systemClock): () => void {
   const { chatId, agentId, conversationId, current, canRetire = current } = options
   const generation = feed.helperFeedGeneration()

@@ -1,6 +1,6 @@
 import type { ConversationSummary, TurnUsage } from '../../bridge/records/chat.ts'
 import { mainChatAgent } from './chat-ids.ts'
-import type { CommandRunHandle, DestinationTurn, RemoteHelperObserver, Timer, Turn } from './turn.ts'
+import type { CommandRunHandle, DestinationTurn, DestinationWatch, RemoteHelperObserver, Timer, Turn } from './turn.ts'
 
 /**
  * What runs in the chats now, and what is known of them. Every map is keyed by chat id (`main:<agentId>` for a main
@@ -16,6 +16,8 @@ export class LiveChats {
   /** Messages that run at the chat's place on Ruror Oviva. Written by the road of a message. */
   readonly destinationTurns = new Map<string, DestinationTurn>()
 
+  /** Of chats that have moved; read through `destinationWatch`. Written by execution/. */
+  readonly destinationWatches = new Map<string, DestinationWatch>()
   /** Those preparations that a follow-up began. Written by follow-ups. */
   readonly intentionPreparations = new Set<AbortController>()
   /** The `otid` last admitted to the chat, so that a repeated request is known. Written by the road of a message. */
@@ -51,7 +53,7 @@ export class LiveChats {
   /** Written by execution/. */
   readonly remoteHelperObservers = new Map<string, RemoteHelperObserver>()
   /** Who was seen to run a chat's helpers. Written by execution/. */
-  readonly remoteHelperEvidence = new Map<string, object>()
+  readonly remoteHelperEvidence = new Map<string, { scope: string; revision: number }>()
 
   readonly #contextRevisions = new Map<string, number>()
   /** Counted over all, so that a forgotten chat never gets an earlier revision again. */
@@ -65,7 +67,8 @@ export class LiveChats {
 
   /** Whether a message is on its way from here, or its reply runs here. */
   isSending(chatId: string): boolean {
-    return this.isHeld(chatId) && !this.turns.get(chatId)?.handoffBlocked
+    const isOnlyHeld = this.turns.get(chatId)?.handoffBlocked || this.destinationTurns.get(chatId)?.acceptanceUnknown
+    return this.isHeld(chatId) && !isOnlyHeld
   }
 
   /** Whether a companion works. A preparation may be for any companion, so it counts for all. */

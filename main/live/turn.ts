@@ -1,5 +1,13 @@
 // The records of what holds a chat: a reply that runs here, or a message that was handed to another place.
-import type { AgentClient, PermissionAnswer, Session, TranscriptAccumulator, TranscriptRow } from '#letta-client'
+import type {
+  AgentClient,
+  PermissionAnswer,
+  PermissionCallback,
+  Session,
+  StreamMessage,
+  TranscriptAccumulator,
+  TranscriptRow,
+} from '#letta-client'
 import type { ActivityPhase, ApprovalRequest, TurnUsage } from '../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { OwnedServer } from '../runtime/owned-server.ts'
@@ -88,8 +96,34 @@ export interface DestinationTurn {
   controller: AbortController
   activity: string
   observer: Timer | null
-  /** Whether the message arrived is uncertain: it stays held until the person has settled it. */
+  /** Whether the message arrived is uncertain: the chat stays held until it was seen idle for long enough. */
   acceptanceUnknown: boolean
+  /** Ends an uncertain send when nothing runs in its chat, and tells the person what became of the message. */
+  release(): Promise<void>
+}
+
+/** The place that a chat has moved to, as whoever shows its replies needs it. */
+export interface WatchedPlace {
+  conversationId: string
+  connectionId: string
+  /** The connection's revision when the watch began. */
+  account: string
+  requestStop(): void
+  /** Ends the watch: the place was asked to stop, and doesn't say that it has. */
+  abandonUnconfirmedStop(): void
+}
+
+/** Shows the replies of a chat that has moved. `chat/` makes it; `execution/` feeds it and lets it go. */
+export interface DestinationWatch extends LiveTranscript, Pick<WatchedPlace, 'connectionId' | 'account'> {
+  /** A reply of the destination is being shown. */
+  running: boolean
+  take(message: StreamMessage): void
+  ask: PermissionCallback
+  beginTurn(): void
+  /** Fails when nothing runs there. */
+  stop(): void
+  /** `denial` answers what still waits for the person; `error` ends a reply that still runs. */
+  release(denial: string, error?: string): void
 }
 
 /** A command that runs in a chat and may have to ask the person. */

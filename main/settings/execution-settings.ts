@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 import type { SettingsFile } from './settings-file.ts'
 import type { ForeignRecord, StoredSettings } from './stored-settings.ts'
@@ -20,6 +21,15 @@ export function executionSettings(file: SettingsFile, currentRevision: () => str
   }
 
   return {
+    /** Made once, when it is first needed. */
+    ownDeviceId(): string {
+      const known = file.load().deviceId
+      if (known) return known
+      const deviceId = `tallowmere-${randomUUID()}`
+      file.change({ deviceId })
+      return deviceId
+    },
+
     loadConversationExecution(scope: string): Record<string, ExecutionState> {
       const stored = file.load().conversationExecution
       const { found, changes } = activate('states', scope, stored && { scope: stored.scope, map: stored.states })

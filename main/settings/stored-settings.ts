@@ -95,6 +95,8 @@ export interface StoredSettings {
   useRealLettaHome?: boolean
   reachableComputer?: boolean
   computerName?: string
+  /** Under which the account knows this computer, where the person's own Letta gave it none. */
+  deviceId?: string
 
   gifs?: boolean
   gifFilter?: GifFilter

@@ -1,10 +1,12 @@
 // Ruror Oviva on this computer: the account service and its sign-in, small, with a state that lasts.
+
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Api } from './api.ts'
 import { serveSockets } from './computers/computer-sockets.ts'
 import type { Activity } from './computers/runtime-status.ts'
+import type { MoveFault } from './computers/teleports.ts'
 import { type Fault, Faults } from './http/faults.ts'
 import { listen } from './http/router.ts'
 import type { Planted } from './planted.ts'
@@ -77,6 +79,12 @@ export async function startCloud(options: CloudOptions = {}) {
     /** How much of a ChatGPT plan is used, and which credits there are. */
     setPlan: (provider: string, plan: Partial<Plan>, account = DEFAULT_ACCOUNT) =>
       service.account(account).planUsage.set(provider, plan),
+    /** Lets moves fail or hang, until it is given null. */
+    setMoveFault: (fault: MoveFault | null, account = DEFAULT_ACCOUNT) =>
+      service.account(account).teleports.setFault(fault),
+    /** Lists a computer with another version, such as one that is too old. */
+    setComputerVersion: (deviceId: string, version: string, account = DEFAULT_ACCOUNT) =>
+      service.account(account).computers.setVersion(deviceId, version),
     /** Who runs a conversation, as if a runtime had reported it; null frees it. */
     setRuntimeStatus: (
       agent: string,

@@ -1,5 +1,7 @@
 // `node platform/cloud/main.ts FOLDER [PORT] [--new-api-key]`: the service on its own; the sign-in takes the next port.
+import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { buildRuntime } from '../letta-runtime/build.ts'
 import { startCloud } from './index.ts'
 
 const { positionals, values } = parseArgs({
@@ -13,7 +15,8 @@ if (!folder || !Number.isInteger(port) || port < 0 || port > 65_534) {
   process.exit(2)
 }
 
-const cloud = await startCloud({ folder, port, signInPort: port && port + 1 })
+const sandboxCommand = [process.execPath, join(await buildRuntime(), 'letta.js')]
+const cloud = await startCloud({ folder, port, signInPort: port && port + 1, sandboxCommand })
 console.log(`API: ${cloud.apiUrl}`)
 console.log(`Sign-in: ${cloud.signInUrl}`)
 if (values['new-api-key']) console.log(`API key: ${cloud.createApiKey()}`)

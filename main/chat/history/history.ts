@@ -2,6 +2,7 @@ import type { MessageListQuery, MessagePage, MessageRecord } from '#letta-client
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { HistoryPage } from '../../../bridge/records/chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { LiveTranscript } from '../../live/turn.ts'
 import { mergeHistory, projectHistory, toChatRow } from './chat-rows.ts'
 import { readMessages } from './message-pages.ts'
 
@@ -24,7 +25,7 @@ export async function loadHistory(
   const oldest = [...byId.keys()].at(-1) ?? null
   const olderOnes = (hasMore ?? messages.length >= limit) && oldest !== null && oldest !== before
   const rows = projectHistory(messages)
-  const turn = before === undefined && around === undefined ? live.turns.get(chatId) : undefined
+  const turn = before === undefined && around === undefined ? replyIn(live, chatId) : undefined
 
   return {
     rows: turn
@@ -70,12 +71,18 @@ function rowKeysOf(byId: Map<string, MessageRecord[]>, shown: Set<string>): Reco
   return Object.fromEntries(keys)
 }
 
+/** The reply that is being written, here or at the place that the chat has moved to. */
+function replyIn(live: ChatRuntime, chatId: string): LiveTranscript | undefined {
+  const watch = live.destinationWatch(chatId)
+  return live.turns.get(chatId) ?? (watch?.running ? watch : undefined)
+}
+
 function stateOf(live: ChatRuntime, chatId: string): Pick<HistoryPage, 'running' | 'activity' | 'approvals' | 'usage'> {
-  const turn = live.turns.get(chatId)
+  const turn = replyIn(live, chatId)
   const preparing = live.preparingTurns.has(chatId)
   const command = live.commandRuns.get(chatId)
   return {
-    running: live.isHeld(chatId) || command !== undefined || live.commandsRunning.has(chatId),
+    running: live.isHeld(chatId) || turn !== undefined || command !== undefined || live.commandsRunning.has(chatId),
     activity:
       turn?.activity ??
       live.destinationTurns.get(chatId)?.activity ??

@@ -6,21 +6,23 @@ import { stopTurn } from './stop-turn.ts'
 
 const harness = { connection_id: 'conn-nas', device_id: 'nas', connection_name: 'NAS', managed_sandbox: false }
 
-test('a chat that another computer holds is sent to only after the person chose this application', async () => {
+test('a chat that another computer holds is taken from it only when the person chose this application', async () => {
   const { cloud, newCompanion, send, say, road } = await cloudRoad()
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
-  cloud.setRuntimeStatus(agentId, 'default', { active_harness: harness })
+  // Another application's own runtime can't be handed a message.
+  cloud.setRuntimeStatus(agentId, 'default', { active_harness: { ...harness, connection_id: 'app-server-other' } })
   expect(await send(agentId, 'Hello')).toMatchObject({ kind: 'not-submitted', reason: 'destination-required' })
+  cloud.setRuntimeStatus(agentId, 'default', { active_harness: harness })
   expect(await road.execution.getConversationExecution(chatId)).toMatchObject({
     status: 'confirmed',
     observed: { connectionId: 'conn-nas' },
     canMoveExecution: true,
     controls: { stop: 'unavailable' },
   })
-  await expect(road.execution.setConversationExecution(chatId, { kind: 'cloud' })).rejects.toThrow(
-    'Nothing was changed.',
-  )
+  await expect(
+    road.execution.setConversationExecution(chatId, { kind: 'desktop' }, { requireUnowned: true }),
+  ).rejects.toThrow('Nothing was changed or sent')
 
   await road.execution.setConversationExecution(chatId, { kind: 'desktop' })
   expect((await say(agentId, '!say Here.')).end.error).toBeUndefined()
@@ -39,6 +41,7 @@ test('a chat that is busy elsewhere keeps the message until it is free, or until
   await expect(road.execution.setConversationExecution(chatId, { kind: 'desktop' })).rejects.toThrow(
     'Wait for this chat',
   )
+  expect(eventsOf('conversation.execution').at(-1)?.state.controls).toEqual({ stop: 'available' })
   await stopTurn(road, chatId)
   expect(await stopped).toMatchObject({
     kind: 'not-submitted',

@@ -1,16 +1,32 @@
-// On Ruror Oviva a conversation may belong to another computer. Before a reply starts here, it has to be free or this
-// application's own, or the person has to have said so.
+// On Ruror Oviva a conversation may belong to another computer. Before a reply starts, the conversation has to be free or
+// belong to the place that is to run it, or the person has to have said so.
+
+import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import type { ExecutionState } from '../../../bridge/records/execution.ts'
+import {
+  type PreparedExecution,
+  prepareCloudExecution,
+  prepareDesktopListenerExecution,
+  prepareRemoteExecution,
+} from '../../execution/computers/prepared-execution.ts'
+import { closeClient } from '../../execution/computers/registry.ts'
 import type { Execution } from '../../execution/execution.ts'
+import { followsUnplaced } from '../../execution/owner/owner-routing.ts'
 import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { Turn } from '../../live/turn.ts'
+import type { MessageRoad } from '../message-road.ts'
+import { HISTORY_READ_ONLY } from '../writable.ts'
 import { DestinationRequired } from './not-submitted.ts'
 
 const CHOOSE_PLACE =
   "Choose this conversation's next destination explicitly before sending. Ownership is not consent to change destination; nothing was enqueued or started."
 const OTHERS =
   'This conversation belongs to another runtime. Select its destination again explicitly before sending; opening the app does not move it.'
+const SEEN_IN_CLOUD =
+  'This conversation was observed in Cloud. Choose its destination explicitly before sending another message.'
+const OWNER_CHANGED = 'Execution ownership changed before sending. Select the destination again; nothing was replayed.'
 const ACCOUNT_CHANGED = 'Account changed before execution admission.'
 
 /** Fails once the send was stopped or the account is no longer the one of this moment. */
@@ -24,51 +40,112 @@ export function sourceCheck({ connection, settings }: ChatRuntime, signal: Abort
   }
 }
 
-/** Lets the reply start here or refuses it. Gives the check that is repeated just before the message leaves. */
-export async function admitHere(
+export function assertMayWriteTo({ fences }: MessageRoad, conversation: ConversationSummary, agentId: string): void {
+  if (conversation.agentId !== agentId) throw new Error('This chat belongs to another companion. Nothing was sent.')
+  if (conversation.history) throw new Error(HISTORY_READ_ONLY)
+  fences.assertRecoveryAdmission(agentId)
+}
+
+export interface Admission {
+  /** The place of the reply when it isn't this application. Its client is the caller's to close. */
+  runner: PreparedExecution | null
+  /** Repeated just before the message leaves. */
+  validate: Turn['validateExecutionSource']
+}
+
+/** Settles where the reply runs, or refuses it. "follow": no reply starts; the message goes to whoever has the chat. */
+export async function admit(
   execution: Execution,
   chatId: string,
   isNewChat: boolean,
   signal: AbortSignal,
-): Promise<Turn['validateExecutionSource']> {
+): Promise<Admission | 'follow'> {
   const { live, states } = execution
+  const checkSource = sourceCheck(live, signal)
+  const stateNow = () => states.getExecutionState(chatId)
   // Fresh evidence may end a hold that an earlier reply has left.
-  if (states.getExecutionState(chatId).status === 'blocked') await execution.getConversationExecution(chatId)
+  if (stateNow().status === 'blocked') await execution.getConversationExecution(chatId)
   throwIfStopped(signal)
-  const { status, detail } = states.getExecutionState(chatId)
+  const { status, detail } = stateNow()
   if (status === 'blocked') throw new Error(detail ?? 'Execution ownership is uncertain. Nothing was sent.')
-  // A place on another computer isn't replaced by this one.
-  if (states.conversationTarget(chatId).kind !== 'desktop') throw new DestinationRequired(CHOOSE_PLACE)
-  if (!live.connection.cloudLink) return async () => {}
 
-  const askOwner = () => admissionOwnerForSend(live, chatId, signal)
-  /** The owner from whom the person took the chat on purpose. */
-  let movedFrom: string | null = null
-  if (!isNewChat) {
-    const owner = await askOwner()
-    const { moveFrom, provenance, desktopConnectionId, pendingDelivery } = states.getExecutionState(chatId)
-    const isExplicitMove = moveFrom !== undefined && moveFrom.connectionId === owner
-    const isOwn = provenance === 'desktop' && owner === desktopConnectionId
-    const isFree = owner === null && !pendingDelivery && states.conversationTarget(chatId).kind === 'desktop'
-    if (!isExplicitMove && !isOwn && !isFree) throw new DestinationRequired(CHOOSE_PLACE)
-    if (isExplicitMove) movedFrom = owner
+  const isOnCloud = live.connection.cloudLink !== null
+  const askOwner = async () => (isOnCloud ? admissionOwnerForSend(live, chatId, signal) : null)
+  const needsConsent = isOnCloud && !isNewChat
+  const owner = needsConsent ? await askOwner() : null
+  const state = stateNow()
+  if (
+    !needsConsent &&
+    state.observed?.kind === 'cloud' &&
+    state.selected.kind === 'default' &&
+    !states.executionTarget()
+  ) {
+    throw new DestinationRequired(SEEN_IN_CLOUD)
+  }
+  const isAgreed = !needsConsent || hasConsent(execution, state, owner)
+  // The chosen computer has a new connection after each of its starts; only its registration can tell.
+  const mayBeChosenPlace = state.provenance === 'selected' && state.selectedConnectionId !== undefined
+  if (!isAgreed && !mayBeChosenPlace) {
+    if (followsUnplaced(execution, state, owner)) return 'follow'
+    throw new DestinationRequired(CHOOSE_PLACE)
   }
 
-  /** `reported` is the connection under which this application's runtime would take the turn. */
-  const isOthers = (owner: string | null, reported?: string) =>
-    owner !== null &&
-    owner !== movedFrom &&
-    owner !== reported &&
-    owner !== states.getExecutionState(chatId).desktopConnectionId
-
-  if (isOthers(await askOwner())) throw new Error(OTHERS)
-  const checkSource = sourceCheck(live, signal)
-  return async reported => {
+  const runner = await preparePlace(execution, state, owner, signal)
+  try {
     checkSource()
-    const owner = await askOwner()
-    checkSource()
-    if (isOthers(owner, reported)) {
-      throw new Error('Execution ownership changed before sending. Select the destination again; nothing was replayed.')
+    if (!isAgreed && runner?.connectionId !== owner) throw new DestinationRequired(CHOOSE_PLACE)
+    /** `reported` is the connection under which the session would take the turn. */
+    const isOthers = (now: string | null, reported?: string) => {
+      const own = runner ? [runner.connectionId ?? reported] : [stateNow().desktopConnectionId, reported]
+      return now !== null && now !== state.moveFrom?.connectionId && !own.includes(now)
     }
+    if (isOthers(await askOwner())) throw new Error(OTHERS)
+    const validate = async (reported?: string) => {
+      checkSource()
+      await runner?.validateSource()
+      const now = await askOwner()
+      checkSource()
+      if (isOthers(now, reported)) throw new Error(OWNER_CHANGED)
+    }
+    return { runner, validate }
+  } catch (failure) {
+    closeClient(runner?.client)
+    throw failure
+  }
+}
+
+/** Whether something that the person did covers the conversation's present owner. */
+function hasConsent({ states }: Execution, state: ExecutionState, owner: string | null): boolean {
+  const { moveFrom, provenance, desktopConnectionId, selectedConnectionId, pendingDelivery } = state
+  const isFreeOr = (own: string | undefined) => owner === null || owner === own
+  return (
+    moveFrom?.connectionId === owner ||
+    (provenance === 'desktop' && isFreeOr(desktopConnectionId)) ||
+    (provenance === 'selected' && selectedConnectionId !== undefined && isFreeOr(selectedConnectionId)) ||
+    (owner === null && !pendingDelivery && states.conversationTarget(state.conversationId).kind === 'desktop')
+  )
+}
+
+/** Null for this application's own runtime. A place that is away is never replaced by another. */
+async function preparePlace(
+  execution: Execution,
+  { conversationId, status, observed, selectedConnectionId }: ExecutionState,
+  owner: string | null,
+  signal: AbortSignal,
+): Promise<PreparedExecution | null> {
+  const { live, states } = execution
+  const target = states.conversationTarget(conversationId)
+  switch (target.kind) {
+    case 'computer':
+      return prepareRemoteExecution(live, signal, target)
+    case 'desktop-listener':
+      return prepareDesktopListenerExecution(execution, signal)
+    case 'cloud': {
+      const seen = status === 'confirmed' && observed?.kind === 'cloud' ? observed.connectionId : undefined
+      // The sandbox of the last reply still has the conversation for a while.
+      return prepareCloudExecution(live, owner === selectedConnectionId ? owner : seen)
+    }
+    default:
+      return null
   }
 }

@@ -1,11 +1,28 @@
 // What the window is told of a transcript while it grows. Whoever follows a reply elsewhere uses the same operations.
+import { randomUUID } from 'node:crypto'
+import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
 import { activityPhase } from '../../../bridge/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
-import { toChatRow } from '../history/chat-rows.ts'
+import { compactionRow, toChatRow } from '../history/chat-rows.ts'
 
 const ROW_FLUSH_MS = 40
+
+const ACTIVITY: Record<LoopStatus, string | null> = {
+  SENDING_API_REQUEST: 'Thinking',
+  WAITING_FOR_API_RESPONSE: 'Thinking',
+  PROCESSING_API_RESPONSE: 'Responding',
+  RETRYING_API_REQUEST: 'Retrying',
+  WAITING_ON_APPROVAL: 'Waiting for approval',
+  EXECUTING_CLIENT_SIDE_TOOL: 'Running tool',
+  EXECUTING_COMMAND: 'Running command',
+  WAITING_ON_INPUT: null,
+}
+
+/** Null when the runtime does nothing; undefined for a status of a newer runtime. */
+export const activityOf = (status: string): string | null | undefined =>
+  Object.hasOwn(ACTIVITY, status) ? ACTIVITY[status as LoopStatus] : undefined
 
 /** Sends the rows that changed. The accumulator gives a changed row as a new object, so no text is compared. */
 export function flushRows(live: ChatRuntime, transcript: LiveTranscript): void {
@@ -18,9 +35,33 @@ export function flushRows(live: ChatRuntime, transcript: LiveTranscript): void {
   live.emit({ type: 'turn.rows', conversationId, rows: changed.map(row => toChatRow(row)) })
 }
 
-/** Changes that follow within a moment ride along. */
-export function scheduleFlush(live: ChatRuntime, transcript: LiveTranscript): void {
+/** Changes that follow within a moment ride along with this one. */
+export function takeIn(live: ChatRuntime, transcript: LiveTranscript, message: StreamMessage): void {
+  transcript.accumulator.apply(message)
   transcript.flushTimer ??= live.clock.after(ROW_FLUSH_MS, () => flushRows(live, transcript))
+}
+
+/** After a retry everything of the reply comes afresh. */
+export function beginAgain(
+  live: ChatRuntime,
+  transcript: LiveTranscript,
+  { attempt, maxAttempts }: { attempt: number; maxAttempts: number },
+): void {
+  transcript.retired.push(...transcript.sent.keys())
+  transcript.accumulator.reset()
+  transcript.sent.clear()
+  setActivity(live, transcript, `Retrying (${attempt}/${maxAttempts})`)
+}
+
+/** For a record that may tell of earlier messages having been summarised. */
+export function showCompaction(live: ChatRuntime, transcript: LiveTranscript, record: MessageRecord): void {
+  const { conversationId } = transcript
+  const isSummary = record.message_type === 'summary_message'
+  const isCompaction = record.message_type === 'event_message' && record.event_type === 'compaction'
+  if (isCompaction || (isSummary && record.compaction_stats)) live.publishUsage(conversationId, { contextTokens: null })
+  if (!isSummary) return
+  flushRows(live, transcript)
+  live.emit({ type: 'turn.rows', conversationId, rows: [compactionRow(record.id ?? randomUUID(), record.summary)] })
 }
 
 export function setActivity(
@@ -45,7 +86,17 @@ export function settleApprovals(live: ChatRuntime, transcript: LiveTranscript, m
   }
 }
 
-/** The rows of failed attempts that a good end leaves behind. */
-export function rowsToRetire(retired: string[], finalKeys: Iterable<string>, finishedWell: boolean): string[] {
-  return finishedWell ? [...new Set(retired).difference(new Set(finalKeys))] : []
+/** At a reply's end. Only a good one withdraws the rows of its failed attempts. */
+export function showFinalRows(live: ChatRuntime, transcript: LiveTranscript, finishedWell: boolean): void {
+  const { conversationId, retired, sent } = transcript
+  flushRows(live, transcript)
+  transcript.retired = []
+  const keys = finishedWell ? [...new Set(retired).difference(sent)] : []
+  if (keys.length > 0) live.emit({ type: 'turn.rows.removed', conversationId, keys })
+}
+
+/** For the notification of a finished reply. */
+export function noteLastReply(live: ChatRuntime, { accumulator, conversationId }: LiveTranscript): void {
+  const reply = accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
+  if (reply?.kind === 'assistant') live.lastReplies.set(conversationId, reply.text)
 }

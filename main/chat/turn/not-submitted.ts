@@ -14,6 +14,11 @@ export class StillWorking extends Error {
   }
 }
 
+/** Ruror Oviva has refused the message, so it surely didn't leave. */
+export class NeverSent extends Error {
+  override name = 'NeverSent'
+}
+
 /** The person has to choose where the chat runs before anything is sent. */
 export class DestinationRequired extends Error {
   override name = 'DestinationRequired'

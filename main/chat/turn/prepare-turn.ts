@@ -1,9 +1,11 @@
 // From a reserved chat to a reply that runs: everything that has to be so before the message may leave, in its order.
-import type { SessionOptions } from '#letta-client'
+
+import type { AgentClient, MessageContent, SessionOptions } from '#letta-client'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { effectiveContextWindow } from '../../companions/agent-record.ts'
 import { startsFresh } from '../../companions/starts-fresh.ts'
+import { closeClient } from '../../execution/computers/registry.ts'
 import { waitWhileBusyElsewhere } from '../../execution/owner/busy-elsewhere.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import { mainChatAgent } from '../../live/chat-ids.ts'
@@ -11,38 +13,29 @@ import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import { mainChatSummary, toConversationSummary } from '../conversation-summary.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { HISTORY_READ_ONLY } from '../writable.ts'
-import { admitHere, sourceCheck } from './admission.ts'
+import { type Admission, admit, assertMayWriteTo, sourceCheck } from './admission.ts'
 import { chatTitle } from './chat-title.ts'
+import { sendToCurrentDestination } from './elsewhere/destination-send.ts'
+import { followsOwner, sendToOwner } from './elsewhere/follow-owner.ts'
 import { messageContent } from './message-content.ts'
 import { resolvePdfs } from './pdf-text.ts'
 import { runTurn } from './run-turn.ts'
 import { RunningTurn } from './running-turn.ts'
+import type { Send } from './send.ts'
 import { permissionCallback } from './turn-approvals.ts'
 import { connectorTools, turnTools } from './turn-tools.ts'
 
-/** Who sends: the person, or the application by itself. */
-export type SendOrigin = 'human' | 'controller'
-
-/** One message on its way. */
-export interface Send {
-  input: SendMessageInput
-  origin: SendOrigin
-  /** Ends when the person stops the send or the connection ends. */
-  signal: AbortSignal
-  /** Takes the chat for this send; fails when something else has it. */
-  reserve(chatId: string): void
-  /** Told of a chat that was made for this message. */
-  madeChat(chatId: string): void
-  /** From here on the message may have left. */
-  submissionPossible(): void
-}
-
-/** Completes once the reply has started. */
+/** Completes once the reply has started, or the message was handed to whoever has the chat. */
 export async function prepareTurn(road: MessageRoad, send: Send): Promise<ConversationSummary> {
   const { live, execution, fences } = road
   const { input, signal } = send
   const checkSource = sourceCheck(live, signal)
+  if (input.conversationId !== null) {
+    await execution.moves.catchUp(input.conversationId)
+    checkSource()
+    const state = execution.states.getExecutionState(input.conversationId)
+    if (followsOwner(state)) return sendToOwner(road, input.conversationId, send)
+  }
   await live.connection.ensureClient()
   const text = input.text.trim()
   const attachments = await resolvePdfs(input.attachments ?? [])
@@ -56,31 +49,56 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   if (isNewChat) execution.states.recordDesktopExecution(known.id)
   await waitWhileBusyElsewhere(execution, known, signal)
   fences.assertRecoveryAdmission(known.agentId)
-  const checkOwner = await admitHere(execution, known.id, isNewChat, signal)
-  checkSource()
-
-  // What the application sends by itself changes none of the person's choices.
-  if (send.origin === 'human') {
-    live.settings.rememberCwd(known.id, input.cwd)
-    live.settings.setAgentId(known.agentId)
+  // The wait may have been for the source of a move.
+  await execution.moves.catchUp(known.id)
+  const content = messageContent(text, attachments)
+  const admission = await admit(execution, known.id, isNewChat, signal)
+  if (admission === 'follow') {
+    checkSource()
+    return sendToCurrentDestination(road, known, content, send)
   }
-  const conversation = asSent(live, known, send)
-  await waitWhileBusyElsewhere(execution, conversation, signal)
-  const gathered = await connectorTools(road, conversation.agentId, signal)
-  checkSource()
-  await checkOwner()
-  checkSource()
-
-  const turn = new RunningTurn(road, conversation, input.otid, async reported => {
-    checkSource()
-    await checkOwner(reported)
-    checkSource()
+  return beginReply(road, send, known, content, admission, checkSource).catch(failure => {
+    closeClient(admission.runner?.client)
+    throw failure
   })
-  const options = () => sessionOptions(road, turn, conversation.agentId, input, gathered)
-  await openSession(road, turn, options, signal, checkSource)
-  startTurn(road, turn, conversation)
+}
+
+/** Another place gets nothing of this computer's: no folder, and of the tools only the question. */
+async function beginReply(
+  road: MessageRoad,
+  send: Send,
+  known: ConversationSummary,
+  content: MessageContent,
+  { runner, validate }: Admission,
+  checkSource: () => void,
+): Promise<ConversationSummary> {
+  const { live, execution } = road
+  const { input, signal } = send
+  checkSource()
+  // What the application sends by itself changes none of the person's choices.
+  const isHuman = send.origin === 'human'
+  if (isHuman && !runner) live.settings.rememberCwd(known.id, input.cwd)
+  if (isHuman) live.settings.setAgentId(known.agentId)
+  const ownFolder = isHuman ? input.cwd : known.cwd
+  const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
+  await waitWhileBusyElsewhere(execution, conversation, signal)
+  const gathered = runner ? [] : await connectorTools(road, conversation.agentId, signal)
+  checkSource()
+  await validate()
+
+  const client = runner?.client ?? (await live.connection.ensureClient())
+  checkSource()
+  const turn = new RunningTurn(road, conversation, input.otid, validate)
+  turn.executionClient = runner?.client
+  turn.executionConnectionId = runner?.connectionId
+  // The turn's own session tells of them.
+  if (runner) live.stopRemoteHelperObserver(conversation.id)
+  const options = sessionOptions(road, turn, conversation.agentId, input, gathered)
+  turn.session = client.resumeSession(mainChatAgent(conversation.id) ?? conversation.id, options)
+  await awaitSession(turn, signal, checkSource)
+  startTurn(road, turn, conversation, client)
   send.submissionPossible()
-  void runTurn(road, turn, messageContent(text, attachments))
+  void runTurn(road, turn, content)
   return conversation
 }
 
@@ -90,7 +108,7 @@ async function findConversation(
   { input, madeChat }: Send,
   title: string,
 ): Promise<ConversationSummary> {
-  const { live, fences, forgetListings } = road
+  const { live, forgetListings } = road
   const { agentId, conversationId: chatId } = input
   const client = await live.connection.ensureClient()
   if (chatId === null) {
@@ -107,11 +125,7 @@ async function findConversation(
     (mainAgent === null
       ? toConversationSummary(live, await client.conversations.retrieve(chatId))
       : await mainChatSummary(live, mainAgent, await client.agents.retrieve(mainAgent)))
-  if (conversation.agentId !== agentId) {
-    throw new Error('This chat belongs to another companion. Nothing was sent.')
-  }
-  if (conversation.history) throw new Error(HISTORY_READ_ONLY)
-  fences.assertRecoveryAdmission(agentId)
+  assertMayWriteTo(road, conversation, agentId)
   if (conversation.title !== '') return conversation
   const named = await client.conversations.update(chatId, { summary: title })
   forgetListings()
@@ -119,32 +133,21 @@ async function findConversation(
 }
 
 /** The chat as this message makes it. */
-function asSent(live: ChatRuntime, known: ConversationSummary, { input, origin }: Send): ConversationSummary {
+function asSent(live: ChatRuntime, known: ConversationSummary, input: SendMessageInput): ConversationSummary {
   const { id, agentId, contextWindowLimit = null } = known
   const { model = known.model, reasoningEffort = known.effort } = input
-  const cwd = origin === 'human' ? input.cwd : known.cwd
   if (model !== known.model) {
     live.reviseContext(id)
     live.agentContextWindow.delete(agentId)
     live.publishUsage(id, { contextTokens: null, contextWindow: contextWindowLimit })
   }
-  const conversation = { ...known, cwd, updatedAt: live.clock.now(), model, effort: reasoningEffort }
+  const conversation = { ...known, updatedAt: live.clock.now(), model, effort: reasoningEffort }
   live.conversations.set(id, conversation)
   return conversation
 }
 
 /** A server that can't be reached is noticed here, where the message can still go back to the person. */
-async function openSession(
-  road: MessageRoad,
-  turn: RunningTurn,
-  options: () => SessionOptions,
-  signal: AbortSignal,
-  checkSource: () => void,
-): Promise<void> {
-  const id = turn.conversationId
-  const client = await road.live.connection.ensureClient()
-  checkSource()
-  turn.session = client.resumeSession(mainChatAgent(id) ?? id, options())
+async function awaitSession(turn: RunningTurn, signal: AbortSignal, checkSource: () => void): Promise<void> {
   const close = () => turn.closeSession()
   signal.addEventListener('abort', close)
   try {
@@ -169,8 +172,9 @@ function sessionOptions(
   const { live, fences } = road
   const manualOnly = fences.isManualOnlyRecovery(agentId)
   const mode = live.settings.getPermissionMode()
+  const { executionClient: isElsewhere, executionConnectionId: connectionId } = turn
   return {
-    cwd,
+    ...(isElsewhere ? connectionId && { computer: { connectionId } } : { cwd }),
     // In "unrestricted" the client itself would approve everything; the runtime alone is switched to it.
     ...(mode !== 'unrestricted' && { permissionMode: mode }),
     ...(model && { model }),
@@ -181,7 +185,12 @@ function sessionOptions(
 }
 
 /** The chat is the turn's from here on. */
-function startTurn({ live, execution }: MessageRoad, turn: RunningTurn, conversation: ConversationSummary): void {
+function startTurn(
+  { live, execution }: MessageRoad,
+  turn: RunningTurn,
+  conversation: ConversationSummary,
+  client: AgentClient,
+): void {
   const { id: conversationId } = conversation
   live.reviseContext(conversationId)
   live.turns.set(conversationId, turn)
@@ -189,14 +198,17 @@ function startTurn({ live, execution }: MessageRoad, turn: RunningTurn, conversa
   live.lastReplies.delete(conversationId)
   live.emit({ type: 'turn.started', conversationId })
   execution.announce(conversationId)
-  if (conversation.contextWindowLimit == null) readContextWindow(live, conversation).catch(() => {})
+  if (conversation.contextWindowLimit == null) readContextWindow(live, client, conversation).catch(() => {})
 }
 
 /** A chat without a limit of its own has its companion's. */
-async function readContextWindow(live: ChatRuntime, { id, agentId }: ConversationSummary): Promise<void> {
+async function readContextWindow(
+  live: ChatRuntime,
+  client: AgentClient,
+  { id, agentId }: ConversationSummary,
+): Promise<void> {
   const revisions = () => [live.contextRevision(id), live.contextRevision(agentId)].join()
   const before = revisions()
-  const client = await live.connection.ensureClient()
   const contextWindow = effectiveContextWindow(await client.agents.retrieve(agentId))
   const chat = live.conversations.get(id)
   if (!chat || revisions() !== before || chat.contextWindowLimit != null) return

@@ -1,22 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
+import type { StreamMessage } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
+import { inspectNativeTeleport } from '../../execution/moves/agent-moves.ts'
 import { applyUsage, type ChatRuntime } from '../../live/chat-runtime.ts'
-import { compactionRow } from '../history/chat-rows.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { flushRows, scheduleFlush } from './live-transcript.ts'
+import { activityOf, beginAgain, showCompaction, takeIn } from './live-transcript.ts'
 import type { RunningTurn } from './running-turn.ts'
-
-const ACTIVITY: Record<LoopStatus, string | null> = {
-  SENDING_API_REQUEST: 'Thinking',
-  WAITING_FOR_API_RESPONSE: 'Thinking',
-  PROCESSING_API_RESPONSE: 'Responding',
-  RETRYING_API_REQUEST: 'Retrying',
-  WAITING_ON_APPROVAL: 'Waiting for approval',
-  EXECUTING_CLIENT_SIDE_TOOL: 'Running tool',
-  EXECUTING_COMMAND: 'Running command',
-  WAITING_ON_INPUT: null,
-}
 
 /** What is known of a reply's end. */
 export interface ReadReply {
@@ -26,13 +14,15 @@ export interface ReadReply {
 
 /** Reads what the runtime streams until the reply is over or the connection is. */
 export async function readReply(
-  { live }: MessageRoad,
+  { live, execution }: MessageRoad,
   turn: RunningTurn,
   reply: ReadReply,
   heard: () => void,
 ): Promise<void> {
   for await (const message of turn.session.stream()) {
     heard()
+    if (message.type === 'tool_result' && !message.isError)
+      await inspectNativeTeleport(execution, turn, message.content)
     if (turn.finished) return
     take(live, turn, reply, message)
   }
@@ -51,43 +41,32 @@ function take(live: ChatRuntime, turn: RunningTurn, reply: ReadReply, message: S
       return
     case 'retry':
       reply.failure = undefined
-      turn.retired.push(...turn.sent.keys())
-      turn.accumulator.reset()
-      turn.sent.clear()
-      turn.setActivity(`Retrying (${message.attempt}/${message.maxAttempts})`)
+      beginAgain(live, turn, message)
       return
     case 'loop_status': {
-      const activity = ACTIVITY[message.status as LoopStatus]
+      const activity = activityOf(message.status)
       // The tool that runs then is the question itself.
       const asks = message.status === 'EXECUTING_CLIENT_SIDE_TOOL' && turn.approvals.size > 0
-      if (activity !== undefined && !asks) turn.setActivity(activity)
+      const isMoving = turn.handoffBlocked || (turn.nativeTeleportPending && message.status !== 'WAITING_ON_APPROVAL')
+      if (activity !== undefined && !asks && !isMoving) turn.setActivity(activity)
       return
     }
     case 'stream_event':
-      takeRecord(live, turn, message.event)
+      showCompaction(live, turn, message.event)
+      if (message.event.message_type === 'usage_statistics') recordUsage(live, turn, message.event)
       break
     case 'assistant':
     case 'reasoning':
       countPiece(live, turn, message.type)
   }
-  turn.accumulator.apply(message)
-  scheduleFlush(live, turn)
+  takeIn(live, turn, message)
 }
 
-function takeRecord(live: ChatRuntime, turn: RunningTurn, record: MessageRecord): void {
+function recordUsage(live: ChatRuntime, turn: RunningTurn, record: Parameters<typeof applyUsage>[1]): void {
   const { conversationId } = turn
-  const isSummary = record.message_type === 'summary_message'
-  const isCompaction = record.message_type === 'event_message' && record.event_type === 'compaction'
-  if (isCompaction || (isSummary && record.compaction_stats)) live.publishUsage(conversationId, { contextTokens: null })
-  if (record.message_type === 'usage_statistics') {
-    turn.usage = applyUsage(turn.usage, record)
-    live.usageByConversation.set(conversationId, turn.usage)
-    live.emit({ type: 'turn.usage', conversationId, usage: turn.usage })
-  } else if (isSummary) {
-    flushRows(live, turn)
-    const row = compactionRow(record.id ?? randomUUID(), record.summary)
-    live.emit({ type: 'turn.rows', conversationId, rows: [row] })
-  }
+  turn.usage = applyUsage(turn.usage, record)
+  live.usageByConversation.set(conversationId, turn.usage)
+  live.emit({ type: 'turn.usage', conversationId, usage: turn.usage })
 }
 
 function countPiece(live: ChatRuntime, { stream }: RunningTurn, kind: 'assistant' | 'reasoning'): void {

@@ -1,7 +1,7 @@
 // A reply from the last checks before the message leaves until its end, whatever that is.
 import { LettaConnectionError, LettaTimeoutError, type MessageContent, neverLeft } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
-import { blockHandoffControls, isHandoffError } from '../../execution/owner/handoff.ts'
+import { blockHandoffControls, isHandoffError, observeTurnExecution } from '../../execution/owner/handoff.ts'
 import { runtimeScope } from '../../live/chat-ids.ts'
 import type { DesktopAcceptance } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
@@ -35,6 +35,7 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Mes
       // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
       if (turn.stopped) turn.session.abort().catch(() => {})
       recordPlace(road, turn)
+      observeTurnExecution(execution, turn)
       console.log(`[turn] ${turn.conversationId}: sent, waiting for the runtime`)
       await readWatched(road, turn, reply)
     }
@@ -92,21 +93,23 @@ async function readyToSend({ live, fences }: MessageRoad, turn: RunningTurn, age
     if (turn.isOver) return false
   }
   fences.assertRecoveryAdmission(agentId)
-  if (!turn.executionConnectionId) await learnConnection(turn)
+  await learnConnection(turn)
   await turn.validateExecutionSource(turn.executionConnectionId)
   return !turn.isOver
 }
 
 /** Under which connection the runtime takes the turn. */
 async function learnConnection(turn: RunningTurn): Promise<void> {
-  const status = await turn.session.deviceStatus().catch(() => null)
-  turn.executionConnectionId = status?.current_connection_id || undefined
+  if (turn.executionConnectionId) return
+  const reported = (await turn.session.deviceStatus().catch(() => null))?.current_connection_id
+  // Another place is never this application's own runtime, whatever it calls itself.
+  if (reported && !(turn.executionClient && /^app-server(-|$)/.test(reported))) turn.executionConnectionId = reported
 }
 
 function desktopAcceptance({ live }: MessageRoad, turn: RunningTurn, agentId: string): DesktopAcceptance | undefined {
   const { server, cloudLink: link } = live.connection
   const { executionConnectionId: connectionId } = turn
-  if (!server || !link || !connectionId) return undefined
+  if (turn.executionClient || !server || !link || !connectionId) return undefined
   const account = live.settings.getSettings().connectionRevision
   return { account, agentId, link, server, generation: live.control.controlGeneration(), connectionId }
 }
@@ -115,7 +118,8 @@ function desktopAcceptance({ live }: MessageRoad, turn: RunningTurn, agentId: st
 function recordPlace({ live, execution }: MessageRoad, turn: RunningTurn): void {
   const { conversationId, executionConnectionId } = turn
   try {
-    execution.states.recordDesktopExecution(conversationId, executionConnectionId)
+    if (turn.executionClient) execution.states.recordSelectedExecution(conversationId, executionConnectionId)
+    else execution.states.recordDesktopExecution(conversationId, executionConnectionId)
     if (live.connection.cloudLink) execution.publish(conversationId)
   } catch (error) {
     console.warn(`[turn] ${conversationId}: where it runs could not be saved: ${describeError(error)}`)
@@ -150,7 +154,7 @@ function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn): voi
 
 /** A runtime of this application that died ends the turn itself, and says so. */
 async function runtimeLoss({ live }: MessageRoad, turn: RunningTurn): Promise<void> {
-  if (!live.connection.server || turn.isOver || turn.handoffBlocked || turn.lostBecause) return
+  if (!live.connection.server || turn.executionClient || turn.isOver || turn.handoffBlocked || turn.lostBecause) return
   const { promise: timeUp, resolve } = Promise.withResolvers<void>()
   const cancel = live.clock.after(LOSS_NEWS_MS, resolve)
   await Promise.race([turn.ended, timeUp])

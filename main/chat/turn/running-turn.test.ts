@@ -5,7 +5,7 @@ import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { textResult } from '../../tools/agent-tool.ts'
 import { setConversationContextWindow } from '../context-window.ts'
 import { eventually, withRoad } from '../road.fixture.ts'
-import { scheduleFlush } from './live-transcript.ts'
+import { takeIn } from './live-transcript.ts'
 import { RunningTurn } from './running-turn.ts'
 
 async function startedTurn() {
@@ -21,10 +21,7 @@ async function startedTurn() {
 
 test('changes of a moment go out together, and only what changed', async () => {
   const { turn, clock, live, eventsOf } = await startedTurn()
-  const say = (id: string, text: string) => {
-    turn.accumulator.apply({ type: 'assistant', id, text })
-    scheduleFlush(live, turn)
-  }
+  const say = (id: string, text: string) => takeIn(live, turn, { type: 'assistant', id, text })
   say('a', 'One')
   clock.advance(10)
   say('b', 'Two')

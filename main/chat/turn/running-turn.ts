@@ -1,23 +1,21 @@
-import { createTranscript, type Session, type TranscriptRow } from '#letta-client'
+import { type AgentClient, createTranscript, type Session, type TranscriptRow } from '#letta-client'
 import type { ActivityPhase, ConversationSummary, TurnUsage } from '../../../bridge/records/chat.ts'
+import { closeClient } from '../../execution/computers/registry.ts'
 import { watchHelpers } from '../../execution/helpers/chat-helpers.ts'
 import { explainTurnError, isHandoffError, logHandoff } from '../../execution/owner/handoff.ts'
 import type { DesktopAcceptance, PendingApproval, Timer, Turn } from '../../live/turn.ts'
+import { every } from '../../system/every.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
-import { readMessages } from '../history/message-pages.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { flushRows, rowsToRetire, setActivity, settleApprovals } from './live-transcript.ts'
+import { noteLastReply, setActivity, settleApprovals, showFinalRows } from './live-transcript.ts'
+import { tellReleased } from './released-chat.ts'
 
 const RESULT_GRACE_MS = 5000
 const BACKGROUND_CAP_MS = 6 * 60_000
-/** Among so many of the newest messages one that arrived last is found. */
-const NEWEST = 100
+const HELPER_CHECK_MS = 2000
 const STOPPED_BEFORE = 'This was stopped before your message left. Nothing was sent.'
-const NEVER_ARRIVED = 'Your message never reached Letta. Send it again.'
-const LOST_TRACK =
-  'Tallowmere lost track of this reply, and nothing runs in this chat any more. The chat now shows what Letta holds; send your message again if nothing more appears.'
 
-/** One reply that runs in this application's runtime, from its preparation to the end of its last tool. */
+/** One reply that this application began, here or at another place, from its preparation to the end of its last tool. */
 export class RunningTurn implements Turn {
   readonly conversationId: string
   readonly otid: string
@@ -45,6 +43,7 @@ export class RunningTurn implements Turn {
   flushTimer: Timer | null = null
   closeTimer: Timer | null = null
   executionObserver: Timer | null = null
+  executionClient?: AgentClient
   executionConnectionId?: string
   desktopAcceptance?: DesktopAcceptance
 
@@ -100,19 +99,15 @@ export class RunningTurn implements Turn {
     this.#end.resolve()
     this.#logEnd(failure)
 
-    flushRows(live, this)
-    const keys = rowsToRetire(this.retired, this.sent.keys(), !error && !this.stopped)
-    this.retired = []
-    if (keys.length > 0) live.emit({ type: 'turn.rows.removed', conversationId, keys })
+    showFinalRows(live, this, !error && !this.stopped)
     settleApprovals(live, this, 'The turn ended.')
     this.#closeAfterTools()
 
     if (live.turns.get(conversationId) === this) live.turns.delete(conversationId)
     live.turnEndedAt.set(conversationId, live.clock.now())
     execution.publishOwnControls(conversationId)
-    watchHelpers(execution, conversationId)
-    const reply = this.accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
-    if (reply?.kind === 'assistant') live.lastReplies.set(conversationId, reply.text)
+    if (!this.executionClient) watchHelpers(execution, conversationId)
+    noteLastReply(live, this)
     if (live.connection.cloudLink) execution.announce(conversationId)
     live.emit({ type: 'turn.finished', conversationId, ...(told && { error: told }) }, { quiet: this.stopped })
     this.#showNewest()
@@ -129,13 +124,8 @@ export class RunningTurn implements Turn {
   }
 
   async release(): Promise<void> {
-    const { live } = this.#road
-    const { conversationId, otid } = this
     this.detach()
-    const newest = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' }).catch(() => null)
-    if (live.isHeld(conversationId)) return
-    const isMissing = newest !== null && !newest.messages.some(message => message.otid === otid)
-    live.emit({ type: 'turn.finished', conversationId, error: isMissing ? NEVER_ARRIVED : LOST_TRACK })
+    await tellReleased(this.#road.live, this.conversationId, this.otid)
   }
 
   closeSession(): void {
@@ -146,6 +136,14 @@ export class RunningTurn implements Turn {
       console.warn(`[turn] ${this.conversationId}: closing with ${this.pendingTools} tool(s) still running`)
     }
     this.session.close().catch(() => {})
+    if (!this.executionClient) return
+    const { live } = this.#road
+    live.remoteHelperSessions.delete(this)
+    // A later reply's session, or the watch of the place, goes on hearing of them.
+    const later = live.turns.get(this.conversationId)
+    const isHeard = (later && later !== this) || live.destinationWatch(this.conversationId)
+    if (!isHeard) live.helpers.markHelpersUnobserved(this.conversationId)
+    closeClient(this.executionClient)
   }
 
   /** Counts the calls of a tool while they run. */
@@ -166,12 +164,23 @@ export class RunningTurn implements Turn {
 
   /** The runtime still takes the results of tools that outlive the reply. */
   #closeAfterTools(): void {
-    if (this.pendingTools === 0) {
-      this.closeSession()
-      return
-    }
-    this.#showBackgroundTools()
-    this.closeTimer = this.#road.live.clock.after(BACKGROUND_CAP_MS, () => this.closeSession())
+    const { clock, helpers } = this.#road.live
+    if (this.pendingTools > 0) {
+      this.#showBackgroundTools()
+      this.closeTimer = clock.after(BACKGROUND_CAP_MS, () => this.closeSession())
+    } else if (this.executionClient && !this.sessionClosed && helpers.hasRunningHelpers(this.conversationId)) {
+      this.#closeAfterHelpers()
+    } else this.closeSession()
+  }
+
+  /** The helpers of another place are heard of through this session. */
+  #closeAfterHelpers(): void {
+    const { clock, helpers, remoteHelperSessions } = this.#road.live
+    const end = clock.now() + BACKGROUND_CAP_MS
+    remoteHelperSessions.add(this)
+    this.closeTimer = every(clock, HELPER_CHECK_MS, () => {
+      if (clock.now() >= end || !helpers.hasRunningHelpers(this.conversationId)) this.closeSession()
+    })
   }
 
   #toolEnded(): void {

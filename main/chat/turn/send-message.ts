@@ -6,8 +6,9 @@ import { adoptConnectedModels } from '../../companions/local-models.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import { mainChatId } from '../../live/chat-ids.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { notSubmitted, StillWorking } from './not-submitted.ts'
-import { prepareTurn, type Send, type SendOrigin } from './prepare-turn.ts'
+import { NeverSent, notSubmitted, StillWorking } from './not-submitted.ts'
+import { prepareTurn } from './prepare-turn.ts'
+import type { Send, SendOrigin } from './send.ts'
 
 /** Serves the window. A message that provably never left is told as such; a failure means that it may have. */
 export async function sendMessageForIpc(
@@ -32,6 +33,7 @@ export async function sendMessageForIpc(
       live.settings.getSettings().connectionRevision === account &&
       (cloudLink === null || live.connection.cloudLink === cloudLink)
     const isRepeated = otid === admittedBefore || otid === pendingDelivery()?.clientMessageId
+    if (failure instanceof NeverSent && !pendingDelivery()) return notSubmitted(live, input, failure)
     if (mayHaveLeft || !isSameAccount) throw failure
     if (failure instanceof StillWorking && chatId !== null && !isRepeated) return notSubmitted(live, input, failure)
     if (wasUnresolved || pendingDelivery()) throw failure
@@ -80,6 +82,12 @@ export async function sendMessage(
         take(chatId)
       },
     })
+  } catch (failure) {
+    // The window was told of a start. For a message of its own it gets the reply.
+    if (failure instanceof NeverSent && origin !== 'human') {
+      live.emit({ type: 'turn.finished', conversationId: key, error: failure.message })
+    }
+    throw failure
   } finally {
     release()
     if (!key.startsWith('new:')) {

@@ -1,14 +1,14 @@
 // A reply may need the person: to allow a tool, or to answer a question.
 import { randomUUID } from 'node:crypto'
 import { setImmediate as afterReading } from 'node:timers/promises'
-import type { PermissionAnswer, PermissionCallback } from '#letta-client'
+import type { PermissionAnswer, PermissionCallback, PermissionContext } from '#letta-client'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
-import type { Turn } from '../../live/turn.ts'
+import type { LiveTranscript, Turn } from '../../live/turn.ts'
 import { type AskPerson, QUESTION_TOOL_NAME } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { flushRows } from './live-transcript.ts'
+import { flushRows, setActivity } from './live-transcript.ts'
 
 const QUESTION = 'AskUserQuestion'
 const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
@@ -21,21 +21,27 @@ export function permissionCallback(
 ): PermissionCallback {
   // They ask the person themselves, or do nothing that would need asking.
   const alwaysAllowed = new Set([QUESTION_TOOL_NAME, ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? [])])
-  return async (toolName, input, { requestId, toolCallId, suggestions }) => {
+  return async (toolName, input, context) => {
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }
     }
     if (turn.stopped || turn.finished) return belongsToNewerTurn(live, turn) ? undefined : TURN_ENDED
     if (alwaysAllowed.has(toolName)) return { behavior: 'allow' }
-    return askPerson(live, turn, {
-      requestId: requestId || randomUUID(),
-      toolCallId: toolCallId ?? null,
-      toolName,
-      input,
-      suggestions: suggestions ?? [],
-    })
+    return askPerson(live, turn, approvalRequest(toolName, input, context))
   }
 }
+
+export const approvalRequest = (
+  toolName: string,
+  input: Record<string, unknown>,
+  { requestId, toolCallId, suggestions }: PermissionContext,
+): ApprovalRequest => ({
+  requestId: requestId || randomUUID(),
+  toolCallId: toolCallId ?? null,
+  toolName,
+  input,
+  suggestions: suggestions ?? [],
+})
 
 /** A tool that is still open after its reply may be asked about what the next reply does. */
 function belongsToNewerTurn(live: ChatRuntime, turn: Turn): boolean {
@@ -52,11 +58,21 @@ async function askPerson(live: ChatRuntime, turn: Turn, request: ApprovalRequest
   // What the runtime streamed before it asked is read first, so that the call already stands in the chat.
   await afterReading()
   if (turn.stopped || turn.finished) return TURN_ENDED
+  return awaitAnswer(live, turn, request, request.toolName === QUESTION ? 'Waiting for your answer' : undefined)
+}
+
+/** Shows the request below what was streamed so far, until the person has answered it or the reply is over. */
+export function awaitAnswer(
+  live: ChatRuntime,
+  transcript: LiveTranscript,
+  request: ApprovalRequest,
+  activity?: string,
+): Promise<PermissionAnswer> {
   const { promise, resolve: answer } = Promise.withResolvers<PermissionAnswer>()
-  turn.approvals.set(request.requestId, { request, answer })
-  flushRows(live, turn)
-  if (request.toolName === QUESTION) turn.setActivity('Waiting for your answer')
-  live.emit({ type: 'approval.requested', conversationId: turn.conversationId, request })
+  transcript.approvals.set(request.requestId, { request, answer })
+  flushRows(live, transcript)
+  if (activity) setActivity(live, transcript, activity)
+  live.emit({ type: 'approval.requested', conversationId: transcript.conversationId, request })
   return promise
 }
 
@@ -67,6 +83,13 @@ export function respondApproval(
   requestId: string,
   decision: ApprovalDecision,
 ): void {
+  const watch = live.destinationWatch(chatId)
+  if (watch?.approvals.has(requestId)) {
+    handOn(live, watch, requestId, decision)
+    if (watch.approvals.size === 0 && watch.activity === 'Waiting for approval')
+      setActivity(live, watch, 'Running tool')
+    return
+  }
   if (live.destinationTurns.has(chatId)) throw new Error('Answer this approval on the current destination in Letta.')
   const command = live.commandRuns.get(chatId)
   if (command?.pending().some(request => request.requestId === requestId)) {
@@ -79,11 +102,20 @@ export function respondApproval(
       'Execution ownership changed or is uncertain. Answer this approval on the current runtime, not the old source.',
     )
   }
-  const pending = turn?.approvals.get(requestId)
-  if (!turn || !pending) return
-  turn.approvals.delete(requestId)
+  if (turn) handOn(live, turn, requestId, decision)
+}
+
+function handOn(
+  live: ChatRuntime,
+  { approvals, conversationId }: LiveTranscript,
+  requestId: string,
+  decision: ApprovalDecision,
+): void {
+  const pending = approvals.get(requestId)
+  if (!pending) return
+  approvals.delete(requestId)
   pending.answer(answerOf(decision))
-  live.emit({ type: 'approval.resolved', conversationId: chatId, requestId })
+  live.emit({ type: 'approval.resolved', conversationId, requestId })
 }
 
 function answerOf(decision: ApprovalDecision): PermissionAnswer {

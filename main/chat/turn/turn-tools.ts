@@ -19,9 +19,11 @@ export async function connectorTools(road: MessageRoad, agentId: string, signal:
 /** `gathered` are the tools that had to be waited for; they come first. */
 export function turnTools(road: MessageRoad, turn: RunningTurn, agentId: string, gathered: AgentTool[]): AgentTool[] {
   const occasion = { agentId, conversationId: turn.conversationId, isLive: () => !turn.sessionClosed }
+  // They run on this computer, with its files and its accounts; another place gets none of them.
+  const lenders = turn.executionClient ? [] : road.toolLenders
   return [
     ...gathered,
-    ...road.toolLenders.flatMap(lender => lender.toolsFor(occasion)),
+    ...lenders.flatMap(lender => lender.toolsFor(occasion)),
     createQuestionTool(questionCallback(road, turn)),
   ].map(tool => turn.trackTool(tool))
 }

@@ -9,7 +9,7 @@ export interface HelperOwnership {
   revision: number
 }
 
-/** Who runs a chat; null when the status is older than what was accepted last (-1 for nothing yet). @public */
+/** Who runs a chat; null when the status is older than what was accepted last (-1 for nothing yet). */
 export function helperOwnership(
   reply: unknown,
   scope: RuntimeScope,

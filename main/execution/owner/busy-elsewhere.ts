@@ -14,10 +14,11 @@ const NOT_CHECKED =
 
 /** Holds a message back, for as long as it takes, while Ruror Oviva reports the chat busy at another place. */
 export async function waitWhileBusyElsewhere(
-  { live, states }: Execution,
+  execution: Execution,
   { id: conversationId, agentId }: Pick<ConversationSummary, 'id' | 'agentId'>,
   signal: AbortSignal,
 ): Promise<void> {
+  const { live, states } = execution
   if (!live.connection.cloudLink) return
   const scope = runtimeScope(conversationId, agentId)
   let waited = false
@@ -34,14 +35,19 @@ export async function waitWhileBusyElsewhere(
       })
       throwIfStopped()
       if (!busy) break
-      if (!waited) console.log(`[turn] ${conversationId}: busy elsewhere, holding the message`)
-      waited = true
       live.preparingActivity.set(conversationId, BUSY_ELSEWHERE_ACTIVITY)
+      if (!waited) {
+        console.log(`[turn] ${conversationId}: busy elsewhere, holding the message`)
+        // Stop ends the wait.
+        execution.announce(conversationId)
+      }
+      waited = true
       live.emit({ type: 'turn.activity', conversationId, activity: BUSY_ELSEWHERE_ACTIVITY })
       await wait(BUSY_CHECK_MS, undefined, { signal }).catch(throwIfStopped)
     }
     if (waited) live.emit({ type: 'turn.activity', conversationId, activity: 'Starting' })
   } finally {
     live.preparingActivity.delete(conversationId)
+    if (waited) execution.announce(conversationId)
   }
 }

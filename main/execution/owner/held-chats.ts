@@ -1,8 +1,8 @@
 // On Ruror Oviva a chat is held while its last message may have arrived or its reply may go on elsewhere. Nothing is sent
-// again meanwhile. The chat is free once it was seen idle, and nobody's, twice and long enough apart.
+// again meanwhile. The chat is free once it was seen idle twice, long enough apart.
 import type { RuntimeScope } from '#letta-client'
 import type { Timer } from '../../live/turn.ts'
-import { isFreshSnapshot, isUnowned, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
+import { isFreshSnapshot, isQuiet, isUnowned, type RuntimeStatusReply, soleStatus } from './owner-evidence.ts'
 import type { Places } from './owner-routing.ts'
 
 const APART_MS = 120_000
@@ -29,8 +29,9 @@ export class HeldChats {
     if (live.isSending(chatId)) return
     const hold = this.#holdOf(chatId)
     const now = live.clock.now()
-    const [entry, ...others] = statusesOf(reply, scope.conversation_id)
-    const isFree = entry && others.length === 0 && isUnowned(entry) && isFreshSnapshot(reply, now, FRESH_MS)
+    const entry = isFreshSnapshot(reply, now, FRESH_MS) ? soleStatus(reply, scope) : null
+    // A message would have run by now, whoever holds the conversation. A reply may go on with its holder.
+    const isFree = entry && (typeof hold === 'string' ? isQuiet(entry) : isUnowned(entry))
     const seen = this.#idle.get(chatId)
     if (!hold || !isFree) {
       this.#idle.delete(chatId)
@@ -41,21 +42,23 @@ export class HeldChats {
       if (states.getExecutionState(chatId).pendingDelivery) states.completeExecutionDelivery(chatId)
       this.#idle.delete(chatId)
       console.log(`[turn] ${chatId}: no longer held; nothing runs there any more`)
-      void live.turns.get(chatId)?.release()
+      void (live.turns.get(chatId) ?? live.destinationTurns.get(chatId))?.release()
     }
   }
 
   /** Has a held chat looked at again and again: the window may not ask by itself. */
   follow(chatId: string): void {
-    if (!this.#holdOf(chatId) || this.#checks.has(chatId)) return
+    const { live, states } = this.#places
+    const isUnfollowed = states.getExecutionState(chatId).pendingDelivery && !live.destinationTurns.has(chatId)
+    if (!(this.#holdOf(chatId) || isUnfollowed) || this.#checks.has(chatId)) return
     const look = () => {
       this.#checks.delete(chatId)
       this.#look(chatId).catch(() => {})
     }
-    this.#checks.set(chatId, this.#places.live.clock.after(LOOK_MS, look))
+    this.#checks.set(chatId, live.clock.after(LOOK_MS, look))
   }
 
-  /** What holds the chat; a message that the service has accepted is followed by its own ids. */
+  /** What holds the chat, a message's id or a turn; a message that the service has accepted is followed by its own ids. */
   #holdOf(chatId: string): unknown {
     const { live, states } = this.#places
     const { pendingDelivery: pending } = states.getExecutionState(chatId)

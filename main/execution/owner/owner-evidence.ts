@@ -1,4 +1,5 @@
 // What Ruror Oviva says about who runs a conversation, and how much of it can be believed.
+import type { RuntimeScope } from '#letta-client'
 import type { ExecutionObservation } from '../../../bridge/records/execution.ts'
 import { isRecord } from '../../system/is-record.ts'
 
@@ -34,6 +35,8 @@ interface Harness {
 
 const AHEAD_MS = 5000
 export const OLDEST_EVIDENCE_MS = 120_000
+/** What a choice of place rests on is no older than this. */
+export const FRESH_CHOICE_MS = 30_000
 export const IDLE = 'Conversation is idle; no active harness.'
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
@@ -45,6 +48,13 @@ const isCount = (value: unknown): value is number => Number.isInteger(value) && 
 export function statusesOf(reply: RuntimeStatusReply | null | undefined, conversationId: string): ConversationStatus[] {
   const statuses = Array.isArray(reply?.statuses) ? reply.statuses : []
   return statuses.filter(entry => isRecord(entry) && entry.conversation_id === conversationId)
+}
+
+/** The one entry about this very conversation; null when there is none, or it can't be believed. */
+export function soleStatus(reply: RuntimeStatusReply, scope: RuntimeScope): ConversationStatus | null {
+  const [entry, ...others] = statusesOf(reply, scope.conversation_id)
+  const isClear = reply.agent_id === scope.agent_id && others.length === 0 && entry?.has_conflicting_listeners !== true
+  return (isClear && entry) || null
 }
 
 export const isIdle = ({ state, active_run_ids }: ConversationStatus) => state === 'IDLE' && isEmptyList(active_run_ids)
@@ -69,11 +79,12 @@ export function onlyBackgroundWork(entry: ConversationStatus): boolean {
   )
 }
 
+/** No reply runs there, whoever may hold the conversation. */
+export const isQuiet = (entry: ConversationStatus) => isIdle(entry) || onlyBackgroundWork(entry)
+
 /** Nobody runs the conversation, and nobody holds it. */
 export const isUnowned = (entry: ConversationStatus) =>
-  entry.active_harness === null &&
-  entry.has_conflicting_listeners !== true &&
-  (isIdle(entry) || onlyBackgroundWork(entry))
+  entry.active_harness === null && entry.has_conflicting_listeners !== true && isQuiet(entry)
 
 /** A time not long ago; clocks may differ a little. */
 export const isFreshTime = (time: unknown, now: number) =>

@@ -41,7 +41,7 @@ export function withOwnerRouting(
 }
 
 /** The chat was never given a place, and a registered computer runs its conversation: its messages go there. */
-function followsUnplaced({ states }: Places, state: ExecutionState, owner: string | null): boolean {
+export function followsUnplaced({ states }: Places, state: ExecutionState, owner: string | null): boolean {
   return (
     owner?.startsWith('conn-') === true &&
     state.selected.kind === 'default' &&

@@ -1,10 +1,12 @@
 // Who has a conversation on Ruror Oviva at this moment: asked before and just before anything is sent there.
+
 import { setTimeout as wait } from 'node:timers/promises'
-import { createRestClient, type RuntimeScope } from '#letta-client'
+import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import { runtimeScope } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
+import { accountCheck, callService, isRefusal, servicePath } from '../account.ts'
 import { stopReason } from '../stop-reason.ts'
 import {
   harnessConnection,
@@ -17,7 +19,6 @@ import {
   statusesOf,
 } from './owner-evidence.ts'
 
-const STATUS_LIMIT_MS = 10_000
 const ADMISSION_RETRY_MS = [600, 1500]
 const JUST_FINISHED_MS = 20_000
 const ADMISSION_RETRY_BUDGET_MS = 8000
@@ -38,21 +39,12 @@ export async function executionScope(live: ChatRuntime, chatId: string): Promise
 }
 
 export function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise<RuntimeStatusReply> {
-  const service = createRestClient({
-    apiKey: link.token(),
-    baseUrl: link.baseUrl,
-    maxRetries: 0,
-    timeoutMs: STATUS_LIMIT_MS,
-  })
-  const path = `/v1/agents/${encodeURIComponent(scope.agent_id)}/runtime-status`
-  return service.request('GET', path, { query: { conversation_ids: scope.conversation_id } })
+  const path = servicePath`/v1/agents/${scope.agent_id}/runtime-status`
+  return callService(link, 'GET', path, { query: { conversation_ids: scope.conversation_id } })
 }
 
 /** Refused for a reason that the person has to mend, so that asking again is no use. */
-export function statusReadNeedsThePerson(failure: unknown): boolean {
-  const status = (failure as { status?: unknown } | null)?.status
-  return typeof status === 'number' && status >= 400 && status < 500 && status !== 408 && status !== 429
-}
+export const statusReadNeedsThePerson = isRefusal
 
 /** Whether somebody works in the conversation now. */
 export async function busyElsewhere(live: ChatRuntime, scope: RuntimeScope): Promise<boolean> {
@@ -67,9 +59,7 @@ export async function busyElsewhere(live: ChatRuntime, scope: RuntimeScope): Pro
 /** The connection that has the chat's conversation; null when it's idle and nobody's. */
 export async function admissionOwner(live: ChatRuntime, chatId: string): Promise<string | null> {
   const link = live.connection.cloudLink
-  const account = live.settings.getSettings().connectionRevision
-  const isSameAccount = () =>
-    live.connection.cloudLink === link && live.settings.getSettings().connectionRevision === account
+  const isSameAccount = accountCheck(live)
   if (!link) throw new Error('Cloud ownership cannot be checked.')
   const scope = await executionScope(live, chatId)
   const reply = await readRuntimeStatus(link, scope).catch(failure => {

@@ -15,7 +15,7 @@ function welcomeOf(account: Account, url: URL): Welcome {
   const parts = url.pathname.split('/').slice(1).map(decodeURIComponent)
   if (parts[0] !== 'v1' || parts[1] !== 'environments') throw new HttpError(404, 'Not found')
   if (parts[2] === 'listen' && parts.length === 3) return socket => account.computers.welcome(socket)
-  if (parts[2] === 'session' && parts.length === 3) return socket => openAnywhere(account, socket)
+  if (parts[2] === 'session' && parts.length === 3) return socket => openInSandbox(account, socket)
   const runner = account.computers.connected(parts[2] ?? '')
   if (!runner) throw new HttpError(404, 'Remote environment is offline')
   if (parts[3] === 'session' && parts.length === 4) return socket => relay(socket, async () => runner.link)
@@ -29,12 +29,12 @@ function welcomeOf(account: Account, url: URL): Welcome {
   return socket => account.statusRelay.join(socket, runner.link, scope, channel)
 }
 
-/** The first frame names the conversation, and with it the computer. */
-const openAnywhere = (account: Account, socket: WebSocket) =>
+/** The first frame names the conversation, and with it the sandbox. */
+const openInSandbox = (account: Account, socket: WebSocket) =>
   relay(socket, async first => {
     const { agent_id, conversation_id } = readFrame(first) ?? {}
     const { record } = account.agents.chat(String(conversation_id), agent_id ? String(agent_id) : null)
-    return (await account.runners.for(record.agent_id, record.id)).link
+    return (await account.runners.sandboxOf(record.agent_id, record.id)).link
   })
 
 /** Passes frames on unchanged and in order; those that come before the computer is known wait. */

@@ -80,6 +80,12 @@ export class Computers {
     return () => this.#watchers.delete(watcher)
   }
 
+  /** As if the device had registered with this version. */
+  setVersion(deviceId: string, lettaCodeVersion: string): void {
+    const computer = this.device(deviceId)
+    this.#put({ ...computer, metadata: { ...computer.metadata, lettaCodeVersion } })
+  }
+
   #enter({ device_id, name, working_directory, version }: z.output<typeof registration>, link: ListenerLink): void {
     const at = this.#now()
     const known = this.#computers.find(({ deviceId }) => deviceId === device_id)

@@ -22,7 +22,11 @@ export class Runners {
   async for(agentId: string, conversationId: string): Promise<Runner> {
     const owner = this.#status.owner(agentId, conversationId)
     const present = owner && this.#computers.connected(owner)
-    if (present) return present
+    return present || this.sandboxOf(agentId, conversationId)
+  }
+
+  /** Made when there is none; completes when it is online. */
+  async sandboxOf(agentId: string, conversationId: string): Promise<Runner> {
     const { deviceId } = this.#sandboxes.for(agentId, conversationId)
     const online = () => {
       const computer = this.#computers.list().find(known => known.deviceId === deviceId)

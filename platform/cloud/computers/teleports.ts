@@ -20,6 +20,9 @@ export type Receipt = {
   createdAt: number
 }
 
+/** What becomes of moves on demand: they stay in "starting_destination", or fail for this reason. */
+export type MoveFault = 'stay starting' | { error: string }
+
 const isOpen = ({ status }: Receipt) => status === 'waiting_for_source' || status === 'starting_destination'
 
 export class Teleports {
@@ -29,6 +32,7 @@ export class Teleports {
   #status: RuntimeStatus
   #now: () => number
   #moves: { key: string; receipt: Receipt }[]
+  #fault: MoveFault | null = null
 
   constructor(
     folder: string,
@@ -81,15 +85,25 @@ export class Teleports {
     return move.receipt
   }
 
+  /** Holds for the moves that are under way too, until it is taken back with null. */
+  setFault(fault: MoveFault | null): void {
+    this.#fault = fault
+    this.#advance()
+  }
+
   #advance(): void {
     for (const { receipt } of this.#moves) {
       if (!isOpen(receipt)) continue
       const { agentId, conversationId, targetConnectionId, targetDeviceId, targetConnectionName } = receipt
       if (!this.#computers.connected(targetConnectionId)) {
-        this.#end(receipt, 'failed', 'The destination went offline.')
+        this.#set(receipt, 'failed', 'The destination went offline.')
+      } else if (this.#fault === 'stay starting') {
+        this.#set(receipt, 'starting_destination', null)
+      } else if (this.#fault) {
+        this.#set(receipt, 'failed', this.#fault.error)
       } else if (!this.#status.isBusy(agentId, conversationId)) {
         // Ended before the status tells its watchers, this one among them.
-        this.#end(receipt, 'completed', null)
+        this.#set(receipt, 'completed', null)
         this.#status.hold(agentId, conversationId, {
           connection_id: targetConnectionId,
           device_id: targetDeviceId,
@@ -100,7 +114,7 @@ export class Teleports {
     }
   }
 
-  #end(receipt: Receipt, status: 'completed' | 'failed', error: string | null): void {
+  #set(receipt: Receipt, status: Receipt['status'], error: string | null): void {
     Object.assign(receipt, { status, error })
     this.#save()
   }

@@ -1,8 +1,16 @@
 // The computer listener: offers this computer to the account and serves the sessions that come over that connection.
+//
+// COMPUTER_LISTENER_FAULT holds failures on demand, as `faults.ts` reads them:
+//
+//   start exit 3                  ends while it starts          start error No licence     says so, and stays offline
+//   start exit-after 61000 1      ends a minute after that      stop ignore                a polite signal does nothing
+//   abort never                   a stop is neither done nor confirmed
+import { fstatSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import type { CommandLine } from '../command-line.ts'
 import { accountAccess } from '../open-store.ts'
+import { Faults } from './faults.ts'
 import { Service } from './service.ts'
 import { VERSION } from './version.ts'
 
@@ -13,9 +21,16 @@ const FIRST_WAIT_MS = 1_000
 const LONGEST_WAIT_MS = 30_000
 const SILENCE_MS = 45_000
 
+/** Trying again won't help by itself. */
+class Refused extends Error {}
+
 export async function runListener({ options }: CommandLine, env: NodeJS.ProcessEnv): Promise<void> {
   const account = accountAccess('api', env)!
-  const service = await Service.open('api', env)
+  const faults = env.COMPUTER_LISTENER_FAULT
+  const atStart = new Faults(faults)
+  const exit = atStart.take('start', 'exit')
+  if (exit !== undefined) process.exit(Number(exit || 1))
+  const service = await Service.open('api', { ...env, LETTA_FAULTS: faults ?? env.LETTA_FAULTS })
   const { runtime, chats } = service
   let told: State | null = null
   const tell = (state: State) => {
@@ -28,9 +43,15 @@ export async function runListener({ options }: CommandLine, env: NodeJS.ProcessE
   chats.onActivity = working => {
     if (socket?.readyState === WebSocket.OPEN) tell(working ? 'working' : 'idle')
   }
+  endWithInput()
+  const later = atStart.take('start', 'exit-after')?.split(/\s+/).map(Number)
+  if (later) setTimeout(() => process.exit(later[1] ?? 1), later[0])
 
   for (let failures = 0; ; failures++) {
+    let state: State = 'reconnecting'
     try {
+      const fault = atStart.take('start', 'error')
+      if (fault !== undefined) throw new Refused(fault)
       const token = await account.token()
       const opened = new WebSocket(`${account.baseUrl.replace(/^http/i, 'ws')}/v1/environments/listen`, {
         headers: { Authorization: `Bearer ${token}` },
@@ -42,10 +63,21 @@ export async function runListener({ options }: CommandLine, env: NodeJS.ProcessE
       })
     } catch (error) {
       console.error(error instanceof Error ? error.message : String(error))
+      // It goes on trying all the same: a renewed token may be on its way.
+      if (error instanceof Refused) state = 'error'
     }
-    tell('reconnecting')
+    tell(state)
     await wait(Math.min(FIRST_WAIT_MS * 2 ** failures, LONGEST_WAIT_MS))
   }
+}
+
+/** The application holds the other end of the input, however it ends. A sandbox has no pipes, and lives on. */
+function endWithInput(): void {
+  const input = fstatSync(0)
+  if (!input.isFIFO() && !input.isSocket()) return
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+  // Not a signal: on Windows that would end the process before it has stored anything.
+  process.stdin.on('close', () => process.emit('SIGTERM', 'SIGTERM')).resume()
 }
 
 /** Until the connection ends. */
@@ -66,7 +98,10 @@ async function serveOver(socket: WebSocket, service: Service, name: string, onli
     )
   }
   const { promise: ended, resolve, reject } = Promise.withResolvers<void>()
-  socket.on('error', reject)
+  socket.on('error', error => {
+    const isRefused = /^Unexpected server response: 40[13]/.test(error.message)
+    reject(isRefused ? new Refused('The account refused the sign-in or API key of this computer.') : error)
+  })
   socket.on('close', () => resolve())
   socket.on('open', () =>
     send({ type: 'register', device_id: connection.deviceId, name, working_directory: defaultCwd, version: VERSION }),

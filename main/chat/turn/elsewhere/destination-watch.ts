@@ -1,0 +1,182 @@
+// The replies of a chat that has moved, shown as if they ran here.
+import { setImmediate as afterReading } from 'node:timers/promises'
+import {
+  createTranscript,
+  type PermissionAnswer,
+  type PermissionContext,
+  type StreamMessage,
+  type TranscriptRow,
+} from '#letta-client'
+import { describeError } from '../../../../bridge/describe-error.ts'
+import type { DestinationWatch, PendingApproval, Timer, Turn, WatchedPlace } from '../../../live/turn.ts'
+import type { MessageRoad } from '../../message-road.ts'
+import {
+  activityOf,
+  beginAgain,
+  flushRows,
+  noteLastReply,
+  setActivity,
+  settleApprovals,
+  showCompaction,
+  showFinalRows,
+  takeIn,
+} from '../live-transcript.ts'
+import { STOP_GRACE_MS, STOPPED_BY_USER } from '../stop-turn.ts'
+import { approvalRequest, awaitAnswer } from '../turn-approvals.ts'
+
+export class WatchedDestination implements DestinationWatch {
+  readonly conversationId: string
+  readonly connectionId: string
+  readonly account: string
+  readonly accumulator = createTranscript()
+  readonly sent = new Map<string, TranscriptRow>()
+  readonly approvals = new Map<string, PendingApproval>()
+  retired: string[] = []
+  activity: string | null = null
+  flushTimer: Timer | null = null
+  running = false
+
+  readonly #road: MessageRoad
+  readonly #place: WatchedPlace
+  #stopped = false
+  #stopTimer: Timer | null = null
+  #released = false
+  /** How the last reply ended, until its result has come too. */
+  #endedAs: 'well' | 'otherwise' | null = null
+  /** The reply of this application that the destination streams now. It shows itself. */
+  #ownTurn: Turn | null = null
+
+  constructor(road: MessageRoad, place: WatchedPlace) {
+    this.#road = road
+    this.#place = place
+    this.conversationId = place.conversationId
+    this.connectionId = place.connectionId
+    this.account = place.account
+  }
+
+  take(message: StreamMessage): void {
+    if (this.#released || !this.#isOfThisAccount()) return
+    if (message.type === 'result') {
+      this.#takeResult(message.success ? undefined : message.errorDetail || message.error || 'The turn failed.')
+    } else if (message.type === 'loop_status') {
+      this.#takeActivity(activityOf(message.status))
+    } else if (!this.#isOwnReply()) {
+      this.beginTurn()
+      this.#takeContent(message)
+    }
+  }
+
+  #takeActivity(activity: string | null | undefined): void {
+    if (activity === null) this.#endTurn()
+    if (!activity || this.#isOwnReply()) return
+    this.beginTurn()
+    if (!this.#stopped) setActivity(this.#road.live, this, activity)
+  }
+
+  #takeContent(message: StreamMessage): void {
+    const { live } = this.#road
+    if (message.type === 'error') this.#endTurn(describeError(message.errorDetail || message.message))
+    else if (message.type === 'retry') beginAgain(live, this, message)
+    else {
+      if (message.type === 'stream_event') showCompaction(live, this, message.event)
+      takeIn(live, this, message)
+    }
+  }
+
+  /** A reply's end is often told twice, by its status and by its result; the person hears of it once. */
+  #takeResult(failure: string | undefined): void {
+    const isKnown = this.#ownTurn || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
+    if (!isKnown) this.beginTurn()
+    this.#endTurn(failure && describeError(failure))
+    this.#endedAs = null
+    this.#ownTurn = null
+    // A retry withdraws everything that was sent, and that must not be earlier replies.
+    this.accumulator.reset()
+    this.sent.clear()
+  }
+
+  /** Decided where a reply begins, and kept to its result: the two sessions don't hear it at the same pace. */
+  #isOwnReply(): boolean {
+    const turn = this.#road.live.turns.get(this.conversationId)
+    const isHere = turn?.executionConnectionId === this.connectionId && !turn.handoffBlocked
+    if (isHere && !this.running) this.#ownTurn = turn
+    return this.#ownTurn !== null
+  }
+
+  beginTurn(): void {
+    if (this.running || this.#released) return
+    this.running = true
+    this.#stopped = false
+    this.#endedAs = null
+    this.#road.live.lastReplies.delete(this.conversationId)
+    this.#road.live.emit({ type: 'turn.started', conversationId: this.conversationId })
+  }
+
+  #endTurn(error?: string): void {
+    const { live, execution } = this.#road
+    const { conversationId } = this
+    this.#stopTimer?.()
+    if (!this.running) return
+    const stopped = this.#stopped
+    const isWell = !error && !stopped
+    this.running = false
+    this.#stopped = false
+    this.#endedAs = isWell ? 'well' : 'otherwise'
+    showFinalRows(live, this, isWell)
+    settleApprovals(live, this, stopped ? STOPPED_BY_USER : 'The turn ended.')
+    setActivity(live, this, null)
+    noteLastReply(live, this)
+    // A message that was handed over tells of its end when the service has confirmed it.
+    if (!live.destinationTurns.has(conversationId)) {
+      const quiet = stopped || this.#released
+      live.emit({ type: 'turn.finished', conversationId, ...(error && !stopped && { error }) }, { quiet })
+    }
+    execution.announce(conversationId)
+  }
+
+  async ask(
+    toolName: string,
+    input: Record<string, unknown>,
+    context: PermissionContext,
+  ): Promise<PermissionAnswer | undefined> {
+    const { live } = this.#road
+    // What was streamed before the question is read first, so that the call already stands in the chat.
+    await afterReading()
+    if (this.#released) {
+      return { behavior: 'deny', message: 'Tallowmere stopped watching this conversation.', interrupt: true }
+    }
+    if (this.#stopped) return { behavior: 'deny', message: STOPPED_BY_USER, interrupt: true }
+    if (!this.#isOfThisAccount()) {
+      return { behavior: 'deny', message: 'The Letta account changed, so Tallowmere could not ask about this tool.' }
+    }
+    if (this.#isOwnReply()) return undefined
+    this.beginTurn()
+    return awaitAnswer(live, this, approvalRequest(toolName, input, context), 'Waiting for approval')
+  }
+
+  stop(): void {
+    const { live } = this.#road
+    if (!this.running) throw new Error("Nothing is running on this conversation's destination right now.")
+    if (this.#stopped) return
+    this.#stopped = true
+    settleApprovals(live, this, STOPPED_BY_USER)
+    setActivity(live, this, 'Stopping')
+    this.#stopTimer = live.clock.after(STOP_GRACE_MS, () => {
+      // The reply didn't end as a stopped one, and the person has to read why.
+      this.#stopped = false
+      this.#place.abandonUnconfirmedStop()
+    })
+    this.#place.requestStop()
+  }
+
+  release(denial: string, error?: string): void {
+    this.#released = true
+    settleApprovals(this.#road.live, this, denial)
+    this.#endTurn(error)
+    flushRows(this.#road.live, this)
+  }
+
+  #isOfThisAccount(): boolean {
+    return this.account === this.#road.live.settings.getSettings().connectionRevision
+  }
+}

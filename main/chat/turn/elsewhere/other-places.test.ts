@@ -1,0 +1,168 @@
+// Replies at other places, with the real service and real listeners.
+import { expect, test, vi } from 'vitest'
+import { placesFixture } from '../../../execution/fixture/places.ts'
+import { listExecutionPlaces } from '../../../execution/places/place-facts.ts'
+import { eventually, sent } from '../../road.fixture.ts'
+import { stopTurn } from '../stop-turn.ts'
+import { respondApproval } from '../turn-approvals.ts'
+
+const PWD = '!call Bash {"command":"pwd"}\n!say $result'
+const ENQUEUE = 'POST /v1/conversations/*/messages/enqueue'
+
+test('a reply on another computer has that one’s folder and none of our tools, and never falls back to this one', async () => {
+  const fixture = await placesFixture({ permissionMode: 'unrestricted' })
+  const { agentId, chatId, cloud, computer, move, say, said, send, state, road, live, settings } = fixture
+  const toolsFor = vi.fn(() => [])
+  road.toolLenders.push({ toolsFor })
+  const desk = await computer()
+  expect(await move(desk.placeId)).toMatchObject({ kind: 'destination' })
+  const { chat, end } = await say(agentId, PWD)
+  expect([end.error, said(), chat.cwd]).toEqual([undefined, [desk.home], desk.home])
+  expect(state()).toMatchObject({ provenance: 'selected', selectedConnectionId: desk.connectionId })
+  expect(toolsFor).not.toHaveBeenCalled()
+  expect((await say(agentId, '!say Again.')).end.error).toBeUndefined()
+
+  await desk.end()
+  await eventually(async () => expect(await fixture.owner()).toBeUndefined())
+  expect(await send(agentId, '!say Here?')).toMatchObject({
+    kind: 'not-submitted',
+    error:
+      'Desk is offline. Start its Letta listener or explicitly choose another computer. Nothing was sent elsewhere.',
+  })
+  // It comes back under a new connection.
+  const again = await computer()
+  expect((await say(agentId, '!say Back.')).end.error).toBeUndefined()
+  expect(state().selectedConnectionId).toBe(again.connectionId)
+
+  cloud.setRuntimeStatus(agentId, 'default', null)
+  await move('app')
+  expect(live.conversations.get(chatId)?.cwd).toBe(settings.getConversationCwd(chatId))
+  await say(agentId, PWD)
+  expect(said().at(-1)).toBe(fixture.folder)
+})
+
+test('a reply at another place is asked about and stopped here, and held when it is lost there', async () => {
+  const fixture = await placesFixture()
+  const { agentId, chatId, cloud, computer, move, send, said, finished, road, live, events, eventsOf, passUntil } =
+    fixture
+  const desk = await computer()
+  await move(desk.placeId)
+  sent(await send(agentId, '!ask Write {} => Done\n!say $result\n!silent'))
+  const { request } = await eventually(() => eventsOf('approval.requested')[0] ?? expect.fail('Nothing was asked.'))
+  respondApproval(road, chatId, request.requestId, { behavior: 'allow' })
+  await passUntil(() => expect(said()).toEqual(['Done']), 100)
+  // Its own computer has the chat, and a read that fails proves nothing.
+  cloud.fail('GET /v1/agents/*/runtime-status', { status: 503 })
+  await passUntil(() => expect(fixture.state().status).toBe('confirmed'), 3000)
+  await stopTurn(road, chatId)
+  expect((await finished(chatId)).error).toBeUndefined()
+
+  const from = events.length
+  sent(await send(agentId, '!say Half\n!silent'))
+  await passUntil(() => expect(said()).toContain('Half'), 50)
+  await desk.end()
+  await eventually(() => expect(live.turns.get(chatId)?.handoffBlocked).toBe(true))
+  expect(events.slice(from).filter(({ type }) => type === 'turn.finished')).toEqual([])
+  await eventually(() => move('app'))
+  expect(eventsOf('turn.detached')).toHaveLength(1)
+})
+
+test('a reply whose chat is seen at a third place is held', async () => {
+  const { agentId, chatId, cloud, computer, move, send, live, said, passUntil } = await placesFixture()
+  const desk = await computer()
+  await move(desk.placeId)
+  sent(await send(agentId, '!say Half\n!silent'))
+  await passUntil(() => expect(said()).toEqual(['Half']), 50)
+  const active_harness = { ...desk.harness, connection_id: 'conn-third' }
+  cloud.setRuntimeStatus(agentId, 'default', { state: 'RUNNING', active_harness })
+  await passUntil(() => expect(live.turns.get(chatId)?.activity).toMatch(/^This conversation moved to another/), 3000)
+})
+
+test('a chat runs in a sandbox, reply after reply, and on this computer’s listener', async () => {
+  const fixture = await placesFixture({
+    permissionMode: 'unrestricted',
+    reachableComputer: true,
+    computerName: 'Study',
+  })
+  const { agentId, chatId, cloud, move, say, said, state, execution, computerListener } = fixture
+  await move('cloud')
+  await say(agentId, PWD)
+  await say(agentId, PWD)
+  expect(said()).toEqual([expect.stringContaining('sandboxes'), said()[0]])
+
+  await eventually(() => expect(computerListener.computerStatus()).toEqual({ state: 'connected', name: 'Study' }))
+  cloud.setRuntimeStatus(agentId, 'default', null)
+  await move('this-pc')
+  expect((await say(agentId, '!say At home.')).end.error).toBeUndefined()
+  await execution.getConversationExecution(chatId)
+  expect(state().observed).toMatchObject({ name: 'Study', connectionId: state().selectedConnectionId })
+  const current = (await listExecutionPlaces(execution, chatId)).filter(place => place.current)
+  expect(current).toMatchObject([{ id: 'this-pc', name: 'Study', selectedDestination: true }])
+})
+
+async function followed() {
+  const fixture = await placesFixture()
+  const desk = await fixture.computer()
+  fixture.cloud.setRuntimeStatus(fixture.agentId, 'default', { active_harness: desk.harness })
+  const ends = () => fixture.eventsOf('turn.finished')
+  return { ...fixture, desk, ends }
+}
+
+test('a message goes to whoever has the chat; a refused one comes back, and a restart finds an accepted one', async () => {
+  const fixture = await followed()
+  const { agentId, chatId, cloud, move, send, said, state, road, live, execution, passUntil, ends } = fixture
+  // A chat that was never placed follows, without the model that was picked here.
+  sent(await send(agentId, '!say One.', { model: 'other/model' }))
+  await expect(stopTurn(road, chatId)).rejects.toThrow('This input belongs to its current destination.')
+  await passUntil(() => expect(ends()).toEqual([{ type: 'turn.finished', conversationId: chatId }]), 3000)
+  expect([said(), state().pendingDelivery, live.lastReplyFor(chatId)]).toEqual([['One.'], undefined, 'One.'])
+
+  await move('follow')
+  expect(await send(agentId, 'Hi', { model: 'other/model' })).toMatchObject({
+    error: expect.stringContaining('override'),
+  })
+  cloud.fail(ENQUEUE, { status: 422 })
+  expect(await send(agentId, 'Hi')).toMatchObject({ error: 'Letta refused this message (HTTP 422). Nothing was sent.' })
+  expect([state().status, live.isHeld(chatId)]).toEqual(['unknown', false])
+
+  sent(await send(agentId, '!fail No credit'))
+  await passUntil(() => expect(ends()[1]?.error).toBe('Cloud delivery failed'), 3000)
+
+  sent(await send(agentId, '!pause 300\n!say Two.'))
+  await live.connection.reconnect()
+  expect(state().pendingDelivery?.superRunId).toBeDefined()
+  await eventually(async () =>
+    expect((await execution.getConversationExecution(chatId)).pendingDelivery).toBeUndefined(),
+  )
+
+  cloud.setRuntimeStatus(agentId, 'default', null)
+  expect(await send(agentId, 'Hi')).toMatchObject({ reason: 'destination-required' })
+})
+
+test.each([
+  ['was taken', 'drop reply', 'lost track of this reply', 1],
+  ['never arrived', { status: 503 }, 'never reached Letta', 0],
+] as const)(
+  'a message without an answer that %s is not sent again, and its chat is freed',
+  async (_, fault, told, count) => {
+    const { agentId, cloud, desk, move, send, state, call, clock, passUntil, ends } = await followed()
+    cloud.fail(ENQUEUE, fault)
+    sent(await send(agentId, '!say Once.', { otid: 'once' }))
+    const began = clock.now()
+    expect(state().pendingDelivery).toEqual({ agentId, conversationId: 'default', clientMessageId: 'once' })
+    await expect(move('app')).rejects.toThrow('Delivery is unresolved.')
+    expect(await send(agentId, 'Next')).toMatchObject({ reason: 'retry-later' })
+    const copies = async () => {
+      const { body } = await call(`GET /v1/conversations/default/messages?agent_id=${agentId}`)
+      return body.filter((message: { otid?: string }) => message.otid === 'once').length
+    }
+    await eventually(async () => expect(await copies()).toBe(count))
+
+    await passUntil(() => {
+      cloud.setRuntimeStatus(agentId, 'default', { active_harness: desk.harness })
+      expect(ends()).toMatchObject([{ error: expect.stringContaining(told) }])
+    }, 30_000)
+    expect(clock.now() - began).toBeGreaterThanOrEqual(120_000)
+    expect([state().pendingDelivery, await copies()]).toEqual([undefined, count])
+  },
+)

@@ -1,0 +1,77 @@
+// Everything that decides where a chat can go, read afresh.
+import type { RuntimeScope } from '#letta-client'
+import type { ExecutionObservation, ExecutionState } from '../../../bridge/records/execution.ts'
+import type { ExecutionPlace } from '../../../bridge/requests/execution.ts'
+import { runtimeScope } from '../../live/chat-ids.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import { listExecutionComputers } from '../computers/registry.ts'
+import type { Execution } from '../execution.ts'
+import { admissionOwner } from '../owner/ownership.ts'
+import { channelEvidence, refusalFromRoutes } from './channel-routes.ts'
+import { executionPlaces, type PlaceFacts } from './place-list.ts'
+
+/** The connection that has the conversation: null for nobody, undefined when that couldn't be read. */
+type Owner = string | null | undefined
+
+/** For the menu. What can't be read becomes a refusal or an absence, never a failure. */
+export const listExecutionPlaces = (execution: Execution, chatId: string): Promise<ExecutionPlace[]> =>
+  listPlaces(
+    execution,
+    chatId,
+    admissionOwner(execution.live, chatId).catch(() => undefined),
+  )
+
+export async function listPlaces(
+  execution: Execution,
+  chatId: string,
+  ownerRead: Owner | Promise<Owner>,
+): Promise<ExecutionPlace[]> {
+  const { live, states } = execution
+  const [owner, computers] = await Promise.all([ownerRead, listExecutionComputers(live).catch(() => [])])
+  const scope = channelScope(live, chatId)
+  const channelRefusal = scope && (await routesRefusal(execution, scope, chatId))
+  const deviceId = execution.thisComputer()?.deviceId
+  const listenerName = computers.find(computer => computer.deviceId === deviceId)?.name ?? 'This computer'
+  const state = states.getExecutionState(chatId)
+  const running = freshlyRunning(state, owner)
+  return executionPlaces({
+    computers,
+    listener: deviceId ? { deviceId, name: listenerName } : null,
+    observedDeviceId: running?.deviceId ?? null,
+    observedIsCloud: running?.kind === 'cloud',
+    chosen: recordedChoice(state),
+    backendIsCloud: live.settings.getConnectionConfig().backend === 'cloud',
+    conversationIsNew: scope === null,
+    channelRefusal,
+    ownerState: owner === undefined ? 'unknown' : owner === null ? 'idle' : 'live',
+    heldHere: live.isHeld(chatId),
+  })
+}
+
+/** How the service names the chat; null while its companion isn't known. */
+export function channelScope(live: ChatRuntime, chatId: string): RuntimeScope | null {
+  const agentId = live.agentIdFor(chatId)
+  return agentId ? runtimeScope(chatId, agentId) : null
+}
+
+async function routesRefusal(execution: Execution, scope: RuntimeScope, chatId: string): Promise<string | null> {
+  const routes = await channelEvidence(execution, scope.agent_id)
+  if (!routes) return "Tallowmere couldn't verify this chat's channel routes. Check again before moving it."
+  return refusalFromRoutes(routes, scope, chatId)
+}
+
+function freshlyRunning({ observed, status }: ExecutionState, owner: Owner): ExecutionObservation | null {
+  // The application's own runtime has the device of this computer's listener, and is another place.
+  if (observed?.connectionId.startsWith('app-server')) return null
+  const counts = owner === undefined ? status === 'confirmed' : observed?.connectionId === owner
+  return counts ? observed : null
+}
+
+/** The place that the person chose, while that choice holds. */
+function recordedChoice(state: ExecutionState): PlaceFacts['chosen'] {
+  const { selected, provenance, moveFrom, selectedConnectionId, pendingDelivery, status } = state
+  if (pendingDelivery || status === 'blocked') return null
+  if (selected.kind === 'follow-owner') return provenance === 'owner' ? selected : null
+  const hasRunThere = selected.kind !== 'desktop' && provenance === 'selected' && selectedConnectionId
+  return moveFrom || hasRunThere ? selected : null
+}
