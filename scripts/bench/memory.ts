@@ -62,7 +62,7 @@ async function withMemory(drawing: string, files: Record<string, string>, use: (
   try {
     plantMemory(plantCompanion(application)).commit('Take notes', files)
     await application.start()
-    await application.page.getByRole('textbox', { name: /^Message/ }).waitFor()
+    await application.page.getByRole('button', { name: 'Open main chat' }).waitFor()
     await use(application.page)
   } finally {
     await application.end()

@@ -109,6 +109,9 @@ function FolderRow({ group: { folder, index, rows }, open, selected, onSelect, o
   )
 }
 
+/** A file may have been chosen on the globe, or just been made. */
+const reveal = (row: HTMLElement | null) => void row?.scrollIntoView({ block: 'nearest' })
+
 interface FileRowProps {
   file: MemoryFile
   chosen: boolean
@@ -119,6 +122,7 @@ const FileRow = memo(function FileRow({ file: { path, description, system }, cho
   const folder = directoryOf(path)
   return (
     <button
+      ref={chosen ? reveal : undefined}
       type="button"
       title={description || path}
       aria-current={chosen || undefined}

@@ -111,7 +111,7 @@ export function useFileSession(agentId: string | null, epoch: number, memory: Sh
     setError(null)
     try {
       await action()
-      if (latestMode.current === mode) followUp()
+      if (target ? targetOf(latestMode.current) === target : latestMode.current === mode) followUp()
     } catch (failure) {
       setError(requestFailure(failure))
     }

@@ -4,7 +4,8 @@ import type { MemoryWebGraph } from '../web/memory-graph.ts'
 import { CosmosCamera } from './cosmos-camera.ts'
 import { followPointer } from './cosmos-pointer.ts'
 import { CosmosSoftwareRenderer } from './drawing/software-renderer.ts'
-import { CosmosWebGLRenderer } from './drawing/webgl-renderer.ts'
+import { takeWebGL } from './drawing/warm-up.ts'
+import type { CosmosWebGLRenderer } from './drawing/webgl-renderer.ts'
 import { CosmosClusters } from './labels/clusters.ts'
 import { LabelPlacement } from './labels/label-placement.ts'
 import { NameLabels } from './labels/name-labels.ts'
@@ -89,7 +90,7 @@ export class MemoryCosmosRenderer {
 
     // From here on there is something to give back.
     try {
-      this.#drawWith(CosmosWebGLRenderer.create() ?? new CosmosSoftwareRenderer())
+      this.#drawWith(takeWebGL() ?? new CosmosSoftwareRenderer())
       this.#watch()
       this.update(this.#view)
     } catch (failure) {

@@ -93,7 +93,7 @@ export function MemoryGraph({ graph, selected, highlighted, category, onSelect, 
 
   return (
     <div className="flex min-h-64 flex-1 flex-col">
-      <div className="relative isolate min-h-0 flex-1">
+      <div className="@container relative isolate min-h-0 flex-1">
         <GlobeToolbar
           {...{ graph, category, hasChoice }}
           onExplore={explore}
@@ -118,7 +118,7 @@ export function MemoryGraph({ graph, selected, highlighted, category, onSelect, 
           <div className="memory-cosmos-footnote">
             <p>
               <span className="font-medium text-ink text-sm">{inFocus ?? inSight}</span>
-              <span className="text-quiet text-xs">
+              <span className="@max-sm:sr-only text-quiet text-xs">
                 {inFocus
                   ? 'Selected memory and direct connections · All memories restores the globe'
                   : 'Turn and zoom to reveal names · counted clusters open on approach'}

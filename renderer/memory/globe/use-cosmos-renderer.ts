@@ -26,6 +26,8 @@ export function useCosmosRenderer(graph: MemoryWebGraph, view: CosmosViewState, 
     setBackend('webgl')
     const cancel = afterMemoryPaint(() => {
       if (!stage.current || !labels.current) return
+      // The heading that the pointer was on has gone with the last globe.
+      latest().choices.hoverCategory(null)
       try {
         renderer.current = new MemoryCosmosRenderer(stage.current, labels.current, graph, {
           select: path => latest().choices.select(path),

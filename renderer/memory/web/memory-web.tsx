@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { InlineNotice } from '../../ui/notice.tsx'
+import { dropWarmWebGL, warmUpWebGL } from '../globe/drawing/warm-up.ts'
 import { afterMemoryPaint, MemoryLoading, memoryWebCoverage } from '../globe/memory-loading.tsx'
 import { buildMemoryGraph, type MemoryWebGraph } from './memory-graph.ts'
 import { MemoryWebContent } from './memory-web-content.tsx'
@@ -35,6 +36,10 @@ export function MemoryWeb({ agentId, files, loading = false, error, syncPaused, 
       }
     })
   }, [agentId, files, loading, error, preparing])
+
+  const isFirstRead = loading && !prepared
+  useEffect(() => (isFirstRead ? afterMemoryPaint(warmUpWebGL) : undefined), [isFirstRead])
+  useEffect(() => dropWarmWebGL, [])
 
   const message = error ?? (failedOn === files ? NOT_PREPARED : null)
   const { covered, busy, status } = memoryWebCoverage(loading, preparing, message, prepared !== null)

@@ -10,9 +10,12 @@ const EDGE_BUDGET = 18_000
 /** With more points than this in all arcs, they are drawn more coarsely. */
 const FINE_EDGE_POINTS = 16_000
 
-type Stops = [offset: number, opacity: number][]
+/** A canvas has 256 steps a channel: hundreds of lights that are fainter than this would add up to grey. */
+const FAINTEST = 0.012
 
-const SPRITE_STOPS: Partial<Record<Marker['shape'], Stops>> = {
+type Sprite = 'glow' | 'cloud'
+
+const SPRITE_STOPS: Record<Sprite, [offset: number, opacity: number][]> = {
   cloud: [
     [0, 0.5],
     [0.45, 0.3],
@@ -25,6 +28,10 @@ const SPRITE_STOPS: Partial<Record<Marker['shape'], Stops>> = {
     [1, 0],
   ],
 }
+
+const SPRITE_RADIUS = 32
+/** Painted once for each colour of a theme: a gradient for each of a thousand glows would take most of a frame. */
+const sprites = { glow: new WeakMap<Color, HTMLCanvasElement>(), cloud: new WeakMap<Color, HTMLCanvasElement>() }
 
 const CENTRE = new Vector3()
 
@@ -169,19 +176,37 @@ export class SoftwareFrame {
     this.#context.fillRect(x - 1.25 * r, y - 1.25 * r, 2.5 * r, 2.5 * r)
   }
 
+  #spriteOf(shape: Sprite, color: Color): HTMLCanvasElement {
+    const painted = sprites[shape].get(color)
+    if (painted) return painted
+    const canvas = Object.assign(document.createElement('canvas'), {
+      width: 2 * SPRITE_RADIUS,
+      height: 2 * SPRITE_RADIUS,
+    })
+    const context = canvas.getContext('2d')!
+    const gradient = context.createRadialGradient(
+      SPRITE_RADIUS,
+      SPRITE_RADIUS,
+      0,
+      SPRITE_RADIUS,
+      SPRITE_RADIUS,
+      SPRITE_RADIUS,
+    )
+    for (const [offset, opacity] of SPRITE_STOPS[shape]) gradient.addColorStop(offset, this.#rgba(color, opacity))
+    context.fillStyle = gradient
+    context.fillRect(0, 0, canvas.width, canvas.height)
+    sprites[shape].set(color, canvas)
+    return canvas
+  }
+
   #marker({ shape, radius, scale, maxPixels, color, opacity }: Marker, point: Vector4): void {
-    const disc = opacity > 0 && this.#disc(point, radius * scale, maxPixels)
+    const disc = opacity >= FAINTEST && this.#disc(point, radius * scale, maxPixels)
     if (!disc) return
     const { x, y, r } = disc
     const context = this.#context
-    const stops = SPRITE_STOPS[shape]
-    if (stops) {
-      const gradient = context.createRadialGradient(x, y, 0, x, y, r)
-      for (const [offset, share] of stops) gradient.addColorStop(offset, this.#rgba(color, share))
-      context.fillStyle = gradient
-      // Apart from the gradient, whose dithering would show where faint ones lie over each other.
+    if (shape === 'glow' || shape === 'cloud') {
       context.globalAlpha = Math.min(1, opacity)
-      context.fillRect(x - r, y - r, 2 * r, 2 * r)
+      context.drawImage(this.#spriteOf(shape, color), x - r, y - r, 2 * r, 2 * r)
       context.globalAlpha = 1
       return
     }

@@ -74,6 +74,10 @@ export class CosmosWebGLRenderer {
     for (const { group } of this.#layers) this.#scene.add(group)
   }
 
+  get isLost(): boolean {
+    return this.#renderer.getContext().isContextLost()
+  }
+
   setPixelRatio(ratio: number): void {
     this.#renderer.setPixelRatio(ratio)
     this.#chain.setPixelRatio(ratio)
@@ -94,6 +98,6 @@ export class CosmosWebGLRenderer {
   dispose(): void {
     for (const part of [...this.#layers, ...this.#chain.passes, this.#chain, this.#renderer]) part.dispose()
     // A page may have only a few contexts, and the globe is built anew with every change of the memory.
-    if (!this.#renderer.getContext().isContextLost()) this.#renderer.forceContextLoss()
+    if (!this.isLost) this.#renderer.forceContextLoss()
   }
 }
