@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { everythingLine } from '../main/connectors/fixture/real-servers.ts'
 import { speechService, VOICES } from '../main/connectors/fixture/speech-service.ts'
@@ -124,4 +124,27 @@ test('a companion gets a server, a voice, notes and the weather, and has them ag
   expect(written).not.toMatch(
     new RegExp(`${SECRET}|(access|refresh)\\.[0-9a-f]{8}|${services.env.TALLOWMERE_GIF_API_KEY}`),
   )
+})
+
+test('a program that starts and a package that installs both end when the application is killed', async () => {
+  const env: NodeJS.ProcessEnv = {}
+  const application = new Application({ env })
+  onTestFinished(() => application.end())
+  const { folder } = application
+  const stubborn = join(folder, 'node_modules/npm/bin/npm-cli.js')
+  mkdirSync(dirname(stubborn), { recursive: true })
+  writeFileSync(stubborn, "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)")
+  writeFileSync(join(folder, 'npx'), '')
+  env.PATH = `${folder}:${process.env.PATH}`
+  await application.start()
+  for (const commandLine of ['npx notes', `"${process.execPath}" "${stubborn}"`]) {
+    await application.page.evaluate(commandLine => {
+      void bridge.testConnectorInput({ name: '', kind: 'command', commandLine, agentIds: [] })
+    }, commandLine)
+  }
+  await eventually(async () =>
+    expect((await listProcesses()).filter(({ command }) => command.includes(stubborn))).toHaveLength(2),
+  )
+  await application.kill()
+  await application.nothingRuns(stubborn)
 })

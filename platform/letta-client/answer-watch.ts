@@ -19,6 +19,8 @@ interface Call {
 export class AnswerWatch {
   readonly #waiting = new Set<Call>()
   readonly #sending = new AsyncLocalStorage<Call>()
+  /** With server-sent events a session lasts as long as its stream. */
+  hasLostSession = false
 
   async watch<Result>(send: (onresumptiontoken: () => void) => Promise<Result>): Promise<Result> {
     const call = { lost: new AbortController(), isResumable: false }
@@ -31,10 +33,12 @@ export class AnswerWatch {
 
   /** Over streamable HTTP each call has a stream of its own. */
   fetch: FetchLike = async (url, init) => {
-    const call = init?.method === 'POST' && this.#sending.getStore()
+    const call = this.#sending.getStore()
     const response = await fetch(url, init)
+    // The server won't go on after all, which the library takes for no failure.
+    if (call && init?.method === 'GET' && response.status === 405) lose(call)
     const isStream = response.ok && response.headers.get('content-type')?.includes('text/event-stream')
-    if (!call || !isStream || !response.body) return response
+    if (!call || init?.method !== 'POST' || !isStream || !response.body) return response
     const { readable, writable } = new TransformStream()
     void Promise.allSettled([response.body.pipeTo(writable)]).then(async () => {
       await sleep(READING_MS, undefined, { ref: false })
@@ -45,6 +49,7 @@ export class AnswerWatch {
 
   /** Server-sent events bring all answers over one stream. */
   notice = (error: Error): void => {
+    if (error instanceof SseError) this.hasLostSession = true
     const gaveUpResuming = error.message.startsWith('Maximum reconnection attempts')
     for (const call of this.#waiting) if (error instanceof SseError || (gaveUpResuming && call.isResumable)) lose(call)
   }

@@ -63,6 +63,9 @@ test('the person signs in through the browser', async () => {
   const asked: string[] = []
   const tokens = await signIn(async address => {
     asked.push(address)
+    // Any page in the browser can ask for this, which is no address.
+    const listener = new URL(new URL(address).searchParams.get('redirect_uri')!)
+    expect((await fetch(`${listener.origin}//`)).status).toBe(404)
     expect(await comeBack(address, { code: 'forged', state: 'other' })).toBe(400)
     expect(await comeBack(address, { code: 'code-1' })).toBe(200)
   })
@@ -77,7 +80,7 @@ test('the person signs in through the browser', async () => {
 
 test('a sign-in that is refused, given up or meant for another server fails', async () => {
   const refused = signIn(async address => void (await comeBack(address, { error: 'access_denied' })))
-  await expect(refused).rejects.toThrow('access_denied')
+  await expect(refused).rejects.toThrow('Sign-in was cancelled.')
 
   const cancel = new AbortController()
   const givenUp = signIn(async () => cancel.abort(new Error('Too late')), cancel.signal)

@@ -88,12 +88,13 @@ async function listenForRedirect(state: string) {
   const { promise: code, resolve, reject } = Promise.withResolvers<string>()
   code.catch(() => {})
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1')
+    const url = URL.parse(request.url ?? '', 'http://127.0.0.1')
     const answer = (status: number, text: string) => {
       response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8', Connection: 'close' })
       response.end(text)
     }
-    if (pathname !== '/callback') return answer(404, '')
+    if (url?.pathname !== '/callback') return answer(404, '')
+    const { searchParams } = url
     if (searchParams.get('state') !== state) return answer(400, 'This sign-in link doesn’t match.')
     const given = searchParams.get('code')
     if (given) {
@@ -101,9 +102,11 @@ async function listenForRedirect(state: string) {
       resolve(given)
       return
     }
-    const reason = searchParams.get('error_description') ?? searchParams.get('error') ?? 'no code came back'
-    answer(400, `Sign-in failed: ${reason}`)
-    reject(new LettaError(`Sign-in failed: ${reason}`))
+    const error = searchParams.get('error')
+    const reason = searchParams.get('error_description') || error || 'no code came back'
+    const message = error === 'access_denied' ? 'Sign-in was cancelled.' : `Sign-in failed: ${reason}`
+    answer(400, message)
+    reject(new LettaError(message))
   })
   await listen(server)
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`

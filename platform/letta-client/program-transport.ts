@@ -9,6 +9,7 @@ import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/s
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { spawn } from 'cross-spawn'
+import { tieToApplication } from './lifeline.ts'
 
 /** For each step of the ending: its input is closed, it is asked, it is killed. */
 const STEP_MS = 1500
@@ -31,6 +32,7 @@ export class ProgramTransport implements Transport {
   #child: ChildProcess | undefined
   #allRead: Promise<unknown> = Promise.resolve()
   #closing: Promise<void> | undefined
+  #untie = () => {}
   /** Why the program is gone without having been asked to. */
   failure: Error | undefined
 
@@ -48,6 +50,7 @@ export class ProgramTransport implements Transport {
       detached: process.platform !== 'win32',
     })
     this.#child = child
+    this.#untie = tieToApplication(child)
     this.#allRead = new Promise(resolve => child.once('close', resolve))
     for (const stream of [child.stdin!, child.stdout!]) stream.on('error', error => this.onerror?.(error))
     child.stdout!.on('data', chunk => this.#receive(chunk))
@@ -64,7 +67,10 @@ export class ProgramTransport implements Transport {
   }
 
   close(): Promise<void> {
-    this.#closing ??= this.#end().finally(() => this.onclose?.())
+    this.#closing ??= this.#end().finally(() => {
+      this.#untie()
+      this.onclose?.()
+    })
     return this.#closing
   }
 

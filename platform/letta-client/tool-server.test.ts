@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -150,18 +151,36 @@ for await (const line of createInterface(process.stdin)) {
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
 }`
 
-test.each(['is closed', 'crashes'])('nothing is left of an unruly program that %s', async what => {
+function unrulyProgram() {
   const script = join(temporaryFolder(), 'unruly.mjs')
   writeFileSync(script, UNRULY)
   const running = () => execFileSync('ps', ['-axww', '-o', 'command='], { encoding: 'utf8' }).split(script).length - 1
-  const server = await connectToolServer(
-    { name: 'Unruly', transport: 'stdio', command: process.execPath, args: [script] },
-    options,
-  )
+  const config: ToolServerConfig = { name: 'Unruly', transport: 'stdio', command: process.execPath, args: [script] }
+  return { config, running }
+}
+
+test.each(['is closed', 'crashes'])('nothing is left of an unruly program that %s', async what => {
+  const { config, running } = unrulyProgram()
+  const server = await connectToolServer(config, options)
   expect(running()).toBe(3)
   if (what === 'is closed') await server.close()
   else await expect(server.callTool('crash', {})).rejects.toThrow('The program ended by itself (exit code 7).')
   expect(running()).toBe(0)
+})
+
+test('nor of one whose application is killed', { timeout: 60_000 }, async () => {
+  const { config, running } = unrulyProgram()
+  const connect = `
+    const { connectToolServer } = await import('${new URL('./tool-server.ts', import.meta.url)}')
+    await connectToolServer(...JSON.parse(process.env.CONNECT))
+    console.log('connected')`
+  const env = { ...process.env, CONNECT: JSON.stringify([config, options]) }
+  const application = spawn(process.execPath, ['--input-type=module', '-e', connect], { env })
+  onTestFinished(() => void application.kill('SIGKILL'))
+  await once(application.stdout, 'data')
+  expect(running()).toBe(3)
+  application.kill('SIGKILL')
+  await vi.waitFor(() => expect(running()).toBe(0), { timeout: 30_000, interval: 200 })
 })
 
 test('a call that is cut off or refused says so, keys stay with their server, and a session that never ends is left', async () => {
@@ -173,15 +192,20 @@ test('a call that is cut off or refused says so, keys stay with their server, an
     response.end()
   })
   let status = 0
+  let stream = ''
   const url = await serve((request, response) => {
     if (request.method === 'DELETE') return
-    if (status === 200) response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(': cut off\n\n')
+    if (request.method === 'GET') response.writeHead(405).end()
+    else if (status === 200) response.writeHead(200, { 'Content-Type': 'text/event-stream' }).end(stream)
     else if (status) response.writeHead(status, { Location: stranger }).end()
     else void transport.handleRequest(request, response)
   })
   const server = await connectToolServer({ name: 'Web', transport: 'http', url, headers: { 'X-Key': 'k' } }, options)
   status = 200
-  await expect(server.callTool('sum', {})).rejects.toThrow('The connection broke before the server had answered.')
+  // The second offers to go on later, and then doesn't.
+  for (stream of [': cut off\n\n', 'id: 1\nretry: 10\ndata: \n\n']) {
+    await expect(server.callTool('sum', {})).rejects.toThrow('The connection broke before the server had answered.')
+  }
   status = 401
   await expect(server.callTool('sum', {})).rejects.toThrow('HTTP status 401')
   status = 307

@@ -49,6 +49,8 @@ export async function connectToolServer(
         const items = isBare ? [{ type: 'text' as const, text: JSON.stringify(structuredContent) }] : content
         return { content: items, ...(isError !== undefined && { isError }) }
       },
+      isLost: () =>
+        answers.hasLostSession || (transport instanceof ProgramTransport && transport.failure !== undefined),
       close: () => hangUp(client, transport),
     }
   } catch (error) {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
+import { listProcesses, processExists } from '../../system/process-tree.ts'
 import { AGENT, connectorsFixture, eventually, textOf, warnings } from '../fixture/connectors.ts'
 import { scriptedClient } from '../fixture/played-servers.ts'
 import { everythingLine, everythingOnTheWeb } from '../fixture/real-servers.ts'
@@ -116,6 +117,18 @@ test.each([
   release()
   await expect(testing).rejects.toThrow(failure)
   expect(fixture.client.connects).toMatchObject([{ closed: true }])
+})
+
+test('a program that ended while idle is started again, not taken for alive', async () => {
+  const { add, tool, home } = connectorsFixture()
+  add({ commandLine: `${everythingLine} "${home}"` })
+  const running = async () => (await listProcesses()).filter(({ command }) => command.includes(home))
+  const sum = await tool('get-sum')
+  const { pid } = (await running())[0]!
+  process.kill(pid, 'SIGKILL')
+  await eventually(() => expect(processExists(pid)).toBe(false))
+  expect(textOf(await sum.call({ a: 2, b: 3 }))).toBe('The sum of 2 and 3 is 5.')
+  expect(await running()).toHaveLength(1)
 })
 
 test('the quit waits for no server longer than it can, and connectors open again when it fails', async () => {

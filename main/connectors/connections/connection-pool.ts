@@ -143,7 +143,7 @@ export class ConnectionPool {
       signal.throwIfAborted()
       const signature = signatureOf(config)
       const entry = this.#live.get(stored.id)
-      if (entry?.signature === signature) return this.#touch(stored.id, entry)
+      if (entry?.signature === signature && !entry.server.isLost?.()) return this.#touch(stored.id, entry)
       await this.dropConnection(stored.id)
       const server = await this.#connectOwned(config, signal)
       if (!signal.aborted) return this.#touch(stored.id, { server, signature })

@@ -9,6 +9,7 @@ import { withoutVariables } from '../../runtime/child-environment.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
 import { cutText } from '../../system/cut-text.ts'
+import { tieGroupToApplication } from '../../system/lifeline.ts'
 import { endProcessTree } from '../../system/process-tree.ts'
 import { settledWithin } from '../../system/settled-within.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
@@ -118,7 +119,7 @@ export class PackageInstalls {
       windowsHide: true,
       detached: process.platform !== 'win32',
     })
-    const { code, output } = await outcomeOf(child, signal)
+    const { code, output } = await outcomeOf(child, signal).finally(tieGroupToApplication(child))
     if (code !== 0) {
       const reason = withoutSecrets(output).trim().split(/\r?\n/).slice(-2).join(' ')
       throw new Error(`Couldn't install ${name}: ${cutText(reason, LONGEST_REASON)}`)

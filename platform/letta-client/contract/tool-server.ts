@@ -16,6 +16,8 @@ export interface ToolServer {
   tools: ToolServerTool[]
   /** Has no time limit of its own. */
   callTool(name: string, args: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<ToolServerResult>
+  /** True once it is known that no call can reach it any more, as when its program has ended. */
+  isLost?(): boolean
   close(): Promise<void>
 }
 
