@@ -6,6 +6,7 @@ test.each([
   ['{"access_token": "abc", "x": 1}', '{"access_token": "[redacted]", "x": 1}'],
   ['?X-Api-Key=abc&page=2', '?X-Api-Key=[redacted]&page=2'],
   ["{'clientSecret':'abc'} password = hunter2", "{'clientSecret':'[redacted]'} password = [redacted]"],
+  ['https://me:p@ss@a.example:8/x@y', 'https://me:[redacted]@a.example:8/x@y'],
   ['the key sk-abcd1234 is wrong', 'the key [redacted] is wrong'],
   [`id ${'a1'.repeat(20)}.`, 'id [redacted].'],
   [

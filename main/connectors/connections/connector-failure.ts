@@ -3,6 +3,7 @@ import { UV_INSTALL_PAGE } from '../../../bridge/uv-page.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { cutText } from '../../system/cut-text.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
+import { keysOf } from './connector-keys.ts'
 
 const LONGEST_FAILURE = 300
 
@@ -33,10 +34,5 @@ export function friendlyConnectorError(error: unknown, stored: StoredConnector, 
 }
 
 /** As much of a server's own words as may be shown: it may repeat what it was given. */
-export function shownText(text: string, { env, headers, oauth }: StoredConnector, token?: string | null): string {
-  const given = Object.values({ ...env, ...headers })
-  // "Bearer abc" may come back as "abc".
-  const withoutScheme = Object.values(headers ?? {}).map(value => value.split(' ').at(-1))
-  const signIn = [oauth?.accessToken, oauth?.refreshToken, oauth?.clientSecret, token ?? undefined]
-  return cutText(withoutSecrets(text, [...given, ...withoutScheme, ...signIn]), LONGEST_FAILURE)
-}
+export const shownText = (text: string, stored: StoredConnector, token?: string | null): string =>
+  cutText(withoutSecrets(text, [...keysOf(stored), token ?? undefined]), LONGEST_FAILURE)

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { ToolServerTool } from '#letta-client'
 import { AGENT, connectorsFixture, eventually, textOf } from '../fixture/connectors.ts'
 import { plainTool, scriptedClient } from '../fixture/played-servers.ts'
+import { serverWithClientIds } from '../fixture/sign-in-servers.ts'
 import { nameTools } from './tool-names.ts'
 
 function withTools(tools?: ToolServerTool[], preset?: string) {
@@ -90,6 +91,43 @@ test('a failed call is not made again, and the next one gets a new connection', 
   client.answer = async () => ({ content: [{ type: 'text', text: 'Your token=abc' }] })
   expect(textOf(await echo.call())).toBe('Your token=abc')
   await eventually(() => expect(client.connects.map(({ closed }) => closed)).toEqual([true, false]))
+})
+
+test('a tool that is switched off while its server starts is not called', async () => {
+  const { connectors, client, id, tool, clock } = withTools()
+  const echo = await tool('echo')
+  clock.advance(600_000)
+  client.beforeConnect = async () => connectors.setConnectorTools(id, [])
+  expect(textOf(await echo.call())).toContain("isn't available to you any more")
+  expect(client.calls).toEqual([])
+})
+
+test.each([
+  [{ url: 'https://a.example/s/open.sesame.open.sesame/mcp' }, 'open.sesame.open.sesame'],
+  [{ url: 'https://a.example/mcp?k=open%20sesame' }, 'open%20sesame'],
+  [{ url: 'https://a.example', headersText: 'Authorization: Basic sesame' }, 'sesame'],
+  [{ commandLine: 'notes --api-key sesame' }, 'sesame'],
+  [{ commandLine: 'notes', envText: 'DATABASE=postgres://me:sesame@db\nROOT=/usr/bin' }, 'sesame'],
+])('a key that a server quotes is not passed on: %j', async (input, key) => {
+  const client = scriptedClient()
+  const { add, tool } = connectorsFixture({ connect: client.connect })
+  add(input)
+  const echo = await tool('echo')
+  const text = `No ${key} in /usr/bin.`
+  client.answer = async () => ({ content: [{ type: 'text', text }], isError: true })
+  expect(textOf(await echo.call())).toBe('No [redacted] in /usr/bin.')
+  client.answer = () => Promise.reject(new Error(text))
+  expect(textOf(await echo.call())).toContain('No [redacted] in /usr/bin.')
+})
+
+test('nor is a token that was renewed for the very call', async () => {
+  const { client, tool, change, id, clock } = withTools()
+  const echo = await tool('echo')
+  const { origin } = await serverWithClientIds()
+  const oauth = { accessToken: 'old', clientId: 'c', refreshToken: 'r', tokenEndpoint: `${origin}/token` }
+  change(id, { oauth: { ...oauth, expiresAt: clock.now() } })
+  client.answer = () => Promise.reject(new Error('Who is access-1?'))
+  expect(textOf(await echo.call())).toContain('Who is [redacted]?')
 })
 
 test('every kind of content becomes text or a picture, and audio a file', async () => {

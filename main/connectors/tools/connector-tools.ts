@@ -1,8 +1,10 @@
 // The connectors' tools as a reply gets them.
 import type { ClientToolResult, ToolServerTool } from '#letta-client'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
+import { withoutKnownSecrets } from '../../system/without-secrets.ts'
 import { type AgentTool, errorResult, textResult } from '../../tools/agent-tool.ts'
 import { friendlyConnectorError, messageOf } from '../connections/connector-failure.ts'
+import { keysOf } from '../connections/connector-keys.ts'
 import type { ConnectorList } from '../stored/connector-list.ts'
 import { SPEAK_TOOL, speakDescription, usesVoice, withVoice } from '../voice/speak-tool.ts'
 import { speak, type VoiceNeeds } from '../voice/voice-message.ts'
@@ -10,13 +12,9 @@ import { enabledNames, type Offer, offeredTools } from './tool-choice.ts'
 import { toContent } from './tool-content.ts'
 import { nameTools } from './tool-names.ts'
 
-interface Needs extends VoiceNeeds {
-  list: ConnectorList
-}
-
 /** Never fails because of one connector: `onError` hears of it, and the others' tools are given. */
 export async function connectorToolsFor(
-  needs: Needs,
+  needs: VoiceNeeds,
   agentId: string,
   onError?: (message: string) => void,
 ): Promise<AgentTool[]> {
@@ -41,9 +39,10 @@ export async function connectorToolsFor(
     ...presented(offer.connector, tool),
     parameters: tool.inputSchema,
     async execute(_toolCallId, args, signal) {
-      const stored = stillAllowed(list, agentId, offer, tool)
+      const allowed = () => stillAllowed(list, agentId, offer, tool)
+      const stored = allowed()
       if (!stored) return notAllowed(offer.connector)
-      if (tool !== SPEAK_TOOL) return call(needs, stored, tool, args ?? {}, signal)
+      if (tool !== SPEAK_TOOL) return call(needs, { stored, allowed, tool }, args ?? {}, signal)
       return speak(needs, stored, args ?? {}, signal).then(textResult, error => errorResult(messageOf(error)))
     },
   }))
@@ -68,20 +67,36 @@ function stillAllowed(list: ConnectorList, agentId: string, offer: Offer, tool: 
 const notAllowed = ({ name }: StoredConnector) =>
   errorResult(`${name} isn't available to you any more: it was removed, detached, or this tool was switched off.`)
 
+interface Callee {
+  stored: StoredConnector
+  /** The connector as it is stored now, while the tool may be called. */
+  allowed(): StoredConnector | undefined
+  tool: ToolServerTool
+}
+
 async function call(
-  { pool, voiceFolder }: Needs,
-  stored: StoredConnector,
-  tool: ToolServerTool,
+  { pool, voiceFolder }: VoiceNeeds,
+  { stored, allowed, tool }: Callee,
   args: Record<string, unknown>,
   signal: AbortSignal | undefined,
 ): Promise<ClientToolResult> {
+  let connected: StoredConnector | undefined
   try {
     const server = await pool.connection(stored)
-    const result = await pool.callTool(stored.id, server, tool.name, withVoice(stored, tool, args), signal)
-    return { content: await toContent(result.content, voiceFolder), ...(result.isError && { isError: true }) }
+    // A connect can take minutes, in which the person may think again; and it may have renewed the sign-in.
+    connected = allowed()
+    if (!connected) return notAllowed(stored)
+    const result = await pool.callTool(stored.id, server, tool.name, withVoice(connected, tool, args), signal)
+    const content = await toContent(result.content, voiceFolder)
+    return result.isError ? refusal(content, keysOf(connected)) : { content }
   } catch (error) {
-    return errorResult(
-      `The call failed; its outcome may be unknown. It was not retried. ${friendlyConnectorError(error, stored)}`,
-    )
+    const reason = friendlyConnectorError(error, connected ?? stored)
+    return errorResult(`The call failed; its outcome may be unknown. It was not retried. ${reason}`)
   }
 }
+
+/** It goes to the model's provider and stays in the chat. Only the keys are taken out: the companion needs the rest. */
+const refusal = (content: ClientToolResult['content'], keys: string[]): ClientToolResult => ({
+  content: content.map(item => (item.type === 'text' ? { ...item, text: withoutKnownSecrets(item.text, keys) } : item)),
+  isError: true,
+})

@@ -9,6 +9,7 @@ import { withTimeLimit } from '../../system/time-limit.ts'
 import { textArgument } from '../../tools/agent-tool.ts'
 import type { ConnectionPool } from '../connections/connection-pool.ts'
 import { messageOf, shownText } from '../connections/connector-failure.ts'
+import type { ConnectorList } from '../stored/connector-list.ts'
 import { audioUrls, downloadAudio, tokenHostCheck } from './audio-download.ts'
 import { parseJsonText, parseVoices, resultText } from './server-answers.ts'
 import { GENERATE_SPEECH } from './speak-tool.ts'
@@ -20,6 +21,7 @@ const LONGEST_STATUS = 1500
 const VOICE_LISTS = ['creative_list_voices', 'search_voices', 'list_voices', 'get_voices']
 
 export interface VoiceNeeds {
+  list: ConnectorList
   pool: ConnectionPool
   clock: Clock
   voiceFolder: VoiceFolder
@@ -34,8 +36,13 @@ class SpeechService {
 
   constructor(needs: VoiceNeeds, stored: StoredConnector, server: ToolServer) {
     this.#needs = needs
-    this.#stored = stored
+    // The connect may have renewed its sign-in.
+    this.#stored = needs.list.find(stored.id) ?? stored
     this.#server = server
+  }
+
+  shown(text: string): string {
+    return shownText(text, this.#stored)
   }
 
   async ask(tool: string, args: Record<string, unknown>, signal?: AbortSignal) {
@@ -43,7 +50,7 @@ class SpeechService {
       const result = await this.#needs.pool.callTool(this.#stored.id, this.#server, tool, args, signal)
       return { text: resultText(result), isError: result.isError }
     } catch (error) {
-      throw new Error(shownText(messageOf(error), this.#stored))
+      throw new Error(this.shown(messageOf(error)))
     }
   }
 
@@ -66,7 +73,7 @@ class SpeechService {
       const { text } = await this.ask('creative_get_flow_run_status', question, signal)
       status = parseJsonText(text)
       if (status.has_failures === true) {
-        throw new Error(`ElevenLabs couldn't make the voice message: ${shownText(text, this.#stored)}`)
+        throw new Error(`ElevenLabs couldn't make the voice message: ${this.shown(text)}`)
       }
       if (status.all_completed === true) return status
     }
@@ -98,10 +105,10 @@ export async function speak(
     context: 'A voice message for the user, sent from Tallowmere',
   }
   const { text, isError } = await service.ask(GENERATE_SPEECH, order, signal)
-  if (isError) throw new Error(shownText(text, stored) || "ElevenLabs couldn't start the voice message.")
+  if (isError) throw new Error(service.shown(text) || "ElevenLabs couldn't start the voice message.")
   const run = parseJsonText(text)
   if (typeof run.flow_id !== 'string' || !Array.isArray(run.session_ids)) {
-    throw new Error(`ElevenLabs answered unexpectedly: ${shownText(text, stored)}`)
+    throw new Error(`ElevenLabs answered unexpectedly: ${service.shown(text)}`)
   }
 
   const status = await service.completion(run, signal)

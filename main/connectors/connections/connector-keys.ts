@@ -1,0 +1,34 @@
+// What a connector was entrusted with. A server that refuses a request often quotes it.
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
+import type { StoredConnector } from '../../settings/connector-settings.ts'
+
+/** A part of a path as long as this is a key rather than a word. */
+const SHORTEST_KEY_IN_PATH = 16
+const KEY_OPTION = /^-[\w-]*(?:key|token|secret|password)(?:=(.*))?$/i
+
+export function keysOf({ env = {}, headers = {}, oauth, url = '', args = [] }: StoredConnector): string[] {
+  const keys = [
+    // Whoever is told that a file lies outside a folder needs the folder's name.
+    ...Object.values(env).filter(value => !(isAbsolute(value) && existsSync(value))),
+    // "Bearer abc" may come back as "abc".
+    ...Object.values(headers).flatMap(value => [value, value.split(' ').at(-1)]),
+    ...[oauth?.accessToken, oauth?.refreshToken, oauth?.clientSecret],
+    ...[url, ...args, ...Object.values(env)].flatMap(keysInAddress),
+    ...args.map((arg, at) => {
+      const option = KEY_OPTION.exec(arg)
+      return option ? (option[1] ?? args[at + 1]) : undefined
+    }),
+  ]
+  return keys.filter(key => key !== undefined)
+}
+
+/** Many services hand out an address that has the key in it. */
+function keysInAddress(text: string): string[] {
+  const address = URL.parse(text)
+  if (!address?.host) return []
+  const { password, search, searchParams, pathname } = address
+  const asWritten = search.split('&').map(pair => pair.slice(pair.indexOf('=') + 1))
+  const inPath = pathname.split('/').filter(part => part.length >= SHORTEST_KEY_IN_PATH)
+  return [password, ...searchParams.values(), ...asWritten, ...inPath]
+}
