@@ -1,5 +1,5 @@
 // Which tools the selected companion gets.
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { BackToChat } from '../ui/back-to-chat.tsx'
 import { Button } from '../ui/button.tsx'
@@ -34,20 +34,25 @@ function ConnectorsForContext({ agentId, companion }: { agentId: string; compani
   const list = useConnectorList(agentId, companion)
   const [form, setForm] = useState<{ name: FormName; entry?: CatalogEntry } | null>(null)
   const page = useRef<HTMLDivElement>(null)
+  const [additions, setAdditions] = useState(0)
+  // What was added is the list's last card, which lies far below the form.
+  useEffect(() => {
+    if (additions === 0) return
+    const card = page.current?.querySelector('article:last-of-type')
+    card?.scrollIntoView({ block: 'center' })
+    card?.querySelector('button')?.focus({ preventScroll: true })
+  }, [additions])
   const formProps = {
     agentId,
     onCancel: () => setForm(null),
     async onDone() {
       setForm(null)
       await list.load()
-      // What was added is the list's last card, which lies far below the form.
-      requestAnimationFrame(() =>
-        page.current?.querySelector('article:last-of-type')?.scrollIntoView({ block: 'center' }),
-      )
+      setAdditions(count => count + 1)
     },
   }
   return (
-    <div ref={page} className="relative min-h-0 flex-1 overflow-y-auto">
+    <div ref={page} data-keeps-place className="relative min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-[860px] flex-col gap-8 px-6 pt-6 pb-12">
         <div className="flex flex-col gap-4">
           <p className="text-quiet leading-normal">

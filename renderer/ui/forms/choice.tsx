@@ -8,7 +8,7 @@ interface ChoiceProps<Value extends string> extends RadiosProps<Value> {
 
 /** A few short choices side by side, one of them taken. Choosing that one again is told as well. */
 export const Choice = <Value extends string>({ options, ...group }: ChoiceProps<Value>) => (
-  <Radios {...group} className="inline-flex w-fit gap-0.5 rounded-box bg-well p-0.5">
+  <Radios {...group} className="inline-flex w-fit flex-wrap gap-0.5 rounded-box bg-well p-0.5">
     {options.map(({ value, label }) => (
       <Radio.Root
         key={value}

@@ -8,7 +8,7 @@ const STOPS = ['a[href]', 'button', 'input', 'select', 'textarea', 'summary', '[
 
 /**
  * In a dialog whose content changes, what has the keyboard may vanish under it. Then the keyboard goes to what has come
- * in its place, and not back to the dialog's beginning.
+ * in its place, and not back to the dialog's beginning. A screen asks for the same with `data-keeps-place`.
  */
 export function keepPlaceInDialogs(): void {
   /** From the inside out: what the element with the keyboard stands in, and as which child. */
@@ -16,7 +16,7 @@ export function keepPlaceInDialogs(): void {
 
   document.addEventListener('focusin', event => {
     const target = event.target as Element
-    const dialog = target.closest('[role=dialog]')
+    const dialog = target.closest('[role=dialog], [data-keeps-place]')
     places = []
     for (let inner = target; dialog && inner !== dialog; inner = inner.parentElement!) {
       const parent = inner.parentElement!
