@@ -89,6 +89,13 @@ export function DiscordPlaces({
           {!places && !error && <Note>Checking…</Note>}
           {places?.servers.length === 0 && <Note>This bot isn't in any server yet.</Note>}
           {places?.servers.map(server => serverBlock(server, places.botMode))}
+          {places && places.servers.length > 0 && (
+            <Note>
+              The bot answers in a server once you, or somebody you approved, have spoken to it there. A mode that you
+              set here counts for everybody who writes there. Without one, only you and the people you approved get the
+              bot's mode; all others get “Ask first”.
+            </Note>
+          )}
         </div>
       )}
     </div>

@@ -105,9 +105,13 @@ export class Channel {
   }
 
   /** Whether this person's direct messages are answered, as of this moment. */
-  admits({ accountId, dmPolicy, allowedUsers = [] }: Account, senderId: string): boolean {
-    if (dmPolicy === 'open' || allowedUsers.includes(senderId)) return true
-    return this.pairings.approvedOn(accountId).includes(senderId)
+  admits(account: Account, senderId: string): boolean {
+    return account.dmPolicy === 'open' || this.knows(account, senderId)
+  }
+
+  /** Whether the person has allowed or approved this very sender. */
+  knows({ accountId, allowedUsers = [] }: Account, senderId: string): boolean {
+    return allowedUsers.includes(senderId) || this.pairings.approvedOn(accountId).includes(senderId)
   }
 
   #inboxPath(accountId: string): string {

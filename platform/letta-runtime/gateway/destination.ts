@@ -1,12 +1,13 @@
 // Where a call of `MessageChannel` leads. Only the calling companion's own bots are ever looked at.
 import type { ChannelCallFrame, Json } from '../protocol.ts'
 import type { Channel } from './channel.ts'
+import { openerOf } from './groups.ts'
 import type { Account } from './kept/accounts.ts'
 import { listeningIn } from './listening.ts'
 import type { ChatAddress, Incoming } from './platforms/platform.ts'
 
 /** The message that began a turn. The runtime keeps it for the turn, so a new gateway can answer for one that ended. */
-export type Origin = Pick<Incoming, 'chatId' | 'threadId' | 'chatType' | 'senderId'> & {
+export type Origin = Pick<Incoming, 'chatId' | 'threadId' | 'chatType' | 'senderId' | 'serverId'> & {
   channel: string
   accountId: string
   room: string
@@ -92,7 +93,10 @@ function personsChat(channel: Channel, account: Account): string {
   throw new Error('Nobody has a direct chat with this bot yet. The person has to write to it first.')
 }
 
-function isStillHeard(channel: Channel, account: Account, { chatType, senderId, room }: Origin): boolean {
-  if (chatType === 'direct') return channel.admits(account, senderId)
-  return chatType === 'group' || listeningIn(account.settings, room) !== null
+function isStillHeard(channel: Channel, account: Account, origin: Origin): boolean {
+  const { chatType, senderId, room } = origin
+  if (chatType === 'channel' && listeningIn(account.settings, room) === null) return false
+  return (
+    channel.admits(account, senderId) || (chatType !== 'direct' && openerOf(channel, account, origin) !== undefined)
+  )
 }

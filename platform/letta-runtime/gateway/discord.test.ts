@@ -115,6 +115,27 @@ test('what was written while the connection or the gateway was away is answered 
   await settled('1 2 3 4 5')
 })
 
+test('missed direct messages are read although the first try fails, newer ones come, and the gateway dies', async () => {
+  const stage = await newStage()
+  const bot = stage.discord.newBot()
+  await stage.gateway.addBot('discord', bot.token, stage.chat)
+  bot.write(bo, say('before'))
+  await stage.results(1)
+  await stage.gateway.end('SIGTERM')
+  bot.disconnect({ forGood: true })
+  // More than Discord gives at once, and none of them a message for the companion.
+  for (let count = 0; count < 120; count++) bot.write(bo, '')
+  bot.write(bo, say('missed'))
+  bot.trouble(`${bot.directChat(bo)}/messages`, 'silent', 500)
+  await stage.startGatewayAgain()
+  await soon(() => bot.isOnline).toBe(true)
+  bot.write(ana, say('newer'))
+  await stage.results(2)
+  await stage.gateway.end()
+  await stage.startGatewayAgain()
+  await soon(() => bot.sent.map(({ text }) => text)).toEqual(['before', 'newer', 'missed'])
+})
+
 test('a refused token and missing intents fail the start; a stopped bot stays away', async () => {
   const { gateway, discord, chat } = await newStage()
   const [plain, good] = [discord.newBot(), discord.newBot()]
@@ -147,7 +168,7 @@ test.each([
   expect(listeningIn({ allowed_channels }, '1')).toBe(mode)
 })
 
-test('a channel’s mode wins over its server’s, that over the bot’s', () => {
+test('a channel’s mode wins over its server’s, that over the bot’s, which no stranger has', () => {
   const tallowmere_places = {
     version: 1,
     servers: { s: { mode: 'acceptEdits' } },
@@ -155,10 +176,11 @@ test('a channel’s mode wins over its server’s, that over the bot’s', () =>
   }
   const settings = { tallowmere_places, default_permission_mode: 'unrestricted' }
   const modes = [
-    modeIn(settings, 's', 'c'),
-    modeIn(settings, 's', 'd'),
-    modeIn(settings, 't', 'd'),
-    modeIn({}, 's', 'c'),
+    modeIn(settings, { serverId: 's', room: 'c' }, true),
+    modeIn(settings, { serverId: 's', room: 'd' }, false),
+    modeIn(settings, { serverId: 't', room: 'd' }, true),
+    modeIn(settings, { serverId: 't', room: 'd' }, false),
+    modeIn({}, { serverId: 's', room: 'c' }, true),
   ]
-  expect(modes).toEqual(['standard', 'acceptEdits', 'unrestricted', 'standard'])
+  expect(modes).toEqual(['standard', 'acceptEdits', 'unrestricted', 'standard', 'standard'])
 })

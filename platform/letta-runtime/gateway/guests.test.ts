@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
@@ -8,6 +8,7 @@ vi.setConfig({ testTimeout: 90_000 })
 
 const say = (message: string, fields?: object) => answeredWith('telegram', message, fields)
 const call = (name: string, input: object) => `\n!call ${name} ${JSON.stringify(input)}`
+const CLOSED = expect.stringMatching(/^This bot answers here once its owner/)
 const REFUSED = expect.stringMatching(/^That needs a permission/)
 
 test('a stranger has nothing of the person’s: no mode, no lasting permission, no session tool, no home', async () => {
@@ -73,6 +74,63 @@ test('a stranger’s message waits behind the person’s turn, whose approval an
   await own
   await soon(() => bot.sent).toHaveLength(1)
   expect(['own', 'guest'].map(name => existsSync(join(personsHome, name)))).toEqual([false, true])
+})
+
+test('a group is answered only while somebody whom the person chose has opened it', async () => {
+  const { gateway, telegram, chat, texts } = await newStage()
+  const bot = telegram.newBot()
+  const named = await gateway.addBot('telegram', bot.token, chat, {
+    dm_policy: 'allowlist',
+    allowed_users: [`${ana.id}`],
+  })
+  const write = (from: typeof ana, words: string, group: number) => bot.write(from, `@wren_bot${say(words)}`, { group })
+  const [own, foreign, friends] = [-1, -2, -3]
+
+  write(bo, 'Let me in', foreign)
+  write(bo, 'Please', foreign)
+  for (const group of [own, friends]) {
+    write(ana, 'Ana', group)
+    write(bo, 'Bo', group)
+    await soon(() => bot.textsIn(group)).toEqual(['Ana', 'Bo'])
+  }
+  expect((await gateway.ask('channel_routes_list', named)).routes).toHaveLength(2)
+
+  await gateway.ask('channel_route_remove', { ...named, chat_id: `${own}` })
+  write(bo, 'Disconnected', own)
+  await soon(() => bot.textsIn(own)).toEqual(['Ana', 'Bo', CLOSED])
+  await gateway.ask('channel_account_update', { ...named, patch: { allowed_users: [] } })
+  write(ana, 'Shut out', friends)
+  await soon(() => bot.textsIn(friends)).toEqual(['Ana', 'Bo', CLOSED])
+  expect(bot.textsIn(foreign)).toEqual([CLOSED])
+  expect(await texts('user_message')).toHaveLength(4)
+})
+
+test('a stranger’s own server reaches nobody, and in the person’s a stranger hasn’t the person’s mode', async () => {
+  const { gateway, discord, chat, personsHome, results } = await newStage()
+  const bot = discord.newBot()
+  const [plans, cats] = bot.join('Garden', 'plans', 'cats').channels
+  const [lair] = bot.join('Bo’s own', 'lair').channels
+  const config = { default_permission_mode: 'unrestricted' }
+  const named = await gateway.addBot('discord', bot.token, chat, { dm_policy: 'pairing', config })
+  // As the application does when server messages go to the main chat.
+  for (const chat_id of [plans, cats, lair])
+    await gateway.ask('channel_route_update', { ...named, chat_id, runtime: chat })
+  const touch = (from: typeof ana, name: string, channel?: string) =>
+    bot.write(from, bot.mention + call('Write', { file_path: name, content: '' }), channel ? { channel } : {})
+
+  touch(ana, 'maker', plans)
+  await results(1)
+  touch(bo, 'outside', lair)
+  await soon(() => bot.textsIn(lair)).toEqual([CLOSED])
+  touch(bo, 'member', cats)
+  await results(2)
+  await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'open' } })
+  touch(bo, 'anyone')
+  await results(3)
+  await gateway.ask('channel_account_update', { ...named, patch: { allowed_users: [`${bo.id}`] } })
+  touch(bo, 'allowed', cats)
+  await results(4)
+  expect(readdirSync(personsHome).sort()).toEqual(['allowed', 'maker'])
 })
 
 test('a schedule reaches the person’s phone unasked, by the bot’s name; other chats and other bots it doesn’t', async () => {

@@ -4,24 +4,26 @@ import type { Guest } from '../protocol.ts'
 import { receivedFolder } from '../received-folder.ts'
 import type { Arrival } from './channel.ts'
 import type { Origin } from './destination.ts'
+import { MAKER, openerOf } from './groups.ts'
 import type { Route } from './kept/routes.ts'
 import { BotInputs, hears, modeIn } from './listening.ts'
 import { notification } from './notification.ts'
-import type { Incoming } from './platforms/platform.ts'
+import type { Incoming, Platform } from './platforms/platform.ts'
 import { saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
 
-/** Whoever keeps writing while their request waits hears their code this often. */
+/** Whoever keeps writing and isn't answered hears why this often. */
 const REMIND_AFTER_MS = 60_000
+const CLOSED_GROUP = 'This bot answers here once its owner, or somebody they approved, has spoken to it here.'
 
 /** `room`: the channel whose settings count. */
-type Placed = Incoming & { room: string }
+type Placed = Incoming & { room: string; fromMaker: boolean }
 
 export class Intake {
   readonly #runtime: RuntimeLink
   readonly #stateFolder: string
   readonly #botInputs = new BotInputs()
-  readonly #codeToldAt = new Map<string, number>()
+  readonly #toldAt = new Map<string, number>()
 
   constructor(runtime: RuntimeLink, stateFolder: string) {
     this.#runtime = runtime
@@ -32,7 +34,7 @@ export class Intake {
     const { channel, accountId, bot } = arrival
     const { signal } = bot
     const platform = await bot.started
-    const message = await placed(arrival, incoming)
+    const message = await placed(platform, incoming)
     await this.#runtime.whenOpen(signal)
     const first = await this.#routeOf(arrival, message)
     if (!first) return
@@ -47,11 +49,13 @@ export class Intake {
     if (!route) return
     signal.throwIfAborted()
 
-    const { chatId, threadId, chatType, senderId, room, id: messageId } = message
-    const origin: Origin = { channel: channel.id, accountId, chatId, threadId, chatType, senderId, room, messageId }
-    const { settings } = channel.accounts.get(accountId)
+    const { chatId, threadId, chatType, serverId, senderId, room, id: messageId } = message
+    const place = { channel: channel.id, accountId, chatId, threadId, chatType, serverId, room }
+    const origin: Origin = { ...place, senderId, messageId }
+    const account = channel.accounts.get(accountId)
+    const isKnown = message.fromMaker || channel.knows(account, senderId)
     const guest: Guest = {
-      mode: channel.id === 'discord' ? modeIn(settings, message.serverId, room) : 'standard',
+      mode: channel.id === 'discord' ? modeIn(account.settings, message, isKnown) : 'standard',
       origin,
     }
     await this.#runtime.request('input', {
@@ -64,20 +68,30 @@ export class Intake {
   async #routeOf(arrival: Arrival, message: Placed): Promise<Route | null> {
     const { channel, accountId } = arrival
     const account = channel.accounts.get(accountId)
-    const { chatId, threadId, chatType, senderId } = message
+    const { chatId, threadId, chatType, serverId, senderId } = message
     const known = channel.routes.find(accountId, chatId, threadId)
     if (chatType === 'channel' && !hears(account.settings, message, message.room)) return null
+    const isAdmitted = channel.admits(account, senderId)
+    let openedBy: string | undefined
     if (chatType === 'direct') {
-      const isAdmitted = channel.admits(account, senderId)
       if ((account.dmPolicy ?? 'pairing') === 'pairing' && !(isAdmitted && known)) {
         // On Telegram the approval goes with the chat; on Discord it stays, and would leave the person no way back.
         if (!isAdmitted || channel.id === 'discord') await this.#offerCode(arrival, message)
         return null
       }
       if (!isAdmitted) return null
+    } else {
+      openedBy = message.fromMaker
+        ? MAKER
+        : (openerOf(channel, account, message) ?? (isAdmitted ? senderId : undefined))
+      if (!openedBy) {
+        if (message.addressed && !message.fromBot) await this.#remind(arrival, message, CLOSED_GROUP)
+        return null
+      }
     }
-    const learned = { threadId, chatType, ...(chatType === 'direct' && { senderId }) }
-    if (known) return known.chatType ? known : channel.routes.put({ ...known, ...learned })
+    const learned = { threadId, chatType, ...(chatType === 'direct' ? { senderId } : { serverId, openedBy }) }
+    if (known)
+      return known.chatType && known.openedBy === openedBy ? known : channel.routes.put({ ...known, ...learned })
 
     const { agentId, conversationId = 'default' } = account
     if (!agentId) throw new Error('The bot has no companion yet.')
@@ -88,22 +102,31 @@ export class Intake {
     arrival.bot.signal.throwIfAborted()
     // The application may have made one meanwhile.
     const made = channel.routes.find(accountId, chatId, threadId)
-    return made ?? channel.routes.put({ ...route, conversationId: (conversation as { id: string }).id })
+    return channel.routes.put({ ...route, conversationId: (conversation as { id: string }).id, ...made, ...learned })
   }
 
-  async #offerCode({ channel, accountId, bot }: Arrival, message: Incoming): Promise<void> {
+  async #offerCode(arrival: Arrival, message: Incoming): Promise<void> {
+    const { channel, accountId } = arrival
     const { senderId, senderName, chatId } = message
     const request = channel.pairings.request({ accountId, senderId, senderName, chatId })
-    if (!request || Date.now() - (this.#codeToldAt.get(request.code) ?? 0) < REMIND_AFTER_MS) return
-    for (const [code, at] of this.#codeToldAt) if (Date.now() - at >= REMIND_AFTER_MS) this.#codeToldAt.delete(code)
-    this.#codeToldAt.set(request.code, Date.now())
-    await bot.tell(message, `This bot answers once its owner has approved you. Your pairing code is ${request.code}.`)
+    if (!request) return
+    const words = `This bot answers once its owner has approved you. Your pairing code is ${request.code}.`
+    await this.#remind(arrival, message, words)
+  }
+
+  async #remind({ accountId, bot }: Arrival, message: Incoming, words: string): Promise<void> {
+    for (const [key, at] of this.#toldAt) if (Date.now() - at >= REMIND_AFTER_MS) this.#toldAt.delete(key)
+    const key = `${accountId} ${message.chatId} ${words}`
+    if (this.#toldAt.has(key)) return
+    this.#toldAt.set(key, Date.now())
+    await bot.tell(message, words)
   }
 }
 
-async function placed({ bot }: Arrival, message: Incoming): Promise<Placed> {
-  const { chatId, chatType } = message
-  const described = chatType === 'channel' ? await (await bot.started).describe?.(chatId) : undefined
+async function placed(platform: Platform, incoming: Incoming): Promise<Placed> {
+  const { chatId, chatType, senderId } = incoming
+  const message = { ...incoming, fromMaker: senderId === platform.makerId }
+  const described = chatType === 'channel' ? await platform.describe?.(chatId) : undefined
   if (!described) return { ...message, room: chatId }
   const { name, parentId } = described
   return { ...message, chatName: name, threadId: parentId && chatId, room: parentId ?? chatId }

@@ -34,11 +34,22 @@ export function mayHear(settings: Json | undefined, message: Incoming): boolean 
   return message.addressed || Object.values(record(settings?.allowed_channels)).includes('open')
 }
 
-/** A channel's mode wins over its server's, that over the bot's. */
-export function modeIn(settings: Json | undefined, serverId: string | undefined, room: string): PermissionMode {
+/**
+ * A channel's mode wins over its server's, that over the bot's. The bot's is the one that the person chose for their own
+ * chats, so a stranger never has it.
+ */
+export function modeIn(
+  settings: Json | undefined,
+  { serverId, room }: { serverId?: string | undefined; room: string },
+  isKnown: boolean,
+): PermissionMode {
   const places = record(settings?.tallowmere_places)
   const own = (group: unknown, id = '') => (places.version === 1 ? record(record(group)[id]).mode : undefined)
-  const named = [own(places.channels, room), own(places.servers, serverId), settings?.default_permission_mode]
+  const named = [
+    own(places.channels, room),
+    own(places.servers, serverId),
+    isKnown && settings?.default_permission_mode,
+  ]
   return named.find((mode): mode is PermissionMode => MODES.some(known => known === mode)) ?? 'standard'
 }
 

@@ -42,7 +42,7 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
 test('in a group it hears what is meant for it, and answers in the topic that asked', async () => {
   const { gateway, telegram, chat, texts } = await newStage()
   const bot = telegram.newBot()
-  const named = await gateway.addBot('telegram', bot.token, chat, { dm_policy: 'pairing' })
+  const named = await gateway.addBot('telegram', bot.token, chat, { allowed_users: [`${bo.id}`, `${ana.id}`] })
   const group = -100_200
   for (const text of ['Just talk', '/start@other_bot', '@wren_bot2 hello']) bot.write(ana, text + say('no'), { group })
   bot.write({ id: 7, name: 'Other', isBot: true }, `@wren_bot${say('no')}`, { group })

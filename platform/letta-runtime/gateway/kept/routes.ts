@@ -11,6 +11,10 @@ export interface Route {
   chatType?: 'direct' | 'group' | 'channel'
   /** Whose direct chat it is. */
   senderId?: string
+  /** Of a Discord channel. */
+  serverId?: string | undefined
+  /** On whose word the others in its group or server are answered. */
+  openedBy?: string | undefined
   agentId: string
   conversationId: string
 }

@@ -18,6 +18,8 @@ const PUBLIC_API = 'https://discord.com/api/v10'
 const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15)
 const THREAD_TYPES = [10, 11, 12]
 const ANSWER_MS = 60_000
+/** The most that Discord gives at once. */
+const PAGE = 100
 const TOKEN_REFUSED = 'Discord refused the token (401 Unauthorized).'
 /** Whatever a companion is talked into, it can't call everybody of a server. */
 const allowed_mentions = { parse: ['users'] }
@@ -27,16 +29,21 @@ interface Position {
   ownId: string
   /** The id of the latest message that was read; ids grow with time. */
   newest?: string
+  /** Direct messages after this one may have been missed, and are still to be read. */
+  missedAfter?: string | undefined
 }
 
 export class Discord implements Platform {
   readonly limits = { text: 2000, caption: 2000, upload: 100 * 1024 * 1024 }
+  makerId: string | undefined
   readonly #host: Host
   readonly #rest: REST
   readonly #described = new Map<string, { name: string; parentId: string | null }>()
   #position: Position
   /** Attempts in a row that never reached Discord. */
   #failures = 0
+  /** Counts the readings of missed messages; a later one takes the place of an earlier. */
+  #readings = 0
 
   constructor(host: Host) {
     this.#host = host
@@ -84,6 +91,7 @@ export class Discord implements Platform {
     socket.on(WebSocketShardEvents.Dispatch, ({ t, d }) => {
       try {
         if (t === 'READY') this.#began(d.user.id)
+        else if (t === 'RESUMED') void this.#readMissed()
         else if (t === 'MESSAGE_CREATE') this.#take([d as DiscordMessage])
         else if (t === 'CHANNEL_UPDATE' || t === 'THREAD_UPDATE') this.#described.delete(d.id)
       } catch (error) {
@@ -97,9 +105,22 @@ export class Discord implements Platform {
       this.#rest.clearHandlerSweeper()
     })
     await this.#call(() => socket.fetchGatewayInformation())
+    this.makerId = await this.#askForMaker()
     signal.throwIfAborted()
     await Promise.race([refusal.promise, socket.connect()])
     isUp = true
+  }
+
+  /** Without one the bot still answers those whom the person approves. */
+  async #askForMaker(): Promise<string | undefined> {
+    try {
+      const application = await this.#rest.get('/oauth2/applications/@me')
+      const { owner, team } = application as { owner?: { id: string }; team?: { owner_user_id: string } | null }
+      return team?.owner_user_id ?? owner?.id
+    } catch (error) {
+      if (!(error instanceof DiscordAPIError)) throw networkFailure('Discord', error)
+      this.#host.warn(`Discord didn't say who made the bot: ${error.message}`)
+    }
   }
 
   /** Asked before each connection: the place to slow the library down, which would try twice a second, or to end it. */
@@ -111,16 +132,44 @@ export class Discord implements Platform {
 
   /** A new session is told nothing of the time before it, so the direct chats are read. */
   #began(ownId: string): void {
-    const { newest } = this.#position
-    this.#position = { ...this.#position, ownId }
+    const { newest, missedAfter = newest } = this.#position
+    this.#position = { ...this.#position, ownId, missedAfter }
     this.#host.receive([], this.#position)
-    if (!newest) return
-    const query = new URLSearchParams({ after: newest, limit: '100' })
+    void this.#readMissed()
+  }
+
+  /** The mark stays on disk until every chat is read: new messages move `newest` past the missed ones meanwhile. */
+  async #readMissed(): Promise<void> {
+    const { missedAfter } = this.#position
+    if (!missedAfter) return
+    const { signal } = this.#host
+    const reading = ++this.#readings
+    const goesOn = () => reading === this.#readings && !signal.aborted
     for (const chatId of this.#host.directChats()) {
-      this.#call(() => this.#rest.get(`/channels/${chatId}/messages`, { query }))
-        .then(missed => this.#take((missed as DiscordMessage[]).toReversed()))
-        .catch(this.#host.warn)
+      for (let after: string | undefined = missedAfter, failures = 0; after && goesOn(); ) {
+        try {
+          after = await this.#readPage(chatId, after)
+        } catch (error) {
+          if (failures === 0) this.#host.warn(networkFailure('Discord', error))
+          await wait(pauseAfter(failures++), undefined, { signal }).catch(() => {})
+        }
+      }
     }
+    if (!goesOn()) return
+    this.#position = { ...this.#position, missedAfter: undefined }
+    this.#host.receive([], this.#position)
+  }
+
+  /** Gives after which message to read on, if there may be more. A chat that Discord refuses has none. */
+  async #readPage(chatId: string, after: string): Promise<string | undefined> {
+    const query = new URLSearchParams({ after, limit: `${PAGE}` })
+    const newestFirst = (await this.#rest.get(`/channels/${chatId}/messages`, { query }).catch(error => {
+      if (!(error instanceof DiscordAPIError)) throw error
+      this.#host.warn(`Discord refused to show a direct chat: ${error.message}`)
+      return []
+    })) as DiscordMessage[]
+    this.#take(newestFirst.toReversed())
+    return newestFirst.length === PAGE ? newestFirst[0]!.id : undefined
   }
 
   #take(messages: DiscordMessage[]): void {
