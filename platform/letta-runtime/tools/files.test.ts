@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryHome } from '../server.fixture.ts'
@@ -26,6 +26,18 @@ test('files are found, searched, read in part and edited exactly', async () => {
   await run('Edit', { file_path: 'src/a.ts', old_string: 'tea', new_string: 'cup', replace_all: true })
   expect(readFileSync(join(cwd, 'src/a.ts'), 'utf8')).toBe('const cup = 1\nconst pot = cup\n')
   await expect(run('Glob', { pattern: '../*' })).rejects.toThrow('below its folder')
+})
+
+test('a pattern that spells the way reaches neither the keys nor through a link', async () => {
+  const { cwd, run } = folder()
+  const outside = temporaryHome()
+  mkdirSync(join(cwd, 'data/.letta'), { recursive: true })
+  for (const folder of [outside, join(cwd, 'data/.letta')]) writeFileSync(join(folder, 'token'), 'secret')
+  symlinkSync(outside, join(cwd, 'data/link'))
+  for (const way of ['data/.letta/*', 'data/link/*']) {
+    expect(await run('Grep', { pattern: 'secret', glob: way })).toBe('Nothing matches.')
+    expect(await run('Glob', { pattern: way })).toBe('No file matches.')
+  }
 })
 
 test('a search that would never end is cut off', async () => {

@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { glob, readdir, readFile, stat } from 'node:fs/promises'
 import { dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
 import { createContext, Script } from 'node:vm'
-import { isInside } from './places.ts'
+import { liesOpenIn } from './places.ts'
 import { type Input, optional, record, string, type Tool, text } from './tool.ts'
 
 const MAX_LINES = 2_000
@@ -189,8 +189,8 @@ async function filesMatching(pattern: string, cwd: string, limit: number, signal
   for await (const entry of walk) {
     signal.throwIfAborted()
     const file = resolve(cwd, entry.parentPath, entry.name)
-    // Braces can spell a way out that the pattern doesn't show.
-    if (entry.isFile() && isInside(cwd, file)) found.push(relative(cwd, file))
+    // Braces can spell a way out, and a name that is spelled out leads through links and skipped folders.
+    if (entry.isFile() && liesOpenIn(cwd, file)) found.push(relative(cwd, file))
     if (found.length >= limit) break
   }
   return found.sort()

@@ -34,6 +34,12 @@ export function mayBeRun(path: string, { cwd, memory }: ToolContext): boolean {
   return inMemory && (!/^[^:]*\.md$/.test(way) || /^(mods|skills)[\\/]/i.test(way))
 }
 
+/** Whether a permission for the folder covers the file: it really lies below it, and in no runtime's state there. */
+export function liesOpenIn(folder: string, file: string): boolean {
+  const [above, real] = [realPath(folder), realPath(file)]
+  return isInside(above, real) && !relative(above, real).split(sep).includes('.letta')
+}
+
 /** Of what doesn't exist yet, the folder that does. */
 function realPath(path: string): string {
   try {
@@ -45,7 +51,7 @@ function realPath(path: string): string {
   }
 }
 
-export function isInside(folder: string, path: string): boolean {
+function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))
 }
