@@ -1,5 +1,5 @@
 // The chats of the snapshot that a capture builds on.
-import { COMPONENT_IDENTITY, chatRecordPath, chunkMessages } from '../store/chat-chunks.ts'
+import { COMPONENT_IDENTITY, chatRecordPath, chunkIds } from '../store/chat-chunks.ts'
 import type { PieceStore } from '../store/piece-store.ts'
 import type { SnapshotEntry } from '../store/snapshot-format.ts'
 import { isFilledText } from '../values.ts'
@@ -31,11 +31,7 @@ export function baselineChats(
   return chatId => {
     const read = new Map<string, string[]>()
     async function idsOf({ hash }: SnapshotEntry): Promise<string[]> {
-      if (!read.has(hash))
-        read.set(
-          hash,
-          (await chunkMessages(await store.getObject(hash))).map(({ id }) => id),
-        )
+      if (!read.has(hash)) read.set(hash, await chunkIds(await store.getObject(hash)))
       return read.get(hash)!
     }
 

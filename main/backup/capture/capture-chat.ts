@@ -157,7 +157,8 @@ class ChatReading {
   async #take(rows: Row[]): Promise<void> {
     const { attachments, onProgress } = this.#tools
     for (const row of rows) {
-      await breathe()
+      const pause = breathe()
+      if (pause) await pause
       const lifted = await attachments.lift(row, `${this.#chat.id}/message/${this.count++}`)
       this.lastId = idOf(row)!
       this.seen.add(this.lastId)

@@ -35,7 +35,7 @@ async function withSafeFile<Result>(path: string, use: (file: FileHandle, size: 
   }
 }
 
-export const readSafe = (path: string): Promise<Buffer> => withSafeFile(path, file => file.readFile())
+export const readSafe = (path: string): Promise<Buffer> => withSafeFile(path, readWhole)
 
 /** Notes what the file holds now, without keeping it; every later read must find the same. */
 export async function diskFile(path: string, absolute: string): Promise<KeptNativeFile> {
@@ -50,6 +50,18 @@ export async function diskFile(path: string, absolute: string): Promise<KeptNati
       return isSame ? bytes : refuse(`native file changed since it was read: ${path}`)
     },
   }
+}
+
+/** In one go, beside the event loop: `readFile` would come back for every half megabyte. */
+async function readWhole(file: FileHandle, length: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafe(length)
+  let size = 0
+  while (size < length) {
+    const { bytesRead } = await file.read(bytes, size, length - size, size)
+    if (bytesRead === 0) break
+    size += bytesRead
+  }
+  return bytes.subarray(0, size)
 }
 
 async function measure(file: FileHandle, length: number): Promise<{ size: number; sha256: string }> {

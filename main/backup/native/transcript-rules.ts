@@ -1,4 +1,5 @@
 // What a transcript must be for the runtime to serve it again. The first broken rule gives the reason.
+import { isUtf8 } from 'node:buffer'
 import { breathe } from '../../system/breathe.ts'
 import { linesOf } from '../lines.ts'
 import { type Fields, filledText, parseRecord, recordOf, refuse, strangeKey, strictUtf8 } from './native-rules.ts'
@@ -34,10 +35,11 @@ const METADATA_KEYS = ['created_at', 'updated_at', 'agent_id', 'conversation_id'
 export async function readTranscript(bytes: Buffer, owner: Owner, take: (line: Fields, index: number) => void) {
   const entryIds = new Set<string>()
   let index = 0
-  for (const lineBytes of linesOf(bytes)) {
+  // The decoder says what is wrong with it.
+  if (!isUtf8(bytes)) strictUtf8.decode(bytes)
+  for (const text of linesOf(bytes)) {
     const pause = breathe()
     if (pause) await pause
-    const text = strictUtf8.decode(lineBytes)
     if (text.trim() === '') refuse('blank transcript line')
     const line = parseRecord(text, 'transcript line')
     if (index === 0) checkHeader(line, owner)

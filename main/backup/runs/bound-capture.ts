@@ -53,6 +53,10 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
   const chats = await boundRead(() => sources.backupConversations(agentId), 'conversations.list')
   const memoryDir = readers.localMemoryDir(agentId)
 
+  // The channel service may have to start first, which it does while the chats are read.
+  const channels = surroundings.captureChannelInventory(agentId)
+  channels.catch(() => {})
+
   async function observe(): Promise<ExtrasSection> {
     const agentNow = await boundRead(() => sources.backupAgent(agentId), 'metadata.recheck')
     const chatsNow = await boundRead(() => sources.backupConversations(agentId), 'metadata.recheck')
@@ -84,7 +88,10 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
       channelChatModes: settings.channelChatModes(),
     }),
     repositories: () => sourceRead(() => attachedRepositoryFiles(readers, agentId, signal), 'repositories.list'),
-    extras: async () => ({ ...(await backupExtras(surroundings, agentId)), captureObservations: await observe() }),
+    extras: async () => ({
+      ...(await backupExtras({ ...surroundings, captureChannelInventory: () => channels }, agentId)),
+      captureObservations: await observe(),
+    }),
     artifacts: () =>
       boundRead(
         async () => [

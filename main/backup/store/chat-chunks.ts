@@ -24,15 +24,36 @@ export function asChunkMessage(value: unknown): ChunkMessage {
   throw new BackupError('A conversation message has no valid id.')
 }
 
-export async function chunkMessages(bytes: Buffer): Promise<ChunkMessage[]> {
-  const lines = [...linesOf(bytes)]
-  const isFilled = (line: Buffer) => line.toString().trim() !== ''
-  const messages: ChunkMessage[] = []
-  for (const line of lines.slice(Math.max(0, lines.findIndex(isFilled)), lines.findLastIndex(isFilled) + 1)) {
-    await breathe()
-    messages.push(asChunkMessage(JSON.parse(line.toString())))
+/** Shows `take` one message after another, and holds none. White space around them all doesn't count. */
+async function chunkMessages(bytes: Buffer, take: (message: ChunkMessage) => void): Promise<void> {
+  let place: 'before' | 'inside' | 'behind' = 'before'
+  for (const line of linesOf(bytes)) {
+    const pause = breathe()
+    if (pause) await pause
+    if (line.trim() === '') {
+      if (place === 'inside') place = 'behind'
+      continue
+    }
+    if (place === 'behind') throw new SyntaxError('A chunk has an empty line between its messages.')
+    place = 'inside'
+    take(asChunkMessage(JSON.parse(line)))
   }
-  return messages
+}
+
+export async function chunkIds(bytes: Buffer): Promise<string[]> {
+  const ids: string[] = []
+  await chunkMessages(bytes, ({ id }) => ids.push(id))
+  return ids
+}
+
+/** The pictures that a chunk names. Most name none, which shows without parsing them. */
+export async function chunkReferences(bytes: Buffer): Promise<string[]> {
+  const references: string[] = []
+  // An escape could spell the ending in another way.
+  const mayNameOne =
+    bytes.includes(REFERENCE_ENDING) || ['\\u005', '\\u006', '\\u007'].some(escaped => bytes.includes(escaped))
+  if (mayNameOne) await chunkMessages(bytes, message => pictureReferences(message, references))
+  return references
 }
 
 /** Shows `visit` every picture reference of a message, with the record and the key that hold it. */
@@ -53,7 +74,6 @@ export function eachReference(
 }
 
 /** Appends the pieces that a value names, in order and with repeats. */
-export function pictureReferences(value: unknown, references: string[] = []): string[] {
+function pictureReferences(value: unknown, references: string[]): void {
   eachReference(value, id => references.push(id))
-  return references
 }

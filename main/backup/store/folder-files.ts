@@ -1,7 +1,7 @@
 // How the files of a backup folder are written: whole or not at all, and readable by whoever may read the folder,
 // since on another computer that is another user.
-import { mkdirSync, readdirSync } from 'node:fs'
-import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
+import { closeSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { syncRecoveryDirectory, writeFileAtomically } from '../../system/atomic-file.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
@@ -21,33 +21,25 @@ export function namesIn(folder: string): string[] {
   }
 }
 
-/** For pieces, snapshots and marks. Not flushed: what a power cut takes, the next check finds and the next backup mends. */
-export async function writeAtomic(path: string, content: string | AsyncIterable<Uint8Array[]>): Promise<void> {
+/**
+ * For pieces, snapshots and marks. Not flushed, so a slice only goes into the system's cache: what a power cut takes,
+ * the next check finds and the next backup mends.
+ */
+export async function writeAtomic(path: string, content: string | AsyncIterable<Uint8Array>): Promise<void> {
+  mkdirSync(dirname(path), { recursive: true })
   const temporary = temporaryBeside(path)
-  const file = await open(temporary, 'wx').catch(async error => {
-    if (!isMissing(error)) throw error
-    await mkdir(dirname(path), { recursive: true })
-    return open(temporary, 'wx')
-  })
+  const file = openSync(temporary, 'wx')
   try {
     try {
-      if (typeof content === 'string') await file.writeFile(content)
-      else for await (const batch of content) await writeAll(file, batch)
+      for await (const slice of typeof content === 'string' ? [content] : content) writeFileSync(file, slice)
     } finally {
-      await file.close()
+      closeSync(file)
     }
-    await rename(temporary, path).catch(() => renamePatiently(temporary, path))
+    renamePatiently(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
   }
-}
-
-async function writeAll(file: FileHandle, batch: Uint8Array[]): Promise<void> {
-  const { bytesWritten } = await file.writev(batch)
-  const length = batch.reduce((sum, bytes) => sum + bytes.length, 0)
-  // A disk that fills up takes a part without complaint; writing the rest brings its reason.
-  if (bytesWritten < length) await file.writeFile(Buffer.concat(batch).subarray(bytesWritten))
 }
 
 /** For the marker and the key file: without them nothing else can be opened, so they must outlive a power cut. */

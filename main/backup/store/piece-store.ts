@@ -2,6 +2,7 @@
 import { createHash, createHmac, type Hash, type Hmac } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { digestOf, isHash } from '../digests.ts'
 import { isMissing, writeAtomic } from './folder-files.ts'
@@ -38,6 +39,7 @@ export class PieceStore {
 
   /** A copy that is there already counts only when it reads back; a damaged one is replaced. */
   async putObject(plain: Uint8Array): Promise<{ hash: string; written: boolean }> {
+    await breathe()
     const hash = await this.objectId(plain)
     const isIntact =
       this.hasObject(hash) &&

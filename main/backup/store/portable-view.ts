@@ -100,13 +100,13 @@ function portableBytes(kind: string | undefined, bytes: Buffer, resolve: Resolve
 
 export async function convertConversationObjectReferences(bytes: Buffer, resolve: Resolve): Promise<Buffer> {
   const lines = [...linesOf(bytes)]
-  if (lines.every(line => line.toString().trim() === '')) return bytes
+  if (lines.every(line => line.trim() === '')) return bytes
   if (lines.length > MAX_MESSAGES_PER_CHUNK) throw new BackupError('A conversation piece contains too many messages.')
   const messages: ChunkMessage[] = []
   let isChanged = false
   for (const line of lines) {
     await breathe()
-    const value = parseJson(line.toString())
+    const value = parseJson(line)
     if (value === undefined) throw new BackupError('A conversation contains malformed JSON.')
     messages.push(asChunkMessage(value))
     const references: [id: string, holder: Record<string, unknown>, key: string][] = []

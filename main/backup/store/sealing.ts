@@ -1,5 +1,6 @@
 // Sealed bytes are a nonce, the AES-256-GCM ciphertext and its tag.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { fstatSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { breathe, SLICE_BYTES, slicesOf } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
@@ -28,26 +29,22 @@ export function unseal(key: Uint8Array, sealed: Buffer): Buffer {
   }
 }
 
-/** The same as `seal` for bytes of any size, in batches that are each written at once. */
-export async function* sealInSlices(key: Uint8Array, plain: Uint8Array): AsyncGenerator<Uint8Array[]> {
+/** The same as `seal`, for bytes of any size. */
+export async function* sealInSlices(key: Uint8Array, plain: Uint8Array): AsyncGenerator<Uint8Array> {
   const nonce = randomBytes(NONCE)
   const cipher = createCipheriv(CIPHER, key, nonce)
-  let batch: Uint8Array[] = [nonce]
-  let left = plain.length
-  for await (const slice of slicesOf(plain)) {
-    batch.push(cipher.update(slice))
-    left -= slice.length
-    if (left === 0) break
-    yield batch
-    batch = []
-  }
-  cipher.final()
-  yield [...batch, cipher.getAuthTag()]
+  yield nonce
+  for await (const slice of slicesOf(plain)) yield cipher.update(slice)
+  yield Buffer.concat([cipher.final(), cipher.getAuthTag()])
 }
+
+/** Fresh memory for every piece would cost as much as decrypting it. */
+const spareBuffers: Buffer[] = []
 
 /**
  * Opens a sealed file a slice at a time, and gives the number of plain bytes. What `take` was shown counts only once
- * this has returned: the tag is tested at the end.
+ * this has returned: the tag is tested at the end. Read beside the event loop, since a synced folder may have to fetch
+ * the file first.
  */
 export async function unsealFile(
   key: Uint8Array,
@@ -55,10 +52,10 @@ export async function unsealFile(
   take: (plain: Buffer, at: number, total: number) => void,
 ): Promise<number> {
   const file = await open(path, 'r')
+  const buffer = spareBuffers.pop() ?? Buffer.allocUnsafe(SLICE_BYTES + SEAL_BYTES)
   try {
-    const { size } = await file.stat()
+    const { size } = fstatSync(file.fd)
     if (size < SEAL_BYTES) throw tooShort()
-    const buffer = Buffer.allocUnsafe(Math.min(size, SLICE_BYTES + SEAL_BYTES))
     const read = async (position: number, length: number) => {
       for (let done = 0; done < length; ) {
         const { bytesRead } = await file.read(buffer, done, length - done, position + done)
@@ -69,7 +66,7 @@ export async function unsealFile(
     }
     const total = size - SEAL_BYTES
     // Each read brings the bytes that follow the slice too: after the last one they are the tag.
-    let window = await read(0, buffer.length)
+    let window = await read(0, Math.min(size, buffer.length))
     const decipher = createDecipheriv(CIPHER, key, window.subarray(0, NONCE))
     window = window.subarray(NONCE)
     for (let at = 0; ; ) {
@@ -87,6 +84,8 @@ export async function unsealFile(
     }
     return total
   } finally {
-    await file.close()
+    if (spareBuffers.length < 2) spareBuffers.push(buffer)
+    // Nothing was written, so nothing depends on it.
+    file.close().catch(() => {})
   }
 }

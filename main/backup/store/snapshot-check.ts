@@ -2,7 +2,7 @@
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { isCount, isFilledText } from '../values.ts'
-import { COMPONENT_IDENTITY, chatRecordPath, chunkMessages, chunkPath, pictureReferences } from './chat-chunks.ts'
+import { COMPONENT_IDENTITY, chatRecordPath, chunkIds, chunkPath, chunkReferences } from './chat-chunks.ts'
 import { type Snapshot, type SnapshotEntry, TOTALS_DIFFER, totalsMatch } from './snapshot-format.ts'
 import type { SnapshotStore } from './snapshot-store.ts'
 
@@ -25,8 +25,7 @@ export async function checkSnapshot(
     signal?.throwIfAborted()
     onProgress?.(index + 1, entries.length)
     const { path, hash, kind } = entry
-    const isParsed = kind === 'conversation' || kind === 'conversation-record'
-    const bytes = await pieces.examine(hash, path, isParsed)
+    const bytes = await pieces.examine(entry, path, entries[index + 1])
     const length = pieces.lengths.get(hash)
     if (typeof length !== 'number') continue
     if (length !== entry.size) errors.push(`${path}: declared size differs from its bytes.`)
@@ -36,9 +35,9 @@ export async function checkSnapshot(
       continue
     }
     try {
-      const messages = await chunkMessages(bytes)
-      chats.keepIds(path, messages)
-      for (const id of pictureReferences(messages)) await pieces.examine(id, `${path} → picture ${id.slice(0, 12)}…`)
+      chats.keepIds(path, await chunkIds(bytes))
+      for (const id of await chunkReferences(bytes))
+        await pieces.examine({ hash: id, kind: 'attachment' }, `${path} → picture ${id.slice(0, 12)}…`)
     } catch {
       errors.push(`${path}: malformed conversation messages or picture references.`)
     }
@@ -64,6 +63,11 @@ export async function checkSnapshot(
   return { ok, checked: pieces.lengths.size, missing, corrupt, semanticErrors, warnings }
 }
 
+type Piece = Pick<SnapshotEntry, 'hash' | 'kind'>
+type Reading = { length: number; bytes?: Buffer } | null
+
+const isParsed = ({ kind }: Piece) => kind === 'conversation' || kind === 'conversation-record'
+
 /** Each piece is examined once, however many entries and pictures name it. */
 class ExaminedPieces {
   /** Null for a piece that is absent or unreadable. */
@@ -71,23 +75,35 @@ class ExaminedPieces {
   readonly missing: string[] = []
   readonly corrupt: string[] = []
   readonly #store: SnapshotStore
+  readonly #begun = new Map<Piece, Promise<Reading>>()
 
   constructor(store: SnapshotStore) {
     this.#store = store
   }
 
-  /** Gives the bytes when they are wanted and can be had. */
-  async examine(id: string, label: string, wanted = false): Promise<Buffer | null> {
-    const known = this.lengths.get(id)
-    if (known === null || (known !== undefined && !wanted)) return null
+  /** Gives the bytes of a piece that is to be parsed. The disk is asked for `next` meanwhile, so that neither waits. */
+  async examine(piece: Piece, label: string, next?: Piece): Promise<Buffer | undefined> {
+    const begun = this.#begun.get(piece) ?? (this.#needsReading(piece) ? this.#read(piece) : undefined)
+    this.#begun.delete(piece)
+    if (next && next.hash !== piece.hash && this.#needsReading(next)) this.#begun.set(next, this.#read(next))
+    const reading = await begun
+    if (reading === undefined || !this.#needsReading(piece)) return undefined
+    this.lengths.set(piece.hash, reading?.length ?? null)
+    if (!reading) (this.#store.hasObject(piece.hash) ? this.corrupt : this.missing).push(label)
+    return reading?.bytes
+  }
+
+  #needsReading(piece: Piece): boolean {
+    const known = this.lengths.get(piece.hash)
+    return known === undefined || (known !== null && isParsed(piece))
+  }
+
+  async #read(piece: Piece): Promise<Reading> {
     try {
-      const bytes = wanted ? await this.#store.getObject(id) : null
-      this.lengths.set(id, bytes?.length ?? (await this.#store.checkObject(id)))
-      return bytes
+      if (!isParsed(piece)) return { length: await this.#store.checkObject(piece.hash) }
+      const bytes = await this.#store.getObject(piece.hash)
+      return { length: bytes.length, bytes }
     } catch {
-      this.lengths.set(id, null)
-      const list = this.#store.hasObject(id) ? this.corrupt : this.missing
-      list.push(label)
       return null
     }
   }
@@ -111,11 +127,8 @@ class ChatRecords {
     this.#records = entries.filter(({ kind }) => kind === 'conversation-record').length
   }
 
-  keepIds(path: string, messages: { id: string }[]): void {
-    this.#idsByChunk.set(
-      path,
-      messages.map(({ id }) => id),
-    )
+  keepIds(path: string, ids: string[]): void {
+    this.#idsByChunk.set(path, ids)
   }
 
   async check(path: string, bytes: Buffer): Promise<void> {
@@ -192,7 +205,7 @@ class ChatRecords {
   /** For a chunk that doesn't stand right before its record. */
   async #readIds({ hash, path }: SnapshotEntry): Promise<string[]> {
     try {
-      return (await chunkMessages(await this.#store.getObject(hash))).map(({ id }) => id)
+      return await chunkIds(await this.#store.getObject(hash))
     } catch {
       throw new Error(`unreadable conversation chunk ${path}`)
     }

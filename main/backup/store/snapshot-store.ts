@@ -7,7 +7,7 @@ import { isRecord } from '../../system/is-record.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { parseJson } from '../values.ts'
-import { chunkMessages, pictureReferences } from './chat-chunks.ts'
+import { chunkReferences } from './chat-chunks.ts'
 import { indentedJson, namesIn, writeAtomic } from './folder-files.ts'
 import { PieceStore } from './piece-store.ts'
 import { seal, unseal } from './sealing.ts'
@@ -101,7 +101,7 @@ export class SnapshotStore extends PieceStore {
 
   /** The pictures that a chunk of a chat names. */
   async referencesOf({ kind, hash }: SnapshotEntry): Promise<string[]> {
-    return kind === 'conversation' ? pictureReferences(await chunkMessages(await this.getObject(hash))) : []
+    return kind === 'conversation' ? chunkReferences(await this.getObject(hash)) : []
   }
 
   failedCheckPath(snapshotFile: string): string {
