@@ -15,12 +15,16 @@ async function chooseFolder({ page, controls }: Application, folder: string): Pr
 }
 
 test('a companion is backed up, outlives a kill during a backup, and is found on another computer', async () => {
-  const here = await Application.start()
+  const env: NodeJS.ProcessEnv = {}
+  const here = await Application.start({ env })
   await here.quit()
   const store = plantCompanion(here)
   plantMemory(store)
   plantChat(store, 'Earlier days', 20_000)
+  // So that the first backup is still reading when the kill comes.
+  env.LETTA_FAULTS = 'conversation_messages_list slow 300'
   await here.start()
+  delete env.LETTA_FAULTS
   const folder = join(here.folder, 'Backups')
   const button = (name: string | RegExp) => here.page.getByRole('button', { name, exact: true })
   const shows = (text: string | RegExp) => here.page.getByText(text).first().waitFor()

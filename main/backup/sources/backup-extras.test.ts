@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
+import { channelsFixture } from '../../channels/channels.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { sha256 } from '../digests.ts'
 import { backupExtras } from './backup-extras.ts'
@@ -60,6 +61,22 @@ test('a companion’s bots are those bound to it and those that serve its routes
     sha256('{"Z":1,"a":{"10":1,"9":1}}'),
   )
 })
+
+test('the real gateway’s answers make an inventory, which a restart leaves as it is', async () => {
+  const { channels, settings, setUp, approve, restart, telegram, discord, wren } = await channelsFixture()
+  const [bot, ana] = [telegram.newBot(), { id: 7, name: 'Ana' }]
+  const { accountId } = await setUp('telegram', bot.token, 'pairing')
+  await setUp('discord', discord.newBot().token)
+  bot.write(ana, 'Hello')
+  await approve('telegram', ana)
+  const { captureChannelInventory } = channelInventory(channels.gatewayRequest, settings)
+  const inventory = await captureChannelInventory(wren)
+  const own = { running: true, ownerAgentId: wren, binding: { agentId: wren } }
+  expect(inventory).toMatchObject({ routes: [{ accountId, chatId: '7', enabled: true }], bots: [own, own] })
+  expect(JSON.stringify(inventory)).not.toContain(bot.token)
+  await restart()
+  expect(await captureChannelInventory(wren)).toEqual(inventory)
+}, 90_000)
 
 test('a section that can’t be read costs only itself, and no key of a connector is kept', async () => {
   const fails = () => Promise.reject(new Error('sk-1'))
