@@ -120,6 +120,8 @@ export interface DestinationWatch extends LiveTranscript, Pick<WatchedPlace, 'co
   take(message: StreamMessage): void
   ask: PermissionCallback
   beginTurn(): void
+  /** For a window that was told of an end that wasn't this reply's. */
+  showAgain(): void
   /** Fails when nothing runs there. */
   stop(): void
   /** `denial` answers what still waits for the person; `error` ends a reply that still runs. */

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import type { Backend, SettingsView } from '../../bridge/records/settings.ts'
+import type { Backend, ExecutionComputer, SettingsView } from '../../bridge/records/settings.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -7,6 +7,8 @@ import { ConnectionStatus } from '../ui/connection-status.tsx'
 import { ChoiceList } from '../ui/forms/choice-list.tsx'
 import { useWork } from '../ui/use-work.ts'
 import { CloudFields, type ConnectionDraft, ServerFields } from './connection-fields.tsx'
+import { ExecutionComputerPicker } from './execution-computer-picker.tsx'
+import { ReachableComputer } from './reachable-computer.tsx'
 
 const BACKENDS: { value: Backend; label: string; detail: string }[] = [
   {
@@ -35,13 +37,16 @@ export function ConnectionForm({ settings }: { settings: SettingsView }) {
     serverToken: '',
   })
   const edit = (change: Partial<ConnectionDraft>) => setDraft(current => ({ ...current, ...change }))
+  const isOtherAccount = draft.apiKey.trim() !== '' || draft.apiBaseUrl.trim() !== settings.apiBaseUrl.trim()
+  const [computer, chooseComputer] = useComputerChoice(settings, isOtherAccount)
+  const saveFirst = isOtherAccount || settings.backend !== 'cloud'
   const canSave = draft.backend !== 'remote' || draft.serverUrl.trim() !== ''
 
   function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || busy) return
     void run(async () => {
-      await saveSettings(updateFrom(draft))
+      await saveSettings(updateFrom(draft, computer))
       edit({ apiKey: '', serverToken: '' })
     })
   }
@@ -54,7 +59,19 @@ export function ConnectionForm({ settings }: { settings: SettingsView }) {
         value={draft.backend}
         onChange={backend => edit({ backend })}
       />
-      {draft.backend === 'cloud' && <CloudFields settings={settings} draft={draft} onEdit={edit} />}
+      {draft.backend === 'cloud' && (
+        <>
+          <CloudFields settings={settings} draft={draft} onEdit={edit} />
+          <ExecutionComputerPicker
+            value={computer}
+            onChange={chooseComputer}
+            connectionRevision={settings.connectionRevision}
+            disabled={busy || saveFirst}
+            saveFirst={saveFirst}
+          />
+          {settings.backend === 'cloud' && <ReachableComputer settings={settings} />}
+        </>
+      )}
       {draft.backend === 'remote' && <ServerFields settings={settings} draft={draft} onEdit={edit} />}
       <footer className="flex items-start gap-2 border-line border-t pt-4">
         <ConnectionStatus chosen={draft.backend} error={error} />
@@ -69,9 +86,20 @@ export function ConnectionForm({ settings }: { settings: SettingsView }) {
   )
 }
 
+/** A computer that was chosen and not saved is dropped when the list that it came from no longer holds. */
+function useComputerChoice({ executionComputer: saved, connectionRevision }: SettingsView, isOtherAccount: boolean) {
+  const grounds = JSON.stringify([saved, connectionRevision, isOtherAccount])
+  const [choice, setChoice] = useState({ grounds, computer: saved })
+  if (choice.grounds !== grounds) setChoice({ grounds, computer: saved })
+  return [choice.computer, (computer: ExecutionComputer | null) => setChoice({ grounds, computer })] as const
+}
+
 /** The settings of the other backends stay as they are, ready for a switch back, and so does a secret not replaced. */
-function updateFrom({ backend, apiKey, apiBaseUrl, serverUrl, serverToken }: ConnectionDraft): SettingsUpdate {
-  if (backend === 'cloud') return { backend, apiBaseUrl, ...(apiKey.trim() && { apiKey }) }
+function updateFrom(
+  { backend, apiKey, apiBaseUrl, serverUrl, serverToken }: ConnectionDraft,
+  executionComputer: ExecutionComputer | null,
+): SettingsUpdate {
+  if (backend === 'cloud') return { backend, apiBaseUrl, executionComputer, ...(apiKey.trim() && { apiKey }) }
   if (backend === 'remote') return { backend, serverUrl, ...(serverToken.trim() && { serverToken }) }
   return { backend }
 }

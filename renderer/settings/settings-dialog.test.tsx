@@ -13,7 +13,7 @@ async function openSettings(tab: string, replies: Replies = {}) {
 }
 
 const refuse = (message: string) => () => Promise.reject(new Error(message))
-const status = () => screen.getByRole('status').textContent
+const status = () => screen.getAllByRole('status').at(-1)?.textContent
 
 test('every way in leads to a tab, and leaving keeps it', async () => {
   const { get } = await openSettings('no such tab')
@@ -65,7 +65,7 @@ test('a connection is saved with what its place needs, and secrets only when typ
   await press('Save')
   const remote = { backend: 'remote', serverUrl: 'ws://new', serverToken: 'secret' }
   expect(calls('updateSettings').filter(([update]) => update.backend)).toEqual([
-    [{ backend: 'cloud', apiBaseUrl: '' }],
+    [{ backend: 'cloud', apiBaseUrl: '', executionComputer: null }],
     [remote],
     [remote],
     [{ backend: 'local' }],

@@ -19,6 +19,7 @@ import {
   Info,
   type LucideIcon,
   type LucideProps,
+  Monitor,
   Paperclip,
   Pause,
   Play,
@@ -86,6 +87,7 @@ export const PauseIcon = drawn(Pause)
 export const CalendarIcon = drawn(Calendar)
 export const BellIcon = drawn(Bell)
 export const HelpersIcon = drawn(Users)
+export const MonitorIcon = drawn(Monitor)
 export const RefreshIcon = drawn(RefreshCw)
 export const SearchIcon = drawn(Search)
 export const ArchiveIcon = drawn(Archive)

@@ -62,6 +62,7 @@ function stopPreparation(live: ChatRuntime, chatId: string): void {
   if (live.turns.has(chatId) && !live.intentionPreparations.has(preparation)) return
   live.preparingActivity.delete(chatId)
   live.emit({ type: 'turn.finished', conversationId: chatId }, { quiet: true })
+  live.destinationWatch(chatId)?.showAgain()
 }
 
 /** For a chat that is about to go. Never fails. */

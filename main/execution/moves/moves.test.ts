@@ -113,6 +113,21 @@ test('a reconnect finds the open approval again, and leaves the place that was c
   await ended(4)
 })
 
+test('Stop ends only the message that waits for a busy destination', async () => {
+  const { agentId, chatId, road, live, send, stop, asked, allow, ended, events, writeFromAfar } = await moved()
+  await writeFromAfar(ASKS)
+  const request = await asked()
+  const waiting = send(agentId, 'Next')
+  await eventually(() => expect(live.preparingActivity.has(chatId)).toBe(true))
+  expect(stop()).toBe('available')
+  await stopTurn(road, chatId)
+  expect(events.at(-1)).toEqual({ type: 'approval.requested', conversationId: chatId, request })
+  expect(await waiting).toMatchObject({ kind: 'not-submitted' })
+  await allow()
+  await ended(3)
+  expect(live.lastReplyFor(chatId)).toBe('Done')
+})
+
 test('a Stop that the destination never confirms is not passed off as one', async () => {
   const { chatId, road, live, clock, execution, eventsOf, writeFromAfar } = await moved({
     COMPUTER_LISTENER_FAULT: 'abort never',

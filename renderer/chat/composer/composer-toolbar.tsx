@@ -9,6 +9,7 @@ import { AddMenu } from './add-menu.tsx'
 import { backToWriting } from './composer-focus.ts'
 import { composerChat } from './composer-state.ts'
 import { ContextMeter } from './context-meter.tsx'
+import { ExecutionPlaces } from './execution-places.tsx'
 import { FolderMenu } from './folder-menu.tsx'
 import { PermissionMenu } from './permission-menu.tsx'
 import { ReasoningMenu } from './reasoning-menu.tsx'
@@ -21,9 +22,11 @@ export function ComposerToolbar({ disabled }: { disabled: boolean }) {
   )
   // Such a chat keeps the model and permissions of the runtime that has it.
   const follows = useAppStore(state => composerChat(state).execution?.followsOwner === true)
+  const isOnCloud = useAppStore(({ settings }) => settings?.backend === 'cloud')
   return (
     <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 px-2 pb-2">
       <AddMenu disabled={disabled} />
+      {isOnCloud && <ExecutionPlaces />}
       {hasFolder && <FolderMenu />}
       {!follows && <ModelChoice />}
       <div className="ml-auto flex items-center gap-0.5">

@@ -5,6 +5,7 @@ import type { EventActions } from '../actions.ts'
 import { executionDeviceId } from '../composer/composer.ts'
 import { backendKey, raiseEpoch, resetIdentity } from '../connection/backend-identity.ts'
 import { upsertConversation, withCompanionModel } from '../conversation-list.ts'
+import { moveInFlight } from '../move-phases.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { NO_TURN } from '../turn-end.ts'
 import { type EventHandlers, turnEvents } from './turn-events.ts'
@@ -83,6 +84,10 @@ export function eventActions(tools: StoreTools): EventActions {
       const id = execution.conversationId
       if (isOlder(execution, chat(id).execution)) return
       changeChat(id, { execution, executionError: null })
+      // A window that opened later missed the move's own events. The end of an old move is no news.
+      const { move } = execution
+      if (move && (moveInFlight(move) || move.phase === 'attached'))
+        get().handleEvent({ type: 'conversation.move', state: move })
       get().flushQueue(id)
     },
     'conversation.move': ({ state: move }) => {

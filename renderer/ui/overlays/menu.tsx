@@ -46,6 +46,8 @@ interface MenuEntryProps {
   detail?: ReactNode
   /** Given for each of several choices, one of which is taken. */
   chosen?: boolean
+  /** Stands out as how things are now, also where it can't be chosen. */
+  marked?: boolean
   /** A few quiet words at its end. */
   end?: ReactNode
   title?: string
@@ -56,13 +58,22 @@ interface MenuEntryProps {
 
 interface MenuItemProps extends MenuEntryProps {
   onSelect: () => void
+  /** What it does is seen in the menu. */
+  staysOpen?: boolean
 }
 
-export function MenuItem({ onSelect, ...props }: MenuItemProps) {
+export function MenuItem({ onSelect, staysOpen, ...props }: MenuItemProps) {
   const { title, disabled, chosen } = props
   const role = chosen === undefined ? {} : { role: 'menuitemradio', 'aria-checked': chosen }
   return (
-    <Base.Item disabled={disabled} onClick={onSelect} title={title} className={entryLook(props)} {...role}>
+    <Base.Item
+      disabled={disabled}
+      onClick={onSelect}
+      closeOnClick={!staysOpen}
+      title={title}
+      className={entryLook(props)}
+      {...role}
+    >
       <EntryWords {...props} />
       {chosen && <CheckIcon className="text-accent" />}
     </Base.Item>
@@ -85,8 +96,8 @@ export const Submenu = ({ items, ...props }: MenuEntryProps & { items: ReactNode
   </Base.SubmenuRoot>
 )
 
-const entryLook = ({ danger }: MenuEntryProps) =>
-  `flex min-h-8 select-none items-center gap-2.5 rounded-control px-2 py-1.5 outline-none data-[disabled]:opacity-50 data-[highlighted]:bg-hover data-[popup-open]:bg-hover ${danger ? 'text-bad' : ''}`
+const entryLook = ({ danger, marked }: MenuEntryProps) =>
+  `flex min-h-8 select-none items-center gap-2.5 rounded-control px-2 py-1.5 outline-none ${marked ? 'bg-chosen' : 'data-[disabled]:opacity-50'} data-[highlighted]:bg-hover data-[popup-open]:bg-hover ${danger ? 'text-bad' : ''}`
 
 const EntryWords = ({ icon, detail, end, danger, children }: MenuEntryProps) => (
   <>

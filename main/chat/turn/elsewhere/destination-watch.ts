@@ -112,6 +112,17 @@ export class WatchedDestination implements DestinationWatch {
     this.#road.live.emit({ type: 'turn.started', conversationId: this.conversationId })
   }
 
+  showAgain(): void {
+    if (!this.running) return
+    const { emit } = this.#road.live
+    const { conversationId, activity } = this
+    emit({ type: 'turn.started', conversationId })
+    emit({ type: 'turn.activity', conversationId, activity })
+    for (const { request } of this.approvals.values()) {
+      emit({ type: 'approval.requested', conversationId, request }, { quiet: true })
+    }
+  }
+
   #endTurn(error?: string): void {
     const { live, execution } = this.#road
     const { conversationId } = this

@@ -1,0 +1,91 @@
+import { useDeferredValue } from 'react'
+import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
+import { isRetryOfSamePlace, moveInFlight } from '../store/move-phases.ts'
+import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
+import { RefreshIcon } from '../ui/icons.tsx'
+import { MenuItem, MenuLabel, MenuSeparator } from '../ui/overlays/menu.tsx'
+import { moveNotice } from './move-notice.ts'
+import { chipName } from './place-words.ts'
+import { openChatOf, type usePlaces } from './use-places.ts'
+
+const OFFLINE = "Offline — can't be moved to until it's back."
+/** More than fit into the menu without scrolling. */
+const FIRST_ROWS = 10
+const LINE = 'wrap-anywhere px-2 py-1.5 text-sm leading-normal'
+const TONES = { progress: '', warning: 'text-warn', error: 'text-bad' }
+
+interface PlaceListProps {
+  list: ReturnType<typeof usePlaces>
+  marked: ExecutionPlace | undefined
+}
+
+/** What the open menu of places holds. */
+export function PlaceList({ list: { ready, loading, places, error, reload }, marked }: PlaceListProps) {
+  const store = useStoreApi()
+  const move = useAppStore(state => openChatOf(state).move)
+  const moveSending = useAppStore(state => openChatOf(state).moveSending)
+  const moveError = useAppStore(state => openChatOf(state).moveError)
+  // A move stays on record when the chat has long gone on elsewhere.
+  const isPast = move?.phase === 'attached' && marked && marked.kind !== 'follow' && marked.id !== move.place.id
+  const notice = isPast ? undefined : moveNotice(move)
+  const busy = moveInFlight(move) || moveSending
+  // The rows that can be seen don't wait for hundreds below them.
+  const shown = useDeferredValue(places) === places ? places : places?.slice(0, FIRST_ROWS)
+  const failure = error ?? moveError
+
+  function choose(placeId: string) {
+    const { activeId, moveConversation } = store.getState()
+    if (activeId) void moveConversation(activeId, placeId)
+  }
+
+  function row(place: ExecutionPlace) {
+    const { id, current, online, moveBlocked } = place
+    const refused = current ? undefined : online ? moveBlocked : OFFLINE
+    const retry = isRetryOfSamePlace(move, id)
+    const isMarked = id === marked?.id
+    const words = [
+      current && 'now',
+      !online && 'offline',
+      refused && 'unavailable',
+      retry && busy && 'ask again',
+      isMarked && 'next',
+    ]
+    return (
+      <MenuItem
+        key={id}
+        icon={<span className={`mx-1 block size-2 rounded-full ${online ? 'bg-good' : 'bg-line-hover'}`} />}
+        end={words.find(Boolean)}
+        title={refused}
+        marked={isMarked}
+        disabled={current || refused !== undefined || moveSending || (busy && !retry)}
+        onSelect={() => choose(id)}
+      >
+        <span className={refused ? 'text-quiet' : ''}>{chipName(place)}</span>
+      </MenuItem>
+    )
+  }
+
+  return (
+    <div className="w-72">
+      <MenuLabel>Where this runs</MenuLabel>
+      {!ready && <p className={`${LINE} text-warn`}>Offline</p>}
+      {notice && (
+        <p title={notice.detail} className={`${LINE} ${TONES[notice.tone]}`}>
+          {notice.line}
+        </p>
+      )}
+      <div className="max-h-60 overflow-y-auto">
+        {shown?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
+      </div>
+      <MenuSeparator />
+      <MenuItem icon={<RefreshIcon />} staysOpen disabled={!ready || loading} onSelect={reload}>
+        {loading ? 'Checking…' : 'Check again'}
+      </MenuItem>
+      {failure && (
+        <p role="alert" className={`${LINE} text-bad`}>
+          {failure}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,46 @@
+// What the place menu and its chip say.
+import type { ExecutionView } from '../../bridge/records/execution.ts'
+import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
+
+const WHERE = 'Where this conversation runs'
+
+export function chipName({ kind, name }: ExecutionPlace): string {
+  if (kind === 'app') return 'This app'
+  return kind === 'follow' ? "Where it's running" : name
+}
+
+function chosenLine(place: ExecutionPlace): string {
+  if (place.moveBlocked) return `Saved destination: ${chipName(place)}. Its availability needs checking.`
+  if (place.kind === 'follow') return 'Your next message goes where this conversation is already running.'
+  if (place.kind === 'app') return 'The next message is set to run here, in this app.'
+  return `The next message is set to go to ${place.name}.`
+}
+
+interface Whereabouts {
+  /** Where the chat runs, or else where its next message goes. */
+  marked?: ExecutionPlace
+  tooltip: string
+  /** For screen readers. */
+  label: string
+}
+
+/** `defaultDevice` is the computer that the settings name for chats without a place of their own. */
+export function whereabouts(
+  places: ExecutionPlace[] = [],
+  execution: ExecutionView | null | undefined,
+  defaultDevice?: string,
+): Whereabouts {
+  const here = places.find(place => place.current)
+  if (here) {
+    const tooltip = `Running on ${here.name}`
+    return { marked: here, tooltip, label: `${tooltip}. Open to move this conversation.` }
+  }
+  const next = places.find(place => place.selectedDestination)
+  if (next) {
+    return { marked: next, tooltip: chosenLine(next), label: `${chosenLine(next)} Open this to change where it runs.` }
+  }
+  const ownId = defaultDevice && execution?.selected.kind === 'default' ? `computer:${defaultDevice}` : 'app'
+  const impliedId = execution?.followsOwner ? 'follow' : ownId
+  const implied = execution && !execution.requiresDestination ? places.find(({ id }) => id === impliedId) : undefined
+  return { marked: implied, tooltip: implied ? `Runs on: ${chipName(implied)}` : WHERE, label: WHERE }
+}

@@ -1,0 +1,66 @@
+import { useEffect, useState } from 'react'
+import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
+import { requestFailure } from '../store/request-failure.ts'
+import { type AppState, type ChatState, EMPTY_CHAT } from '../store/state.ts'
+import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
+
+export const openChatOf = ({ chats, activeId }: AppState): ChatState => (activeId && chats[activeId]) || EMPTY_CHAT
+
+/** What a list of places rests on; when any of it changes, the list is read again. */
+function groundsOf(state: AppState): string {
+  const { move, execution } = openChatOf(state)
+  const { selected, moveFrom, provenance, status, pendingDelivery, observed } = execution ?? {}
+  const place = [selected, moveFrom, provenance, status, pendingDelivery, observed?.connectionId, observed?.deviceId]
+  return JSON.stringify([move?.phase, move?.revision, place, state.channelService?.revision])
+}
+
+interface Reading {
+  /** The chat and the connection that it is of. */
+  subject: string
+  occasion: string
+  places?: ExecutionPlace[]
+  error?: string
+}
+
+/** The places of the open chat, read whenever something about them has changed. There is no timer. */
+export function usePlaces() {
+  const store = useStoreApi()
+  const chatId = useAppStore(state => state.activeId)
+  const ready = useAppStore(state => state.connection?.status === 'ready')
+  const epoch = useAppStore(state => state.backendEpoch)
+  const grounds = useAppStore(groundsOf)
+  const [asked, setAsked] = useState(0)
+  const [reading, setReading] = useState<Reading | null>(null)
+  const subject = `${chatId} ${epoch}`
+  const occasion = `${subject} ${asked} ${grounds}`
+
+  useEffect(() => {
+    if (!ready || !chatId) return setReading(null)
+    let isCurrent = true
+    const take = (outcome: Pick<Reading, 'places' | 'error'>) =>
+      isCurrent && setReading({ subject, occasion, ...outcome })
+    store
+      .getState()
+      .refreshExecutionPlaces(chatId)
+      .then(
+        places => take({ places }),
+        failure => take({ error: requestFailure(failure) }),
+      )
+    return () => {
+      isCurrent = false
+    }
+  }, [store, ready, chatId, subject, occasion])
+
+  const last = ready && reading?.subject === subject ? reading : null
+  const current = last?.occasion === occasion ? last : null
+  return {
+    ready,
+    loading: ready && chatId !== null && !current,
+    /** Only a fresh list is offered to choose from. */
+    places: current?.places,
+    error: current?.error,
+    /** Stays while the next list is read, so that the chip doesn't blink. */
+    lastPlaces: last?.places,
+    reload: () => setAsked(count => count + 1),
+  }
+}
