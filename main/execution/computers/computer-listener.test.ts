@@ -81,6 +81,16 @@ test('a listener that keeps ending is started ever later, and one that was long 
   }
 })
 
+test('a listener that says what is wrong is quoted, and one that ignores the polite signal is killed', async () => {
+  const { listener, env, shows, runtimes } = await fixture()
+  const COMPUTER_LISTENER_FAULT = 'start error No licence; stop ignore'
+  listener.setComputerListener({ env: { ...env, COMPUTER_LISTENER_FAULT } }, true, identity)
+  await shows({ state: 'error', error: 'No licence' })
+  listener.shutdownComputerListener()
+  await listener.computerListenerStopped()
+  expect(await runtimes()).toEqual([])
+})
+
 test('a listener that does not end blocks its successor and the quit, until its input ends', async () => {
   const { listener, endProcess, env, shows } = await fixture()
   await expect(listener.computerListenerStopped()).rejects.toThrow('must be shut down before')
