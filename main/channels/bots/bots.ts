@@ -2,7 +2,7 @@
 import type { ChannelId } from '../../../bridge/records/channels.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'
-import type { WithBot } from './bot-queue.ts'
+import type { WithBot } from '../gateway/bot-queue.ts'
 import type { BotRecords } from './bot-records.ts'
 
 export interface Bots {

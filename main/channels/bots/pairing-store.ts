@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../system/is-record.ts'
 import { errorCode } from '../gateway/lease.ts'
-import { replaceGatewayFile } from '../gateway/parking.ts'
 import { type BotAddress, type Bots, textOf } from './bots.ts'
+import { replaceGatewayFile } from './parking.ts'
 
 const ATTEMPTS = 3
 const LEGACY_ACCOUNT_ID = '__legacy_migrated__'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
+import { botQueue, withoutBotContext } from '../gateway/bot-queue.ts'
 import { audienceChannelBindings, listChannelAccounts } from './accounts.ts'
-import { botQueue, withoutBotContext } from './bot-queue.ts'
 import { BotRecords } from './bot-records.ts'
 import { addressOf, type Bots } from './bots.ts'
 import { listChannels } from './channel-list.ts'

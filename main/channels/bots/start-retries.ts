@@ -1,7 +1,8 @@
 // A bot that should run and didn't start, mostly for want of a network, is tried again until it does.
+
+import { withoutBotContext } from '../gateway/bot-queue.ts'
 import { boundAgentId } from './account-view.ts'
 import { freshAccount } from './accounts.ts'
-import { withoutBotContext } from './bot-queue.ts'
 import { type BotAddress, type Bots, messageOf } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
 import { startCannotSucceed } from './start-failures.ts'

@@ -1,6 +1,6 @@
 // Every few seconds new Discord channels get their routes, and mutes are kept in force.
 import { every } from '../../system/every.ts'
-import { withoutBotContext } from '../bots/bot-queue.ts'
+import { withoutBotContext } from '../gateway/bot-queue.ts'
 import { applyChatMode } from './chat-modes.ts'
 import type { DiscordBots } from './discord-bots.ts'
 import { syncListening } from './listening.ts'

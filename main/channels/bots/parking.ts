@@ -7,9 +7,9 @@ import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { processExists } from '../../system/process-tree.ts'
-import type { BotRecords } from '../bots/bot-records.ts'
-import { errorCode, recordPath } from './lease.ts'
-import { isPid } from './lease-verdict.ts'
+import { errorCode, recordPath } from '../gateway/lease.ts'
+import { isPid } from '../gateway/lease-verdict.ts'
+import type { BotRecords } from './bot-records.ts'
 
 const STALE_LOCK_MS = 60_000
 
