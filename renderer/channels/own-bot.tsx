@@ -31,28 +31,30 @@ export function OwnBot({ bot, card }: OwnBotProps) {
       <div className="flex flex-wrap items-center gap-2">
         <Dot on={running} />
         <h3 className="min-w-24 flex-1 truncate font-medium">{bot.name}</h3>
-        <Button
-          {...unlessHeld}
-          onClick={() => act(() => bridge.setChannelAccountRunning(channelId, accountId, !running, agentId))}
-        >
-          {running ? 'Stop' : 'Start'}
-        </Button>
-        <Button
-          look="plain"
-          small
-          title={unfinishedMove ? held : hasOthers ? undefined : 'There is no other companion yet.'}
-          disabled={card.busy || unfinishedMove !== null || !hasOthers}
-          onClick={() => setMoving(true)}
-        >
-          Move to another companion
-        </Button>
-        <Button
-          look="plain"
-          {...unlessHeld}
-          onClick={() => act(() => bridge.removeChannelAccount(channelId, accountId, agentId))}
-        >
-          Remove
-        </Button>
+        <div className="flex flex-wrap gap-2">
+          <Button
+            {...unlessHeld}
+            onClick={() => act(() => bridge.setChannelAccountRunning(channelId, accountId, !running, agentId))}
+          >
+            {running ? 'Stop' : 'Start'}
+          </Button>
+          <Button
+            look="plain"
+            small
+            title={unfinishedMove ? held : hasOthers ? undefined : 'There is no other companion yet.'}
+            disabled={card.busy || unfinishedMove !== null || !hasOthers}
+            onClick={() => setMoving(true)}
+          >
+            Move to another companion
+          </Button>
+          <Button
+            look="plain"
+            {...unlessHeld}
+            onClick={() => act(() => bridge.removeChannelAccount(channelId, accountId, agentId))}
+          >
+            Remove
+          </Button>
+        </div>
       </div>
       {unfinishedMove && <UnfinishedMove bot={bot} card={card} {...unfinishedMove} />}
       {bot.conflict && !unfinishedMove && (
