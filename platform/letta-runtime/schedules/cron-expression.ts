@@ -53,30 +53,45 @@ function values(text: string, { name, from, to, names = [] }: (typeof FIELDS)[nu
   return found
 }
 
-/** The first minute after `time` that fits, or null when none does within five years. */
+const MINUTE_MS = 60_000
+const DAY_MS = 86_400_000
+
+/** What the clock reads at an instant, counted as if it were UTC. */
+const readingAt = (time: number) => time - new Date(time).getTimezoneOffset() * MINUTE_MS
+
+/**
+ * The first minute after `time` that fits, or null when none does within five years. When the clocks change, a time
+ * that they skip comes as they jump, and one that they repeat comes once; what comes in every hour just goes on.
+ */
 export function nextTime(cron: Cron, time: number): number | null {
-  const date = new Date(time)
-  date.setSeconds(0, 0)
-  date.setMinutes(date.getMinutes() + 1)
-  const last = time + 5 * 366 * 86_400_000
-  while (date.getTime() <= last) {
-    if (!cron.months.has(date.getMonth() + 1)) startOf(date, date.getMonth() + 1, 1)
-    else if (!fitsDay(cron, date)) startOf(date, date.getMonth(), date.getDate() + 1)
-    // By the clock's own hours, so that the night of a time change can't hold it up.
-    else if (!cron.hours.has(date.getHours())) date.setTime(date.getTime() + (60 - date.getMinutes()) * 60_000)
-    else if (!cron.minutes.has(date.getMinutes())) date.setTime(date.getTime() + 60_000)
-    else return date.getTime()
+  const isHourly = cron.hours.size === 24
+  const last = time + 5 * 366 * DAY_MS
+  let at = (Math.floor(time / MINUTE_MS) + 1) * MINUTE_MS
+  while (at <= last) {
+    const reading = readingAt(at)
+    const earliest = isHourly ? reading : readingAt(at - MINUTE_MS) + MINUTE_MS
+    for (let skipped = earliest; skipped < reading; skipped += MINUTE_MS) if (fits(cron, skipped)) return at
+    if (fits(cron, reading) && (isHourly || !isRepeated(at))) return at
+    const clock = new Date(reading)
+    const isNear = fitsDay(cron, clock) && cron.hours.has(clock.getUTCHours())
+    at += (isNear ? 1 : 60 - clock.getUTCMinutes()) * MINUTE_MS
   }
   return null
 }
 
-function startOf(date: Date, month: number, day: number): void {
-  date.setMonth(month, day)
-  date.setHours(0, 0)
+/** Whether the clock was set back, and has read the same before. */
+function isRepeated(time: number): boolean {
+  const setBack = readingAt(time - DAY_MS) + DAY_MS - readingAt(time)
+  return setBack > 0 && readingAt(time - setBack) === readingAt(time)
 }
 
-function fitsDay({ days, weekdays, anyDay, anyWeekday }: Cron, date: Date): boolean {
-  const day = days.has(date.getDate())
-  const weekday = weekdays.has(date.getDay())
-  return anyDay || anyWeekday ? day && weekday : day || weekday
+function fits(cron: Cron, reading: number): boolean {
+  const clock = new Date(reading)
+  return fitsDay(cron, clock) && cron.hours.has(clock.getUTCHours()) && cron.minutes.has(clock.getUTCMinutes())
+}
+
+function fitsDay({ months, days, weekdays, anyDay, anyWeekday }: Cron, clock: Date): boolean {
+  const day = days.has(clock.getUTCDate())
+  const weekday = weekdays.has(clock.getUTCDay())
+  return months.has(clock.getUTCMonth() + 1) && (anyDay || anyWeekday ? day && weekday : day || weekday)
 }

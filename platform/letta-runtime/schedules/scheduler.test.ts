@@ -22,6 +22,30 @@ test.each([
   expect(nextTime(parseCron(cron), at(after))).toBe(at(next))
 })
 
+test.each([
+  ['America/New_York', '30 1 * * *', '2026-11-01T05:00Z', ['11-01T05:30', '11-02T06:30']],
+  ['America/New_York', '30 1 * * *', '2026-11-01T06:10Z', ['11-02T06:30']],
+  [
+    'America/New_York',
+    '*/30 * * * *',
+    '2026-11-01T05:10Z',
+    ['11-01T05:30', '11-01T06:00', '11-01T06:30', '11-01T07:00'],
+  ],
+  ['America/New_York', '15,30 2 * * *', '2026-03-08T05:00Z', ['03-08T07:00', '03-09T06:15']],
+  ['America/Santiago', '0 0 * * sun', '2026-09-05T12:00Z', ['09-06T04:00', '09-13T03:00']],
+  ['Australia/Lord_Howe', '45 1 * * *', '2026-04-04T12:00Z', ['04-04T14:45', '04-05T15:15']],
+  ['Australia/Lord_Howe', '10 2 * * *', '2026-10-03T12:00Z', ['10-03T15:30', '10-04T15:10']],
+  ['Asia/Kathmandu', '0 9 * * *', '2026-01-01T00:00Z', ['01-01T03:15']],
+])('on the clock of %s, "%s" after %s is neither lost nor doubled', (zone, cron, after, expected) => {
+  vi.stubEnv('TZ', zone)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  let time = at(after)
+  for (const next of expected) {
+    time = nextTime(parseCron(cron), time)!
+    expect(new Date(time).toISOString().slice(5, 16)).toBe(next)
+  }
+})
+
 test.each(['', '* * * *', '60 * * * *', '* * 0 * *', '5-1 * * * *', '*/0 * * * *', '* * * smarch *'])(
   '"%s" is refused',
   cron => {
