@@ -1,4 +1,5 @@
 // Fetches a calendar by its private link. No failure repeats any part of the link.
+import { isUtf8 } from 'node:buffer'
 import { DownloadTooBig, readCapped, safeFetch } from '../../system/guarded-download.ts'
 
 export const MAX_ICS_BYTES = 5 * 1024 * 1024
@@ -37,7 +38,13 @@ export async function fetchIcs(link: string, etag?: string): Promise<{ text: str
   const body = await readCapped(response, MAX_ICS_BYTES).catch(failure => {
     throw failure instanceof DownloadTooBig ? new Error(TOO_BIG) : failure
   })
-  const text = body.toString('utf8')
+  const text = decodeFeed(body)
   if (!text.includes('BEGIN:VCALENDAR')) throw new Error(NO_CALENDAR)
   return { text, etag: response.headers.get('etag') ?? undefined }
+}
+
+/** Long lines are folded after 75 bytes, by many programs in the midst of a character. */
+export function decodeFeed(body: Buffer): string {
+  if (isUtf8(body)) return body.toString('utf8')
+  return Buffer.from(body.toString('latin1').replace(/\r?\n[ \t]/g, ''), 'latin1').toString('utf8')
 }

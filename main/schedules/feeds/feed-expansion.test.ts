@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { liveIn } from '../calendar.fixture.ts'
 import { feedOf } from './feed.fixture.ts'
+import { decodeFeed } from './feed-download.ts'
 import { parseIcs } from './feed-expansion.ts'
 import { feedOccurrences } from './feed-occurrences.ts'
 
@@ -117,8 +118,47 @@ test.each<[string, string[], string[]]>([
     ],
     ['Tea, hot 10-06T08:00'],
   ],
+  [
+    'a wrong line that says nothing of the time costs only itself',
+    [
+      'SUMMARY:Tea | DTSTART:20261006T080000Z | DESCRIPTION:Bring | the good cups | BEGIN:VALARM | SUMMARY:Ring | END:VALARM',
+      'DTSTART;TZID=Customized Time Zone:20261007T080000 | RRULE:freq=weekly;byday=we, th;bymonth=;count=2',
+    ],
+    ['Tea 10-06T08:00', '10-07T12:00', '10-08T12:00'],
+  ],
+  [
+    'empty properties say nothing, and no end lies before its start',
+    [
+      'DTSTART:20261006T080000Z | DTEND: | DURATION: | RRULE: | EXDATE: | RECURRENCE-ID:',
+      'DTSTART:20261007T080000Z | DTEND:20261001T080000Z | RRULE:FREQ=DAILY;COUNT=-1;UNTIL=20261008T080000Z',
+    ],
+    ['10-06T08:00', '10-07T08:00 10-07T08:00', '10-08T08:00 10-08T08:00'],
+  ],
+  [
+    'seconds may be missing, and a zone may be a bare offset',
+    ['DTSTART:20261006T0800Z', 'DTSTART;TZID=GMT+0545:20261006T080000', 'DTSTART;TZID=UTC-3:20261006T0800'],
+    ['10-06T08:00', '10-06T02:15', '10-06T11:00'],
+  ],
+  [
+    'a week of the year comes once a year',
+    ['DTSTART:20200511T090000Z | RRULE:FREQ=YEARLY;BYWEEKNO=20;BYDAY=MO'],
+    ['05-17T09:00', '05-15T09:00'],
+  ],
 ])('%s', (_what, events, expected) => {
   expect(expanded(events)).toEqual(expected)
+})
+
+test.each(['\n', '\r', '\r\r\n', ' \r\n'])('lines may end in %j', ending => {
+  const text = feedOf(['SUMMARY:Tea | DTSTART:20261015T150000Z']).replaceAll('\r\n', ending)
+  const window = { from: NOW, to: Number.MAX_SAFE_INTEGER }
+  expect(feedOccurrences({ text, source, window, eventMs: 15_000 })).toMatchObject([{ title: 'Tea' }])
+})
+
+test('a character that a fold has cut in two is whole again', () => {
+  const line = Buffer.from('SUMMARY:Café')
+  expect(decodeFeed(Buffer.concat([line.subarray(0, -1), Buffer.from('\r\n '), line.subarray(-1)]))).toBe(
+    'SUMMARY:Café',
+  )
 })
 
 test.each([

@@ -68,7 +68,7 @@ function toOccurrence(
     eventId: uid,
     source: source.id,
     sourceName: source.name,
-    title: cutText(textOf(event, 'summary'), 200) || '(no title)',
+    title: cutText(textOf(event, 'summary').trim(), 200) || '(no title)',
     start: begins,
     end: end === null ? null : written(end),
     allDay,

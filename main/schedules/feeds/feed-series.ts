@@ -128,6 +128,7 @@ interface Rule {
   interval?: number
   until?: string
   count?: number
+  byweekno?: number | number[]
 }
 
 /** A daily or weekly rule is the same after any number of its periods: the years before `since` needn't be gone through. */
@@ -142,7 +143,7 @@ function laterStart({ freq, interval = 1, count }: Rule, wall: number, since: nu
  * where the rule ends is decided here.
  */
 function* repetitions(rule: Property, start: FeedTime, zones: Zones, since: number): Generator<FeedTime> {
-  const { until, count, ...pattern } = rule[3] as Rule
+  const { until, count, byweekno, ...pattern } = rule[3] as Rule
   const end = until ? readTime(until, rule, zones, start.zone) : undefined
   const isOver = (time: FeedTime) =>
     end !== undefined &&
@@ -151,17 +152,22 @@ function* repetitions(rule: Property, start: FeedTime, zones: Zones, since: numb
       : instantOf(time) > instantOf(end))
   const written = new Date(laterStart(rule[3] as Rule, start.wall, since)).toISOString()
   const first = ICAL.Time.fromString(written.slice(0, start.isDate ? 10 : 19), undefined)
-  const iterator = ICAL.Recur.fromData(pattern as object).iterator(first)
+  const recurrence = ICAL.Recur.fromData(pattern as object)
+  const iterator = recurrence.iterator(first)
+  // The library mistakes the weeks of the year: it is asked for all, and they are picked here.
+  const weeks = byweekno === undefined ? [] : [byweekno].flat()
   // In a year without 29 February the library goes on into March; such a year has no instance.
-  const keepsItsDay =
-    pattern.freq === 'YEARLY' && !['byday', 'bymonthday', 'byyearday', 'byweekno'].some(part => part in pattern)
+  const keepsItsDay = pattern.freq === 'YEARLY' && !['byday', 'bymonthday', 'byyearday'].some(part => part in pattern)
 
-  for (let given = 1; !count || given < count; ) {
+  // Some programs write a count of -1 for none.
+  const most = count && count > 0 ? count : Number.POSITIVE_INFINITY
+  for (let given = 1; given < most; ) {
     const next = iterator.next()
     if (!next) return
     const time = { ...start, wall: Date.UTC(next.year, next.month - 1, next.day, next.hour, next.minute, next.second) }
     if (isOver(time)) return
     if (time.wall <= start.wall || (keepsItsDay && next.day !== first.day)) continue
+    if (weeks.length > 0 && !weeks.includes(next.weekNumber(recurrence.wkst))) continue
     given++
     yield time
   }

@@ -5,7 +5,7 @@ import { LOCAL, UTC, type Zone } from './feed-zones.ts'
 
 export const DAY_MS = 86_400_000
 
-const TIME = /^(\d{4})-(\d\d)-(\d\d)(?:T(\d\d):(\d\d):(\d\d)(Z)?)?/
+const TIME = /^(\d{4})-(\d\d)-(\d\d)(?:T(\d\d):(\d\d):(\d\d)?(Z)?)?/
 
 /** A reading of a zone's clock, or a whole day on the computer's. */
 export interface FeedTime {
@@ -47,7 +47,7 @@ export function readDuration(value: unknown): Length {
 export const lengthBetween = (start: FeedTime, end: FeedTime): Length =>
   start.isDate
     ? { days: Math.ceil((end.wall - start.wall) / DAY_MS), ms: 0 }
-    : { days: 0, ms: instantOf(end) - instantOf(start) }
+    : { days: 0, ms: Math.max(0, instantOf(end) - instantOf(start)) }
 
 /** Null for an event without an end. */
 export function lengthOf(event: Component, start: FeedTime, zones: Zones): Length | null {

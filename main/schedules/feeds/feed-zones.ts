@@ -62,7 +62,8 @@ export function feedZones(components: Component[], until: number, limitMs: numbe
   )
   return remembered(tzid => {
     const definition = definitions.get(tzid)
-    const offsetAt = (definition && definedOffset(definition, until, limitMs)) ?? namedOffset(tzid)
+    const offsetAt =
+      (definition && definedOffset(definition, until, limitMs)) ?? namedOffset(tzid) ?? statedOffset(tzid)
     return offsetAt ? zoneOf(remembered(offsetAt)) : LOCAL
   })
 }
@@ -93,7 +94,7 @@ function namedOffset(tzid: string): Offset | null {
       const format = new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'longOffset' })
       return instant => {
         const [, sign = '+', hours = 0, minutes = 0] = /GMT([+-])(\d\d):(\d\d)/.exec(format.format(instant)) ?? []
-        return (sign === '-' ? -1 : 1) * (Number(hours) * 60 + Number(minutes)) * 60_000
+        return offsetOf(sign, hours, minutes)
       }
     } catch {
       // Not by this name.
@@ -101,6 +102,15 @@ function namedOffset(tzid: string): Offset | null {
   }
   return null
 }
+
+/** "GMT+0530", "UTC-3": a name that is nothing but an offset. */
+function statedOffset(tzid: string): Offset | null {
+  const [, sign, hours, minutes = 0] = /^(?:GMT|UTC) ?([+-])(\d\d?):?(\d\d)?$/i.exec(tzid) ?? []
+  return sign ? () => offsetOf(sign, hours, minutes) : null
+}
+
+const offsetOf = (sign: string, hours: unknown, minutes: unknown) =>
+  (sign === '-' ? -1 : 1) * (Number(hours) * 60 + Number(minutes)) * 60_000
 
 function remembered<Key, Value>(find: (key: Key) => Value): (key: Key) => Value {
   const known = new Map<Key, Value>()

@@ -70,7 +70,8 @@ export class Reminders {
   async #tick(): Promise<void> {
     if (this.#isTicking) return
     this.#isTicking = true
-    if (this.#clock.now() - this.#refreshedAt > REFRESH_MS) {
+    // A clock that was set back mustn't keep the feeds waiting until it has caught up.
+    if (Math.abs(this.#clock.now() - this.#refreshedAt) > REFRESH_MS) {
       this.#refreshedAt = this.#clock.now()
       this.#feeds.refreshAllSubscriptions().catch(() => {})
     }
