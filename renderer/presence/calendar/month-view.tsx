@@ -73,7 +73,7 @@ export function MonthView({ month, onMonth, selected, onSelect, present, round, 
         <ol
           aria-label="Days"
           aria-busy={listing?.first !== grid[0]}
-          className="grid grid-cols-7 gap-px overflow-hidden rounded-box border border-line bg-line"
+          className="@container grid grid-cols-7 gap-px overflow-hidden rounded-box border border-line bg-line"
         >
           {grid.map((day, place) => (
             <DayCell
@@ -137,12 +137,15 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, onSelect, onOp
             onClick={() => open(occurrence)}
             className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'inset-ring inset-ring-line text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'} ${dimmed ? 'opacity-70' : ''}`}
           >
-            {!allDay && <span className="font-normal text-[0.85em] text-quiet">{localTime(start)} </span>}
+            {/* In a narrow day the time would leave nothing of the title. */}
+            {!allDay && (
+              <span className="font-normal text-[0.85em] text-quiet @max-2xl:sr-only">{localTime(start)} </span>
+            )}
             {title}
           </button>
         )
       })}
-      {more > 0 && <span className="px-1 text-hint">+{more} more</span>}
+      {more > 0 && <span className="truncate px-1 text-hint @max-2xl:px-0 @max-2xl:text-[0.85em]">+{more} more</span>}
     </li>
   )
 }

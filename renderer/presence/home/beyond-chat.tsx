@@ -15,7 +15,7 @@ interface TileProps {
 
 export const BeyondChat = (props: TileProps) => (
   <HomeSection eyebrow="Beyond conversation" title="What exists beyond chat">
-    <div className="grid gap-3 @lg:grid-cols-2">
+    <div className="grid gap-3 @2xl:grid-cols-2">
       <MemoryTile {...props} />
       <ChannelsTile {...props} />
       <SchedulesTile {...props} />

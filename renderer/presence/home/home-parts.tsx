@@ -1,6 +1,5 @@
 // The shapes that the home is made of.
 import { type ReactNode, useId } from 'react'
-import { ChevronRightIcon } from '../../ui/icons.tsx'
 
 const TONES = { accent: 'bg-accent', warn: 'bg-warn', good: 'bg-good', bad: 'bg-bad', neutral: 'bg-line-strong' }
 
@@ -18,10 +17,12 @@ export function HomeSection({ eyebrow, title, children }: { eyebrow: string; tit
   const id = useId()
   return (
     <section aria-labelledby={id}>
-      <Eyebrow>{eyebrow}</Eyebrow>
-      <h2 id={id} className="mt-0.5 mb-3 font-semibold text-lg">
-        {title}
-      </h2>
+      <div className="mb-3 flex flex-wrap items-baseline justify-between gap-x-4">
+        <h2 id={id} className="font-semibold text-lg">
+          {title}
+        </h2>
+        <Eyebrow>{eyebrow}</Eyebrow>
+      </div>
       {children}
     </section>
   )
@@ -40,16 +41,16 @@ export const Territory = ({ icon, eyebrow, title, detail, onOpen }: TerritoryPro
   <button
     type="button"
     onClick={onOpen}
-    className="group flex min-w-0 flex-col gap-2.5 rounded-box border border-line bg-card p-4 text-left transition-colors hover:border-line-hover"
+    className="flex min-w-0 items-start gap-3 rounded-box border border-line bg-card px-4 py-3 text-left transition-colors hover:border-line-hover"
   >
-    <span className="flex w-full items-center gap-3">
-      <span className="grid size-9 shrink-0 place-items-center rounded-full bg-chosen text-accent">{icon}</span>
-      <span className="min-w-0 flex-1">
+    <span className="mt-1 grid size-9 shrink-0 place-items-center rounded-full bg-chosen text-accent">{icon}</span>
+    <span className="flex min-w-0 flex-1 flex-col gap-0.5">
+      <span className="flex flex-row-reverse items-baseline justify-between gap-x-3">
         <Eyebrow>{eyebrow}</Eyebrow>
-        <span className="block font-semibold">{title}</span>
+        <span className="font-semibold">{title}</span>
       </span>
-      <ChevronRightIcon className="shrink-0 text-hint opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100" />
+      {/* Room for two lines, so that nothing moves when the reading comes. */}
+      <span className="wrap-anywhere min-h-[2lh] text-pretty text-quiet text-sm leading-normal">{detail}</span>
     </span>
-    <span className="wrap-anywhere min-h-[2lh] text-pretty text-quiet text-sm leading-normal">{detail}</span>
   </button>
 )

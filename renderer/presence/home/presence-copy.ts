@@ -35,13 +35,21 @@ function ago(timestamp: number, now: number): string {
   return /^\d+[mhd]$/.test(age) ? `${age} ago` : age || 'recently'
 }
 
+/** A companion writes Markdown; on one line its marks would only be in the way. The text may be cut anywhere. */
+const withoutMarks = (text: string) =>
+  text
+    .replace(/!?\[([^\]]+)\]\([^)\s]*(?:\)|…$)/g, '$1')
+    .replace(/(^|\s)(?:#{2,6} |```\w* ?)|^[#>] /g, '$1')
+    .replace(/`([^`]+)`|(?<![\w*])(\*{1,3}|~~)([^\s*][^*]*?)(?:(?<!\s)\2(?!\w)|(?<=…)$)/g, '$1$3')
+    .trim() || text
+
 /** In a channel's chat the person isn't the only one who writes. */
 export function presencePreviewLine(
   { kind, text }: ConversationPreview,
   agentName: string,
   channel?: string | null,
 ): string {
-  if (kind === 'assistant') return `${agentName}: ${text}`
+  if (kind === 'assistant') return `${agentName}: ${withoutMarks(text)}`
   return channel ? text : `You: ${text}`
 }
 

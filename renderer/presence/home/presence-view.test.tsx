@@ -4,7 +4,13 @@ import type { ConversationPreview } from '../../../bridge/requests/conversations
 import { type Replies, sampleChat } from '../../store/fixture/bridge.ts'
 import { after, button, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { connectedTo, inOctober, sampleOccurrence, sampleSchedule } from '../presence.fixture.ts'
-import { compactText, presenceChannelCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
+import {
+  compactText,
+  presenceChannelCopy,
+  presenceMemoryCopy,
+  presencePreviewLine,
+  presenceScheduleCopy,
+} from './presence-copy.ts'
 import { PresenceView } from './presence-view.tsx'
 
 const HOUR = 3_600_000
@@ -188,4 +194,13 @@ test.each<[number[], Parameters<typeof presenceChannelCopy>[2], number, string]>
   [[0, 0, 0], 'off', 1, '1 channel-linked chat is visible; no companion-owned bot is configured here.'],
 ])('bots %j with the service %s and %i chats', ([configured = 0, running = 0, problems = 0], state, chats, copy) => {
   expect(presenceChannelCopy(false, { revision: 0, configured, running, problems }, state, chats)).toBe(copy)
+})
+
+test.each([
+  ['## Plan **Sure.** See `notes.md` and [the map](https://example.org/a).', 'Plan Sure. See notes.md and the map.'],
+  ['*smiles* It was **cut in the mid…', 'smiles It was cut in the mid…'],
+  ['2 * 3 * 4, a*b*c, `**kwargs` and my_file_name #1', '2 * 3 * 4, a*b*c, **kwargs and my_file_name #1'],
+])("a companion's latest line is shown without its marks: %s", (text, shown) => {
+  const preview = { conversationId: 'chat', kind: 'assistant', text, date: null } as const
+  expect(presencePreviewLine(preview, 'Wren')).toBe(`Wren: ${shown}`)
 })

@@ -26,7 +26,7 @@ function Home({ agent }: { agent: AgentSummary }) {
   return (
     <div className="@container h-full overflow-y-auto bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-local bg-no-repeat">
       <div className="drags-window h-10" />
-      <div className="mx-auto flex max-w-[864px] flex-col gap-7 px-8 pb-10">
+      <div className="mx-auto flex max-w-[864px] flex-col gap-6 px-8 pb-8">
         <div className="flex flex-col gap-6">
           <Identity agent={agent} />
           <NowStrip />
