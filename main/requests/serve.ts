@@ -4,12 +4,11 @@ import { fileURLToPath } from 'node:url'
 import { app, BrowserWindow, ipcMain } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
-import { isRequestName, parseRequestArgs } from '../../bridge/parse-request.ts'
 import type { Looks } from '../../bridge/records/agents.ts'
 import type { ExecutionComputer } from '../../bridge/records/settings.ts'
 import { EVENT_CHANNEL, type IpcReply, requestChannel } from '../../bridge/reply.ts'
 import type { Handlers } from '../../bridge/request.ts'
-import { type RequestName, requestSchemas } from '../../bridge/requests/index.ts'
+import type { RequestName, requestSchemas } from '../../bridge/requests/index.ts'
 
 export interface Gates {
   /** Runs a change while no recovery copy is being made, and holds recovery back meanwhile. */
@@ -28,31 +27,35 @@ const intentionsStorageOperations: Partial<Record<RequestName, string>> = {
   scanFollowups: 'scan intentions',
 }
 
+type Rules = typeof import('../../bridge/parse-request.ts')
+
 /** Serves every request of the window; one that has no handler yet is unknown. */
 export function registerIpc(handlers: Partial<Handlers<typeof requestSchemas>>, gates: Gates = {}): void {
-  for (const name of Object.keys(requestSchemas).filter(isRequestName)) {
+  // Making the rules of all requests takes a while: it happens once the window is on its way.
+  const rules = import('../../bridge/parse-request.ts')
+  function listen(name: RequestName) {
     ipcMain.handle(requestChannel(name), async (event, ...args): Promise<IpcReply> => {
       try {
         validateEventFrame(event.senderFrame)
-        return { ok: true, value: await serve(handlers, gates, name, args) }
+        return { ok: true, value: await serve(await rules, name, args) }
       } catch (failure) {
         return { ok: false, error: describeError(inStorageWords(gates, name, failure)) }
       }
     })
   }
-}
 
-async function serve(
-  handlers: Partial<Handlers<typeof requestSchemas>>,
-  { withRecoveryMutation }: Gates,
-  name: RequestName,
-  args: unknown[],
-): Promise<unknown> {
-  const handler = handlers[name] as ((...values: unknown[]) => unknown) | undefined
-  if (!handler) throw new Error('Unknown request.')
-  const values: readonly unknown[] = parseRequestArgs(name, args)
-  const run = async () => handler(...values)
-  return withRecoveryMutation && !bypassRecoveryMutationLock(name, values) ? withRecoveryMutation(run) : run()
+  function serve({ parseRequestArgs, isReadOnly }: Rules, name: RequestName, args: unknown[]): Promise<unknown> {
+    const handler = handlers[name] as ((...values: unknown[]) => unknown) | undefined
+    if (!handler) throw new Error('Unknown request.')
+    const values: readonly unknown[] = parseRequestArgs(name, args)
+    const run = async () => handler(...values)
+    const { withRecoveryMutation } = gates
+    const isFree = isReadOnly(name) || bypassRecoveryMutationLock(name, values)
+    return withRecoveryMutation && !isFree ? withRecoveryMutation(run) : run()
+  }
+
+  for (const name of Object.keys(handlers)) listen(name as RequestName)
+  void rules.then(({ requestNames }) => requestNames.filter(name => !(name in handlers)).forEach(listen))
 }
 
 function inStorageWords({ describeStorageFailure }: Gates, name: RequestName, failure: unknown): unknown {
@@ -73,9 +76,9 @@ const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
   'cancelImageSetup',
 ])
 
-/** Whether a request runs even while a recovery copy is being made. */
+/** Whether a change runs even while a recovery copy is being made. */
 function bypassRecoveryMutationLock(name: RequestName, values: readonly unknown[]): boolean {
-  if (outsideTheLock.has(name) || requestSchemas[name].readOnly) return true
+  if (outsideTheLock.has(name)) return true
   return name === 'respondApproval' && (values[2] as { behavior: string }).behavior === 'deny'
 }
 

@@ -1,12 +1,11 @@
 import { useEffect } from 'react'
-import { ChatView } from '../chat/chat-view.tsx'
 import { errorMessage } from '../store/store-tools.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
 import { usePageLook } from './page-look.ts'
-import { dialogs, screens } from './screens.ts'
+import { ChatView, dialogs, screens } from './screens.ts'
 import { Sidebar } from './sidebar/sidebar.tsx'
 
 /** The whole window: the sidebar, one main screen, and what may lie over both. */

@@ -18,7 +18,8 @@ export function later<Props extends object>(load: Part<Props>['load']): Componen
 function Later<Props extends object>({ part, props }: { part: Part<Props>; props: Props }) {
   const [Loaded, setLoaded] = useState(() => part.loaded)
   useEffect(() => {
-    if (part.loaded) return
+    // It may have come between the drawing and now.
+    if (part.loaded) return setLoaded(() => part.loaded)
     void part.load().then(loaded => {
       part.loaded = loaded
       setLoaded(() => loaded)

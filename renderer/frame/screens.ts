@@ -5,6 +5,9 @@ import { PresenceView } from '../presence/home/presence-view.tsx'
 import type { View } from '../store/state.ts'
 import { later } from './later.tsx'
 
+/** It has its place until the companions are listed, so it's there before anybody opens a chat. */
+export const ChatView = later(async () => (await import('../chat/chat-view.tsx')).ChatView)
+
 /** The main screens beside the chat. */
 export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
   // The window opens on it.

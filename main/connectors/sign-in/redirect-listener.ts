@@ -1,6 +1,6 @@
 // Where the browser comes back to when the person has signed in.
 import { once } from 'node:events'
-import { createServer, type ServerResponse } from 'node:http'
+import type { ServerResponse } from 'node:http'
 import { cutText } from '../../system/cut-text.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
@@ -26,7 +26,8 @@ interface Expected {
 export async function waitForCode({ port, state, issuer, signal, whenListening }: Expected): Promise<string> {
   signal.throwIfAborted()
   const { promise: code, resolve, reject } = Promise.withResolvers<string>()
-  const server = createServer((request, response) => {
+  // An `import` of it loads all that it offers, a whole HTTP client too, before the window opens.
+  const server = process.getBuiltinModule('node:http').createServer((request, response) => {
     const url = URL.parse(request.url ?? '', redirectUri(port))
     if (url?.pathname !== '/callback') return void response.writeHead(404).end()
     if (url.searchParams.get('state') !== state) {
