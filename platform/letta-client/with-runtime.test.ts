@@ -18,7 +18,7 @@ async function start() {
   onTestFinished(() => client.close())
   const agentId = await client.createAgent({ name: 'Wren', model: 'built-in/companion' })
   const chat = await client.conversations.create(agentId, { summary: 'Tests' })
-  return { client, agentId, chat: chat.id }
+  return { client, agentId, chat: chat.id, runtime }
 }
 
 let messages = 0
@@ -174,6 +174,31 @@ test('a query gives its answer as data, in a conversation that no list shows', a
   expect(await run('!say {"decided": []}')).toMatchObject({ ...refused, errorCode: 'invalid_output' })
   expect(await run('!fail No credit left')).toMatchObject({ ...refused, error: 'No credit left' })
   expect((await client.conversations.list({ agentId, archiveStatus: 'all' })).map(({ id }) => id)).toEqual([chat])
+})
+
+test("a session's limits hold for its own turns, and leave the chat as it was", async () => {
+  const { client, agentId, chat, runtime } = await start()
+  const limited = client.resumeSession(chat, { permissionMode: 'strict', allowedTools: [], tools: [] })
+  const script = '!call Memory {}\n!say Done.'
+  expect(rowsOf(await say(limited, script))[1]).toMatchObject({ toolName: 'Memory', result: { isError: true } })
+  expect(await limited.deviceStatus()).toMatchObject({ current_permission_mode: 'standard' })
+  await limited.close()
+
+  const schedule = {
+    name: 'Look',
+    description: '',
+    cron: '0 0 1 1 *',
+    timezone: 'UTC',
+    recurring: false,
+    scheduled_for: new Date().toISOString(),
+  }
+  const other = await runtime.connect()
+  await other.request('cron_add', { ...schedule, agent_id: agentId, conversation_id: chat, prompt: script })
+  const results = async () => {
+    const { messages } = await client.conversations.listMessages(chat, { limit: 100, order: 'asc' })
+    return messages.filter(message => message.message_type === 'tool_return_message').map(({ status }) => status)
+  }
+  await expect.poll(results).toEqual(['error', 'success'])
 })
 
 test('a turn runs on a computer of the account while another session watches', async () => {

@@ -65,7 +65,10 @@ export interface RuntimeStartRequest {
     /** A handle, or the id of a model entry. Stays on the conversation, as does the effort. */
     model?: string
     reasoning_effort?: string
-    /** The only tools that may be offered; an empty list offers none, absent = no limit. */
+    /**
+     * The only tools that may be offered; an empty list offers none, absent = no limit. With a list, it and the mode
+     * hold for the turns that this session begins, and leave the chat as it was.
+     */
     allowed_tools?: string[]
   }
   workspace_sandbox?: unknown

@@ -10,6 +10,8 @@ export function searchMessages(agent: Agent, query: string, limit: number): Hit[
   if (words.length === 0) return []
   const hits: Hit[] = []
   for (const { record, log } of [agent.chats.main, ...agent.chats.named()]) {
+    // A hidden conversation is a program's own work, in which nobody spoke.
+    if (record.hidden) continue
     for (const message of log.messages) {
       if (message.role === 'system') continue
       for (const found of messageRecords(message)) {

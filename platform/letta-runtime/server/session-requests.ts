@@ -34,10 +34,14 @@ export const sessionRequests: Handlers = {
     const loop = chats.loop(scope)
     if (!observes) {
       loop.clientTools.offer(connection, [])
-      if (isMode(frame.mode)) loop.mode = frame.mode
       if (typeof frame.cwd === 'string') loop.cwd = frame.cwd || null
       const { model, reasoning_effort, allowed_tools } = record(frame.execution_settings)
-      loop.allowedTools = Array.isArray(allowed_tools) ? new Set(allowed_tools as string[]) : null
+      const mode = isMode(frame.mode) ? frame.mode : undefined
+      if (Array.isArray(allowed_tools)) loop.limits.set(connection, { allowedTools: new Set(allowed_tools), mode })
+      else {
+        loop.limits.delete(connection)
+        loop.mode = mode ?? loop.mode
+      }
       await choose(runtime, scope, model, reasoning_effort)
     }
     if (frame.force_device_status === true) await tellDevice(call, scope)
@@ -81,7 +85,7 @@ export const sessionRequests: Handlers = {
       ...(typeof payload.otid === 'string' && { otid: payload.otid }),
     }
     if (payload.guest) await takeFromGuest(call, loop, message)
-    else await loop.take({ message, from: call.connection })
+    else await loop.take({ message, from: call.connection, limits: loop.limits.get(call.connection) })
     return {}
   },
 

@@ -107,6 +107,8 @@ test('a summary comes first for the model, and what it stands for is still found
   const summary = await store.compact(chat(), { summary: 'We talked.', firstKeptId: recent.id, stats: {} })
   await store.appendMessages(chat(), [later])
   expect(await store.activeMessages(chat())).toEqual([summary, recent, later])
+  const hidden = await store.createConversation(agent.id, { hidden: true })
+  await store.appendMessages({ agent_id: agent.id, conversation_id: hidden.id }, [said('Label this: old words')])
   expect(await store.searchMessages(agent.id, 'WORDS old', 5)).toMatchObject([
     { id: old.id, conversation_id: 'default' },
   ])

@@ -233,6 +233,8 @@ test('after a compaction what was kept, the summary and what followed are active
 
   const again = await store.compact(main, { summary: 'All of it', firstKeptId: 'm4', stats })
   expect(await ids(openStore(home, { owner: false }), main)).toEqual(['m4', again.id])
+  const hidden = await store.createConversation(agent.id, { hidden: true })
+  await store.appendMessages({ conversation_id: hidden.id }, [said('h1', 'Label this: the otter sleeps')])
   expect(await store.searchMessages(agent.id, 'sleeps otter', 5)).toMatchObject([
     { id: 'm1', conversation_id: 'default', content: 'The Otter sleeps' },
   ])

@@ -234,7 +234,9 @@ class LocalStore implements Store {
 
   async searchMessages(agentId: string, query: string, limit: number): Promise<SearchHit[]> {
     await this.#agentFile(agentId)
-    return searchChats(await this.#chats.of(agentId), query, limit)
+    // A hidden conversation is a program's own work, in which nobody spoke.
+    const chats = (await this.#chats.of(agentId)).filter(chat => !chat.hidden)
+    return searchChats(chats, query, limit)
   }
 
   newMessageId(): string {

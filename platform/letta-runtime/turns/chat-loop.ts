@@ -20,12 +20,19 @@ import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
 
+/** What a session that lists its allowed tools asks of the turns that it begins, and of no others. */
+export interface Limits {
+  allowedTools: Set<string>
+  mode: PermissionMode | undefined
+}
+
 export interface Input {
   message: UserMessage
   /** The socket that sent it and is asked for permissions; null for schedules. */
   from: Connection | null
   /** Set when it came through the channel gateway. */
   guest?: Guest
+  limits?: Limits | undefined
   /** Told once, however its turn ends. */
   done?(outcome: Outcome): void
 }
@@ -57,8 +64,8 @@ export class ChatLoop {
   readonly scope: Scope
   mode: PermissionMode = 'standard'
   cwd: string | null = null
-  /** The only tools that the session allows; null = no limit. */
-  allowedTools: Set<string> | null = null
+  /** Those of the latest session on each socket. */
+  readonly limits = new WeakMap<Connection, Limits>()
   readonly approvals: Approvals
   readonly clientTools: ClientTools
   readonly subagents = new Map<string, Subagent & { stop: AbortController }>()

@@ -36,7 +36,8 @@ export class Chats {
       openTurns,
       runTurn: async (loop, turn, taken) => {
         const outcome = await runTurn(runtime, loop, turn, taken)
-        if (outcome.stopReason === 'end_turn') this.reflectWhenDue(loop, turn.input.guest)
+        // A reflection needs tools, which a turn with limits mustn't bring about.
+        if (outcome.stopReason === 'end_turn' && !turn.input.limits) this.reflectWhenDue(loop, turn.input.guest)
         // Told before the result goes out: whoever asks the account next finds the chat free.
         await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
         return outcome

@@ -7,8 +7,7 @@ import type { Agent, Conversation } from '../store/store.ts'
 import { skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
-import { CHANNEL_TOOL } from './channel-tool.ts'
-import type { ChatLoop } from './chat-loop.ts'
+import type { ChatLoop, Limits } from './chat-loop.ts'
 import { ContextRoom, contextWindow } from './context-window.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
@@ -29,6 +28,8 @@ export interface Place {
   guest?: Guest | undefined
   /** A schedule began it. */
   scheduled?: boolean | undefined
+  /** Those of the session that began it. */
+  limits?: Limits | undefined
   note?: OpenTurn
   /** Set for the work of a subagent: what it says goes out under this id. */
   subagentId?: string
@@ -118,10 +119,9 @@ const effortOf = (agent: Agent, conversation: Conversation): string | null => {
 
 async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further: Tool[]): Promise<Tool[]> {
   const { scope } = loop
-  const { guest, scheduled } = place
-  // What the person's session brings and forbids is nothing to a guest.
+  const { guest, limits } = place
+  // What the person's session brings is nothing to a guest.
   const lent = guest ? [] : loop.clientTools.tools()
-  const allowedTools = guest ? null : loop.allowedTools
   const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
   const own = toolsOf(runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
   const all = [
@@ -133,7 +133,5 @@ async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further:
   // The client's tool wins over one of the runtime's with the same name.
   const named = new Map<string, Tool>()
   for (const tool of all) if (!named.has(tool.name)) named.set(tool.name, tool)
-  return [...named.values()].filter(
-    ({ name }) => (allowedTools?.has(name) ?? true) || (scheduled && name === CHANNEL_TOOL),
-  )
+  return [...named.values()].filter(({ name }) => limits?.allowedTools.has(name) ?? true)
 }

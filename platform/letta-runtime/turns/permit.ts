@@ -7,7 +7,7 @@ import type { ToolCallPart } from '../store/store.ts'
 import { readTool } from '../tools/files.ts'
 import { optional, type Tool, type ToolContext } from '../tools/tool.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
-import type { ChatLoop } from './chat-loop.ts'
+import type { ChatLoop, Limits } from './chat-loop.ts'
 import type { Suggestion } from './permissions.ts'
 
 const NOBODY_TO_ASK =
@@ -16,7 +16,12 @@ const NOBODY_TO_ASK =
 interface Asking {
   runtime: Runtime
   loop: ChatLoop
-  place: { from: Connection | null; guest?: Guest | undefined; scheduled?: boolean | undefined }
+  place: {
+    from: Connection | null
+    guest?: Guest | undefined
+    limits?: Limits | undefined
+    scheduled?: boolean | undefined
+  }
   context: ToolContext
 }
 
@@ -63,7 +68,7 @@ async function suggestionsFor(
   { arguments: input }: ToolCallPart,
 ): Promise<Suggestion[] | null> {
   const { permissions, channelTool } = runtime
-  const mode = place.guest?.mode ?? loop.mode
+  const mode = place.guest?.mode ?? place.limits?.mode ?? loop.mode
   const byMode = permissions.suggestionsFor(tool, input, mode, context)
   if (tool.name !== CHANNEL_TOOL) return byMode
   // Sending a file away is reading it, at the least.

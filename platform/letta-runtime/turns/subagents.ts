@@ -123,6 +123,7 @@ async function work(
       agent,
       from: place.from,
       guest: place.guest,
+      limits: place.limits,
       scheduled: place.scheduled,
       chat,
       conversation,

@@ -30,6 +30,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       stop: turn.stop,
       from: turn.input.from,
       guest: turn.input.guest,
+      limits: turn.input.limits,
       scheduled: turn.input.from === null,
       note: turn.note,
     }
