@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { Followup, FollowupsView, ScanResult } from '../records/followups.ts'
 import { request } from '../request.ts'
 import { agentId, bool, chatId, id, instant, listOf, trimmed, whole } from '../rules.ts'
 
@@ -31,20 +32,16 @@ const policy = z.strictObject({
   automaticNotes: bool.optional(),
 })
 
-export type NewFollowup = z.output<typeof newFollowup>
-export type FollowupPatch = z.output<typeof patch>
-export type FollowupPolicy = z.output<typeof policy>
-
 const followupId = id
 const revision = z.int().min(1)
 const action = z.enum(['adopt', 'defer', 'resolve', 'cancel'])
 const notBefore = instant.optional()
 
 export const followupRequests = {
-  getFollowups: request<unknown>().with(agentId, chatId),
-  saveFollowupPolicy: request<unknown>().with(agentId, chatId, policy),
-  createFollowup: request<unknown>().with(agentId, chatId, newFollowup),
-  updateFollowup: request<unknown>().with(agentId, chatId, followupId, revision, patch),
-  changeFollowup: request<unknown>().with(agentId, chatId, followupId, revision, action, notBefore),
-  scanFollowups: request<{ scanned: number; proposed: number }>().with(agentId, chatId),
+  getFollowups: request<FollowupsView>().with(agentId, chatId),
+  saveFollowupPolicy: request<FollowupsView>().with(agentId, chatId, policy),
+  createFollowup: request<Followup>().with(agentId, chatId, newFollowup),
+  updateFollowup: request<Followup>().with(agentId, chatId, followupId, revision, patch),
+  changeFollowup: request<Followup>().with(agentId, chatId, followupId, revision, action, notBefore),
+  scanFollowups: request<ScanResult>().with(agentId, chatId),
 }

@@ -8,6 +8,7 @@ import { createCommands } from '../commands/create-commands.ts'
 import { createCompanions } from '../companions/create-companions.ts'
 import { createConnectors } from '../connectors/create-connectors.ts'
 import { createExecution } from '../execution/create-execution.ts'
+import { createIntentions } from '../intentions/create-intentions.ts'
 import type { Emit } from '../live/chat-runtime.ts'
 import { createLive } from '../live/create-live.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
@@ -67,6 +68,7 @@ export function createApplication(log: LogFile) {
     .with(createCompanions)
     .with(createCommands)
     .with(createBackups)
+    .with(createIntentions)
     .with(() => createSelfUpdate(broadcast, installedProgram()))
     .with(createDesktop)
 

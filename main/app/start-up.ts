@@ -1,6 +1,7 @@
 // Starts the application, step by step.
 import { app, dialog, Menu, nativeTheme, powerMonitor } from 'electron'
 import { sendReminderNote } from '../chat/reminder-notes.ts'
+import { describeStorageFailure } from '../intentions/store/storage-error.ts'
 import { createHandlers } from '../requests/handlers.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
 import { userDataPath } from '../system/user-data.ts'
@@ -67,7 +68,11 @@ function stepsOf(application: Application) {
       nativeTheme.themeSource = settings.getThemePreference()
     },
     menu: () => Menu.setApplicationMenu(buildMenu(sendMenuCommand)),
-    requests: () => registerIpc(createHandlers(application), application.recovery),
+    requests: () =>
+      registerIpc(createHandlers(application), {
+        withRecoveryMutation: run => application.recovery.withRecoveryMutation(run),
+        describeStorageFailure,
+      }),
     "runtime's output": () =>
       runtime.runtimeLog(({ level, line }) => console[level === 'error' ? 'error' : 'log'](`[letta] ${line}`)),
     connection: () => live.connection.initRuntime(),
@@ -78,6 +83,10 @@ function stepsOf(application: Application) {
     'login item': application.applyLoginItem,
     updates: () => application.updates.initUpdater(),
     backups: () => application.initBackups(broadcast),
+    'follow-ups': () => {
+      application.startIntentionsRuntime()
+      app.on('will-quit', () => application.intentions.stopIntentions())
+    },
     'helpers of companions': () =>
       helpers.initHelperFeed(userDataPath('helpers.json'), (conversationId, helpers) =>
         emit({ type: 'helpers.changed', conversationId, helpers }),

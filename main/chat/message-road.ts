@@ -12,6 +12,15 @@ export interface RecoveryAdmission {
   isManualOnlyRecovery(agentId: string): boolean
 }
 
+/** What a reply has to do with its chat's follow-ups. None of it fails. */
+export interface TurnFollowups {
+  /** Their tools run without asking the person. */
+  toolNames: readonly string[]
+  toolsFor(agentId: string, chatId: string, sentAt: string): Promise<AgentTool[]>
+  /** Notes a message as the person's own. Where messages are read, gives what is told its text once it has left. */
+  markInput(agentId: string, chatId: string, otid: string, sentAt: string): ((text: string) => void) | null
+}
+
 /** What the road of a message works with, from the request to the finished reply. */
 export interface MessageRoad {
   live: ChatRuntime
@@ -21,6 +30,7 @@ export interface MessageRoad {
   toolLenders: ToolLender[]
   /** `onError` hears of each connector that can't be reached. */
   connectorToolsFor?(agentId: string, onError: (message: string) => void): Promise<AgentTool[]>
+  followups?: TurnFollowups
   /** Brings the person's permission mode to the bots; never fails. */
   applyChannelPermissionMode?(): Promise<void>
   /** To be told when a chat was made or put away. */

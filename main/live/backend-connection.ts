@@ -105,6 +105,11 @@ export class BackendConnection {
     return this.#server
   }
 
+  /** For work that must begin now or not at all; everybody else asks `ensureClient`. */
+  get client(): AgentClient | null {
+    return this.#client
+  }
+
   /** The way to Ruror Oviva; null on any other backend. */
   get cloudLink(): CloudLink | null {
     return this.#cloudLink

@@ -14,7 +14,7 @@
 // A test gets one with a real runtime from `liveFixture()` in chat-runtime.fixture.ts.
 
 import type { AppEvent } from '../../bridge/events.ts'
-import type { TurnUsage } from '../../bridge/records/chat.ts'
+import type { ChatRow, TurnUsage } from '../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 import { ControlConnection } from '../runtime/control-connection.ts'
 import type { Settings } from '../settings/settings-store.ts'
@@ -42,6 +42,8 @@ export class ChatRuntime extends LiveChats {
   readonly control: ControlConnection
   readonly helpers: HelperFeed
   readonly connection: BackendConnection
+  /** Marks the messages that the application sent by itself; never fails. Set by follow-ups. */
+  markAutomaticRows = async (_chatId: string, rows: ChatRow[]) => rows
 
   constructor(options: ChatRuntimeOptions) {
     super()

@@ -8,7 +8,7 @@ import type {
   TranscriptAccumulator,
   TranscriptRow,
 } from '#letta-client'
-import type { ActivityPhase, ApprovalRequest, TurnUsage } from '../../bridge/records/chat.ts'
+import type { ActivityPhase, ApprovalRequest, ChatRow, TurnUsage } from '../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { OwnedServer } from '../runtime/owned-server.ts'
 import type { CloudLink } from './cloud-link.ts'
@@ -36,6 +36,8 @@ export interface LiveTranscript {
   /** Changed through `setActivity` alone. */
   activity: string | null
   flushTimer: Timer | null
+  /** For a reply to a message that the person didn't write. */
+  markRows?(rows: ChatRow[]): ChatRow[]
 }
 
 /** One reply in progress. `chat/` makes it and runs it; whoever else must end it does so through its operations. */

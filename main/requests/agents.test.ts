@@ -12,8 +12,10 @@ test('a deleted companion takes its look along, and is deleted also when that fa
   const left = { notice: 'Some files are left.' }
   const companions = { deleteAgent: vi.fn(async () => left) }
   const looks = new LooksFolder(folder)
+  const intentions = { forgetCompanion: vi.fn() }
   const { deleteAgent } = agentHandlers({
     companions,
+    intentions,
     looks,
     schedules: { forgetCompanion() {} },
   } as unknown as Services)
@@ -21,6 +23,7 @@ test('a deleted companion takes its look along, and is deleted also when that fa
   looks.setLookStyle('bo', { accent: '#123456' })
   expect(await deleteAgent('ann')).toBe(left)
   expect(Object.keys(looks.getLooks().agents)).toEqual(['bo'])
+  expect(intentions.forgetCompanion).toHaveBeenCalledExactlyOnceWith('ann')
 
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   rmSync(join(folder, 'looks.json'))

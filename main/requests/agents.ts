@@ -6,7 +6,7 @@ import { restoreCompanionPrompt } from '../companions/prompt-repair.ts'
 import { looksChanged } from './serve.ts'
 import type { Services } from './services.ts'
 
-export const agentHandlers = ({ live, companions, looks, memory, road, schedules }: Services) =>
+export const agentHandlers = ({ live, companions, intentions, looks, memory, road, schedules }: Services) =>
   ({
     listAgents: () => listAgents(live),
     getAgent: agentId => companions.getAgent(agentId),
@@ -15,6 +15,7 @@ export const agentHandlers = ({ live, companions, looks, memory, road, schedules
 
     async deleteAgent(agentId) {
       const notice = await companions.deleteAgent(agentId)
+      intentions.forgetCompanion(agentId)
       await schedules.forgetCompanion(agentId)
       try {
         looks.forgetLook(agentId)

@@ -13,6 +13,7 @@ import { connectionHandlers } from './connection.ts'
 import { connectorHandlers } from './connectors.ts'
 import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
+import { followupHandlers } from './followups.ts'
 import { historyImportHandlers } from './history-import.ts'
 import { lookHandlers } from './looks.ts'
 import { mediaHandlers } from './media.ts'
@@ -55,6 +56,7 @@ export function createHandlers(services: Services) {
     ...calendarHandlers(services),
     ...connectorHandlers(services),
     ...channelHandlers(services),
+    ...followupHandlers(services),
     ...lookHandlers(services),
     ...mediaHandlers(services),
     ...backupHandlers(services),

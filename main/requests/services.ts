@@ -5,6 +5,7 @@ import type { createCommands } from '../commands/create-commands.ts'
 import type { createCompanions } from '../companions/create-companions.ts'
 import type { createConnectors } from '../connectors/create-connectors.ts'
 import type { createExecution } from '../execution/create-execution.ts'
+import type { createIntentions } from '../intentions/create-intentions.ts'
 import type { createLive } from '../live/create-live.ts'
 import type { createMemory } from '../memory/create-memory.ts'
 import type { createHistoryImport } from '../memory/history-import/create-history-import.ts'
@@ -39,6 +40,7 @@ export interface Services
     Room<typeof createCompanions>,
     Room<typeof createCommands>,
     Room<typeof createBackups>,
+    Room<typeof createIntentions>,
     Room<typeof createSelfUpdate> {
   /** Makes room for an update's installer. */
   quit: { prepareUpdateQuit(): Promise<void>; cancelUpdateQuit(): void }

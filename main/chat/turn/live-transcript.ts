@@ -32,7 +32,8 @@ export function flushRows(live: ChatRuntime, transcript: LiveTranscript): void {
   const changed = accumulator.rows().filter(row => sent.get(row.key) !== row)
   if (changed.length === 0) return
   for (const row of changed) sent.set(row.key, row)
-  live.emit({ type: 'turn.rows', conversationId, rows: changed.map(row => toChatRow(row)) })
+  const rows = changed.map(row => toChatRow(row))
+  live.emit({ type: 'turn.rows', conversationId, rows: transcript.markRows?.(rows) ?? rows })
 }
 
 /** Changes that follow within a moment ride along with this one. */

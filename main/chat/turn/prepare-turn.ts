@@ -23,7 +23,7 @@ import { runTurn } from './run-turn.ts'
 import { RunningTurn } from './running-turn.ts'
 import type { Send } from './send.ts'
 import { permissionCallback } from './turn-approvals.ts'
-import { connectorTools, turnTools } from './turn-tools.ts'
+import { connectorTools, followupTools, turnTools } from './turn-tools.ts'
 
 /** Completes once the reply has started, or the message was handed to whoever has the chat. */
 export async function prepareTurn(road: MessageRoad, send: Send): Promise<ConversationSummary> {
@@ -82,9 +82,10 @@ async function beginReply(
   const ownFolder = isHuman ? input.cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
   await waitWhileBusyElsewhere(execution, conversation, signal)
-  const gathered = runner ? [] : await connectorTools(road, conversation.agentId, signal)
+  const gathered: AgentTool[] = runner ? [] : await connectorTools(road, conversation.agentId, signal)
   checkSource()
   await validate()
+  if (!runner) gathered.unshift(...(await followupTools(road, conversation, send)))
 
   const client = runner?.client ?? (await live.connection.ensureClient())
   checkSource()
@@ -98,7 +99,7 @@ async function beginReply(
   await awaitSession(turn, signal, checkSource)
   startTurn(road, turn, conversation, client)
   send.submissionPossible()
-  void runTurn(road, turn, content)
+  void runTurn(road, turn, content, send)
   return conversation
 }
 

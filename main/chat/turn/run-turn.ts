@@ -7,6 +7,7 @@ import type { DesktopAcceptance } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { type ReadReply, readReply } from './read-reply.ts'
 import type { RunningTurn } from './running-turn.ts'
+import type { Send } from './send.ts'
 import { watchSilence } from './silence-watch.ts'
 
 /** How long the news of a dead runtime may take after its sockets have closed. */
@@ -22,12 +23,19 @@ const MOVED_ON =
   'Letta reports that this conversation moved or has conflicting listeners. Continuation may still be running elsewhere; queued messages and source controls are held.'
 
 /** Never fails: every outcome ends the turn or holds it. */
-export async function runTurn(road: MessageRoad, turn: RunningTurn, message: MessageContent): Promise<void> {
+export async function runTurn(
+  road: MessageRoad,
+  turn: RunningTurn,
+  message: MessageContent,
+  { origin, sentAt }: Send,
+): Promise<void> {
   const { live, execution } = road
   const reply: ReadReply = { hasResult: false }
   try {
     const agentId = live.agentIdFor(turn.conversationId)
     if (!agentId) throw new Error('Cannot verify recovery admission for this conversation.')
+    const observe =
+      origin === 'human' ? road.followups?.markInput(agentId, turn.conversationId, turn.otid, sentAt) : null
     if (await readyToSend(road, turn, agentId)) {
       const acceptance = desktopAcceptance(road, turn, agentId)
       await send(turn, message)
@@ -36,6 +44,7 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Mes
       if (turn.stopped) turn.session.abort().catch(() => {})
       recordPlace(road, turn)
       observeTurnExecution(execution, turn)
+      observe?.(textOf(message))
       console.log(`[turn] ${turn.conversationId}: sent, waiting for the runtime`)
       await readWatched(road, turn, reply)
     }
@@ -52,6 +61,9 @@ export async function runTurn(road: MessageRoad, turn: RunningTurn, message: Mes
   }
   turn.finish(turn.lostBecause ?? reply.failure)
 }
+
+const textOf = (message: MessageContent) =>
+  typeof message === 'string' ? message : message.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
 
 async function send(turn: RunningTurn, message: MessageContent): Promise<void> {
   turn.delivery = 'leaving'

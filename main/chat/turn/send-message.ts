@@ -52,6 +52,7 @@ export async function sendMessage(
   const { preparingTurns, admittedInputs } = live
   const { agentId, conversationId, otid } = input
   fences.assertRecoveryAdmission(agentId)
+  const sentAt = new Date(live.clock.now()).toISOString()
   const preparation = new AbortController()
   let key = conversationId ?? `new:${randomUUID()}`
 
@@ -74,6 +75,7 @@ export async function sendMessage(
     return await prepareOrArchive(road, {
       input,
       origin,
+      sentAt,
       signal: preparation.signal,
       submissionPossible,
       reserve(chatId) {

@@ -7,6 +7,8 @@ export type SendOrigin = 'human' | 'controller'
 export interface Send {
   input: SendMessageInput
   origin: SendOrigin
+  /** When it was handed in, however long it has waited since. */
+  sentAt: string
   /** Ends when the person stops the send or the connection ends. */
   signal: AbortSignal
   /** Takes the chat for this send; fails when something else has it. */

@@ -15,12 +15,16 @@ const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ende
 
 /** Answers the runtime when it asks whether a tool may run. */
 export function permissionCallback(
-  { live, toolLenders }: MessageRoad,
+  { live, toolLenders, followups }: MessageRoad,
   turn: Turn,
   manualOnly: boolean,
 ): PermissionCallback {
   // They ask the person themselves, or do nothing that would need asking.
-  const alwaysAllowed = new Set([QUESTION_TOOL_NAME, ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? [])])
+  const alwaysAllowed = new Set([
+    QUESTION_TOOL_NAME,
+    ...(followups?.toolNames ?? []),
+    ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? []),
+  ])
   return async (toolName, input, context) => {
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }

@@ -1,9 +1,11 @@
 // What the application lends to a companion for one reply.
+import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import { createQuestionTool } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
 import type { RunningTurn } from './running-turn.ts'
+import type { Send } from './send.ts'
 import { questionCallback } from './turn-approvals.ts'
 
 /** A connector that fails costs the reply only its own tools. Stop ends the wait at once; the connects go on. */
@@ -14,6 +16,16 @@ export async function connectorTools(road: MessageRoad, agentId: string, signal:
     if (!signal.aborted) warn(error.message)
     return []
   })
+}
+
+/** Stop ends the wait at once. */
+export async function followupTools(
+  { followups, fences }: MessageRoad,
+  { id, agentId }: ConversationSummary,
+  { sentAt, signal }: Send,
+): Promise<AgentTool[]> {
+  if (!followups || fences.isManualOnlyRecovery(agentId)) return []
+  return unlessAborted(followups.toolsFor(agentId, id, sentAt), signal).catch(() => [])
 }
 
 /** `gathered` are the tools that had to be waited for; they come first. */

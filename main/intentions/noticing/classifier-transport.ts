@@ -1,0 +1,26 @@
+// A classification as a one-shot query of the agents' client: no persona, no memory, no tools.
+import { describeError } from '../../../bridge/describe-error.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { ClassifierTransport } from './classifier.ts'
+
+export const classifierTransport = ({ connection }: ChatRuntime): ClassifierTransport => ({
+  start({ name, model, system, prompt, parentAgentId, schema }) {
+    const client = connection.getConnection().status === 'ready' ? connection.client : null
+    if (!client) throw new Error('Not connected.')
+    const query = client.query({
+      ...{ name, model, prompt, parentAgentId },
+      systemPrompt: system,
+      outputSchema: schema,
+      canUseTool: async () => ({ behavior: 'deny', message: 'This classification cannot use tools.', interrupt: true }),
+    })
+    return { ...query, archive: conversationId => client.conversations.update(conversationId, { archived: true }) }
+  },
+
+  unsupported(error) {
+    const message = describeError(error)
+    if (/not connected/i.test(message)) return 'Short-term memory needs a live connection before it can read anything.'
+    return /not supported|unsupported|404|\bunknown (?:method|command)/i.test(message)
+      ? 'This connection does not support the separate classification conversation short-term memory needs.'
+      : null
+  },
+})
