@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { BackupSettings } from '../backups/backup-settings.tsx'
+import { IntentionsPanel } from '../intentions/intentions-panel.tsx'
 import { ProvidersPanel } from '../providers/providers-panel.tsx'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { FullPage } from '../ui/overlays/full-page.tsx'
@@ -20,16 +21,23 @@ const withSettings = (Panel: ComponentType<{ settings: SettingsView }>) =>
   }
 
 /** A line here is all that a new tab needs. By its id, `openSettings` leads to it from anywhere. */
-const TABS: { id: string; label: string; Panel: ComponentType }[] = [
+const TABS: { id: string; label: string; beta?: boolean; Panel: ComponentType }[] = [
   { id: 'general', label: 'General', Panel: withSettings(GeneralSettings) },
   { id: 'appearance', label: 'Appearance', Panel: withSettings(AppearanceSettings) },
   { id: 'connection', label: 'Connection', Panel: withSettings(ConnectionForm) },
   { id: 'providers', label: 'Model providers', Panel: ProvidersPanel },
   { id: 'backups', label: 'Backups', Panel: BackupSettings },
   { id: 'mods', label: 'Mods', Panel: ModsPanel },
+  { id: 'intentions', label: 'Intentions', beta: true, Panel: IntentionsPanel },
   { id: 'diagnostics', label: 'Diagnostics', Panel: withSettings(DiagnosticsPanel) },
   { id: 'about', label: 'About', Panel: AboutSettings },
 ]
+
+const BetaPill = () => (
+  <span className="ml-1 rounded-full border border-line-strong px-1.5 py-px align-[1px] font-medium text-[0.625rem] text-quiet uppercase tracking-wide">
+    Beta
+  </span>
+)
 
 export function SettingsDialog() {
   const open = useAppStore(state => state.settingsOpen)
@@ -44,9 +52,15 @@ export function SettingsDialog() {
         label="Settings categories"
         value={id}
         onChange={openSettings}
-        tabs={TABS.map(({ id, label, Panel }) => ({
+        tabs={TABS.map(({ id, label, beta, Panel }) => ({
           id,
-          label,
+          label: beta ? (
+            <>
+              {label} <BetaPill />
+            </>
+          ) : (
+            label
+          ),
           panel: (
             <div className="mx-auto flex max-w-[688px] flex-col gap-5 px-6 pt-6 pb-10">
               <h2 className="font-semibold text-xl">{label}</h2>

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 
 interface TabsProps<Id extends string> {
   label: string
-  tabs: { id: Id; label: string; panel: ReactNode }[]
+  tabs: { id: Id; label: ReactNode; panel: ReactNode }[]
   value: Id
   onChange: (id: Id) => void
   /** Names at the side, for a page with many of them. */
