@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react'
 import { Field } from '../../ui/forms/field.tsx'
-import type { MemoryWebGraph } from '../web/memory-graph.ts'
-import { contextLabel } from '../web/memory-names.ts'
-import { FileButton, Pager, pageOf } from '../web/panel-parts.tsx'
+import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
+import type { MemoryWebGraph } from '../graph/memory-graph.ts'
+import { contextLabel } from '../graph/memory-names.ts'
 
 const PAGE_SIZE = 60
 

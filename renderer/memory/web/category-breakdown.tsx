@@ -1,9 +1,10 @@
 import { useMemo, useState } from 'react'
 import { Field } from '../../ui/forms/field.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
-import type { MemoryWebGraph } from './memory-graph.ts'
-import { categoryName, contextLabel } from './memory-names.ts'
-import { FileButton, Pager, PanelHeading, pageOf } from './panel-parts.tsx'
+import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
+import type { MemoryWebGraph } from '../graph/memory-graph.ts'
+import { categoryName, contextLabel } from '../graph/memory-names.ts'
+import { PanelHeading } from './panel-parts.tsx'
 
 const PAGE_SIZE = 40
 

@@ -3,11 +3,11 @@ import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { Button } from '../../ui/button.tsx'
 import { PaneNote } from '../files/pane-note.tsx'
 import { MemoryGraph } from '../globe/memory-globe.tsx'
+import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 import { ActivityPanel } from './activity/activity-panel.tsx'
 import { useActivity } from './activity/use-activity.ts'
 import { MemoryCategoryBreakdown } from './category-breakdown.tsx'
 import { MemoryDetail } from './memory-detail.tsx'
-import type { MemoryWebGraph } from './memory-graph.ts'
 import { ALL_MEMORIES, memoryNavigation } from './memory-navigation.ts'
 
 const PANELS = {

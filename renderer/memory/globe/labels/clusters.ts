@@ -1,6 +1,6 @@
 // Seen from afar, the crowded parts of large regions fold into clusters: a light, and a badge with their number.
 import type { Vector3 } from 'three'
-import { categoryName } from '../../web/memory-names.ts'
+import { categoryName } from '../../graph/memory-names.ts'
 import type { CosmosCamera } from '../cosmos-camera.ts'
 import type { CosmosRegion } from '../layout/cosmos-layout.ts'
 import {

@@ -1,5 +1,5 @@
 // The buttons that name files and regions. Of thousands of files few are ever named, so each is made when first wanted.
-import { categoryName, contextLabel, isSkill, memoryLabel } from '../../web/memory-names.ts'
+import { categoryName, contextLabel, isSkill, memoryLabel } from '../../graph/memory-names.ts'
 import type { CosmosRegion, PlacedMemoryNode } from '../layout/cosmos-layout.ts'
 import type { CosmosTheme } from '../scene/cosmos-theme.ts'
 import { type CosmosView, colouringRegion } from '../scene/cosmos-view.ts'
