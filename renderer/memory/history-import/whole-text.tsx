@@ -15,13 +15,20 @@ export function WholeText({ file, children }: { file: MemoryFile; children: (tex
   useEffect(() => {
     const { path, excerpt } = file
     if (!excerpt || !agentId) return
-    let isShown = true
-    bridge.readMemoryFile(agentId, path).then(
-      text => isShown && setRead({ path, text: text.replace(FRONT_MATTER, '') }),
-      failure => isShown && setRead({ path, failure: requestFailure(failure) }),
-    )
+    let newest = 0
+    const load = () => {
+      const own = ++newest
+      bridge.readMemoryFile(agentId, path).then(
+        text => own === newest && setRead({ path, text: text.replace(FRONT_MATTER, '') }),
+        failure => own === newest && setRead({ path, failure: requestFailure(failure) }),
+      )
+    }
+    load()
+    // A change after the beginning may not show in the list at all.
+    const stop = bridge.onEvent(event => event.type === 'memory.updated' && event.paths.includes(path) && load())
     return () => {
-      isShown = false
+      newest++
+      stop()
     }
   }, [bridge, agentId, file])
 
