@@ -183,3 +183,43 @@ test('clusters account for every file, open on approach, and spare what has chan
   settle()
   expect(Math.max(...counts())).toBeLessThan(largest)
 })
+
+test('badges without room merge upward until they fit, and part again when the camera is moved', () => {
+  const { renderer, shown, markers, update, settle } = globe({ a: 400 })
+  const atFirst = shown('cluster').length
+  const width = vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(1300)
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(400)
+  update({})
+  const counts = shown('cluster').map(({ textContent }) => Number(textContent))
+  expect(counts.length).toBeLessThan(atFirst)
+  expect([counts.reduce((sum, count) => sum + count, 0), markers('sphere').length]).toEqual([400, counts.length])
+
+  width.mockReturnValue(40)
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(20)
+  update({})
+  expect(shown('cluster').length).toBe(counts.length)
+  renderer.zoom(1.6)
+  settle()
+  expect(shown('cluster').length).toBeGreaterThan(counts.length)
+})
+
+test('clusters that leave the stage never swallow those that the camera comes near', () => {
+  const { renderer, shown, settle } = globe({ a: 5000 })
+  const largest = () => Math.max(0, ...shown('cluster').map(({ textContent }) => Number(textContent)))
+  for (const factor of [1.9, 1.2, 1.1]) {
+    const before = largest()
+    renderer.zoom(factor)
+    settle()
+    expect(largest()).toBeGreaterThan(0)
+    expect(largest()).toBeLessThanOrEqual(before)
+  }
+})
+
+test('bodies have their full size, and give way only in a crowd', () => {
+  const { renderer, markers, update } = globe({ crowd: 3000, few: 200, skills: 1 })
+  renderer.zoom(0.3)
+  update({ category: 'skills' })
+  const radii = markers('sphere').map(({ radius, scale }) => radius * scale)
+  expect(radii.filter(radius => radius === 0.039).length).toBe(200)
+  expect(radii.filter(radius => radius < 0.012).length).toBe(3000)
+})

@@ -3,11 +3,13 @@ import { createPortal } from 'react-dom'
 import { Button } from '../../ui/button.tsx'
 import { Failure } from '../../ui/failure.tsx'
 import { Field } from '../../ui/forms/field.tsx'
+import { ShieldIcon } from '../../ui/icons.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
 import { ChangeList, Outcome, Proposal } from './review-steps.tsx'
 import { type Review, useMemoryReview } from './use-memory-review.ts'
 
 const LABEL = 'Human-reviewed memory save'
+const START = 'Review and save changes'
 const RECEIPT = /^[0-9a-f-]{36}$/
 
 interface MemoryReviewPanelProps {
@@ -22,8 +24,10 @@ export function MemoryReviewPanel({ agentId, epoch, restsIn }: MemoryReviewPanel
   if (review.open) return <OpenReview review={review} />
   const closed = (
     <section aria-label={LABEL} className={restsIn ? '' : 'pl-7'}>
-      <Button small look={restsIn ? 'plain' : 'first'} onClick={review.start}>
-        Review and save changes
+      <Button small look={restsIn ? 'plain' : 'first'} title={START} onClick={review.start}>
+        {/* In a narrow header its words would push out the title. */}
+        {restsIn && <ShieldIcon className="min-[900px]:hidden" />}
+        <span className={restsIn ? 'max-[900px]:sr-only' : ''}>{START}</span>
       </Button>
     </section>
   )

@@ -66,9 +66,9 @@ export function MemoryWebContent({ agentId, files, graph, syncPaused, onOpenFile
 
   return (
     <>
-      <div className="flex min-w-0 flex-1 flex-col overflow-y-auto">
+      <div className="@container flex min-w-0 flex-1 flex-col overflow-y-auto">
         <header className="flex h-11 shrink-0 items-center gap-2 border-line border-b pr-3 pl-5">
-          <h2 className="font-semibold">Memory</h2>
+          <h2 className="@max-xs:sr-only font-semibold">Memory</h2>
           <span className="flex-1 truncate text-hint text-sm">{files.length} files</span>
           <Button small look="plain" aria-expanded={panelOpen} onClick={() => setPanelOpen(!panelOpen)}>
             {panelOpen ? 'Hide sidebar' : panel.show}
@@ -135,7 +135,8 @@ function Legend({ files, shown, hasSelection }: { files: MemoryFile[]; shown: nu
           </span>
         ))}
       </p>
-      <p className="flex flex-wrap gap-x-4">
+      {/* In a small window the globe needs the room. */}
+      <p className="@max-sm:sr-only flex flex-wrap gap-x-4">
         <span>
           {core} core (always in context) · {files.length - core} retrieved when needed
         </span>

@@ -51,6 +51,11 @@ function depthMaterial<Faded extends Material>(material: Faded): Faded {
       '#include <begin_vertex>',
       '$&\nfacing = dot(normalize(position), normalize(cameraPosition));',
     )
+    // A grain of dust right before the camera would be a large square.
+    shader.vertexShader = shader.vertexShader.replace(
+      /gl_PointSize \*= [^;]+;/,
+      '{ $& gl_PointSize = min(gl_PointSize, 6.0); }',
+    )
     shader.fragmentShader = `varying float facing;\n${shader.fragmentShader}`.replace(
       '#include <color_fragment>',
       '$&\ndiffuseColor.a *= 0.2 + 0.8 * smoothstep(-0.2, 0.65, facing);',

@@ -1,5 +1,5 @@
 // Writes names and badges over the globe in every frame: the most important first, and none over another.
-import { MathUtils, Vector2, Vector3 } from 'three'
+import { MathUtils, Vector2, type Vector2Like, Vector3 } from 'three'
 import type { CosmosCamera } from '../cosmos-camera.ts'
 import type { CosmosRegion, PlacedMemoryNode } from '../layout/cosmos-layout.ts'
 import {
@@ -23,6 +23,8 @@ const MOST_PLACED = 100
 const FAINTEST = 0.12
 /** How far outside the stage a named point may lie, sideways and above or below. */
 const ANCHOR_REACH = [90, 60] as const
+/** Nearer to the stage's edge than this, a point may have no room beside it. */
+const EDGE = 48
 const HEADING_PRIORITY = 60
 const OBSTACLES = '.memory-cosmos-toolbar > *, .memory-cosmos-footnote > *'
 
@@ -104,13 +106,20 @@ export class LabelPlacement {
     for (const candidate of candidates) if (candidate.isProtected) place(candidate)
     for (const { branch, anchor, badge } of clusters.clusters.values()) {
       const size = badge.measure()
-      const box = placeClusterBadge(anchor, size.width, size.height, occupied, width, height)
+      const beside = (point: Vector2Like) => placeClusterBadge(point, size.width, size.height, occupied, width, height)
+      let box = beside(anchor)
+      if (!box && clusters.mergeUpward(branch)) request()
+      // A cluster whose centre has left the stage still counts its files from the edge.
+      else
+        box ??= beside({
+          x: MathUtils.clamp(anchor.x, EDGE, width - EDGE),
+          y: MathUtils.clamp(anchor.y, EDGE, height - EDGE),
+        })
       if (box) {
         badge.show(box)
         occupied.push(grown(box, 3))
       } else {
         badge.hide()
-        if (clusters.mergeUpward(branch)) request()
       }
     }
     for (const candidate of candidates) if (!candidate.isProtected) place(candidate)
