@@ -66,6 +66,10 @@ test.each(['local', 'cloud', 'remote'] as const)(
     const editor = page.getByLabel(`Text of ${file.path}`)
     const first = await editor.inputValue()
     await editor.fill(first.replace('two', 'three'))
+    // The draft outlasts another screen, and the page itself.
+    await button('Skills').click()
+    await page.reload()
+    await button('Memory').click()
     await button('Save').click()
     await page.getByRole('article').getByText('Has three cats.').waitFor()
     await button('History').click()

@@ -6,6 +6,7 @@ import { BackToChat } from '../ui/back-to-chat.tsx'
 import { Button } from '../ui/button.tsx'
 import { Dialog } from '../ui/overlays/dialog.tsx'
 import { ScreenHeader } from '../ui/screen-header.tsx'
+import { isWriting } from './files/file-mode.ts'
 import { FilePane } from './files/file-pane.tsx'
 import { ListColumn } from './files/list-column.tsx'
 import { useFileSession } from './files/use-file-session.ts'
@@ -29,7 +30,7 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const memory = useAppStore(({ memory }) => (memory?.agentId === agentId && memory.epoch === epoch ? memory : null))
   const session = useFileSession(agentId, epoch, memory)
-  const [tab, setTab] = useState<Tab>('web')
+  const [tab, setTab] = useState<Tab>(isWriting(session.mode) ? 'files' : 'web')
   const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
   const [importOpen, setImportOpen] = useState(false)
   const { paused } = session

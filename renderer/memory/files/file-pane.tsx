@@ -136,7 +136,7 @@ function Footer({ session }: PaneProps) {
   const { memory, mode, canWrite, busy, targetMissing } = session
   const isEditing = mode.name === 'edit' || mode.name === 'new'
   // A list that couldn't be read says nothing about the file.
-  const isGone = targetMissing && !memory?.error && !memory?.loading
+  const isGone = targetMissing && memory && !memory.error && !memory.loading
   const error = session.error ?? (isGone ? TARGET_MISSING : null)
   if (!isEditing && !error) return null
   const hint = mode.name === 'new' ? stillNeeded(mode) : null

@@ -1,5 +1,5 @@
 import { fireEvent, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { after, button, failure, press, type } from '../../ui/fixture/screen.tsx'
 import { sampleCommit, sampleFile } from '../fixture/memory.ts'
 import { openFiles } from '../fixture/memory-screen.tsx'
@@ -66,6 +66,38 @@ test('a draft outlasts a reload, a refused save, a failed read, a pause and the 
   await press(/^Back to/)
   await press('Discard')
   expect(get().view).toBe('chat')
+})
+
+test('a draft waits for its own companion until it is saved or discarded', async () => {
+  const written = Promise.withResolvers<void>()
+  const { store, calls, leaveAndReturn } = await openFiles(FILES, { writeMemoryFile: () => written.promise })
+  const hasEditor = () => screen.queryByLabelText(/^Text of/) !== null
+  await press('notes.md')
+  await press('Edit')
+  type(/^Text of/, 'Mine')
+  await leaveAndReturn()
+  await after(() => store.setState({ agentId: 'ben', memory: null }))
+  expect(hasEditor()).toBe(false)
+  await after(() => store.setState(({ backendEpoch }) => ({ agentId: 'anna', backendEpoch: backendEpoch + 1 })))
+  expect([shownPath(), editor().value, failure()]).toEqual(['notes.md', 'Mine', undefined])
+  await press('Save')
+  expect(calls('writeMemoryFile')).toEqual([['anna', 'notes.md', 'Mine', 'Text of notes.md']])
+  await leaveAndReturn(written.resolve)
+  expect(hasEditor()).toBe(false)
+
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('The storage is full.')
+  })
+  onTestFinished(() => full.mockRestore())
+  await press('Files', 'tab')
+  await press('New file')
+  type('Text of the new file', 'Green')
+  await leaveAndReturn()
+  expect(editor().value).toBe('Green')
+  await press(/^Back to/)
+  await press('Discard')
+  await leaveAndReturn()
+  expect(hasEditor()).toBe(false)
 })
 
 test('an edit of a file that has gone says so', async () => {

@@ -5,6 +5,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import type { ShownMemory } from '../../store/state.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { type FileMode, isUnsaved, isWriting, type NewMode, type Target, targetOf, VIEW } from './file-mode.ts'
+import { forgetSavedDraft, keepDraft, keptDraft } from './kept-draft.ts'
 import { clashingPath, INDEX, newFilePath, withHeader } from './memory-paths.ts'
 
 const NO_FILES: MemoryFile[] = []
@@ -15,8 +16,8 @@ export function useFileSession(agentId: string | null, epoch: number, memory: Sh
   const bridge = useBridge()
   const store = useStoreApi()
   const isListed = useAppStore(({ agents }) => agents.some(({ id }) => id === agentId))
-  const [mode, setMode] = useState(VIEW)
-  const [selected, setSelected] = useState<string | null>(null)
+  const [mode, setMode] = useState(() => (agentId ? keptDraft(agentId, epoch) : VIEW))
+  const [selected, setSelected] = useState(targetOf(mode)?.file.path ?? null)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   /** The file whose deletion waits for a second click. */
@@ -39,7 +40,8 @@ export function useFileSession(agentId: string | null, epoch: number, memory: Sh
   const latestMode = useRef(mode)
   useLayoutEffect(() => {
     latestMode.current = mode
-  })
+    if (agentId) keepDraft(agentId, mode)
+  }, [agentId, mode])
 
   /** Every way out of the present mode: with unsaved text the person is asked first. */
   const leave = useCallback((navigation: () => void) => {
@@ -111,6 +113,7 @@ export function useFileSession(agentId: string | null, epoch: number, memory: Sh
     setError(null)
     try {
       await action()
+      if (agentId) forgetSavedDraft(agentId, mode)
       if (target ? targetOf(latestMode.current) === target : latestMode.current === mode) followUp()
     } catch (failure) {
       setError(requestFailure(failure))
@@ -171,6 +174,8 @@ export function useFileSession(agentId: string | null, epoch: number, memory: Sh
     discard() {
       setHeld(null)
       view()
+      // The screen may be gone before it's drawn again.
+      if (agentId) keepDraft(agentId, VIEW)
       held?.()
     },
     save() {
