@@ -68,7 +68,8 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
         </Tabs.List>
       </ScreenHeader>
 
-      <div className="flex max-h-[65%] shrink-0 flex-col gap-3 overflow-y-auto border-line border-b bg-panel px-5 py-3 empty:hidden">
+      {/* An open review needs the room; the notice alone leaves most of it to the memory. */}
+      <div className="flex max-h-[40%] has-[[data-reviewing]]:max-h-[80%] shrink-0 flex-col gap-3 overflow-y-auto border-line border-b bg-panel px-5 py-3 empty:hidden">
         {memory?.syncPaused ? (
           <MemorySyncStatus
             checking={memory.checking === true}
@@ -99,7 +100,7 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
           }}
         />
       </Tabs.Panel>
-      <Tabs.Panel value="files" tabIndex={-1} className="flex min-h-0 flex-1 outline-none">
+      <Tabs.Panel value="files" tabIndex={-1} className="flex min-h-0 flex-1 overflow-clip outline-none">
         <ListColumn session={session} onImport={() => setImportOpen(true)} />
         <FilePane session={session} />
       </Tabs.Panel>

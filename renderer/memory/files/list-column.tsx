@@ -15,7 +15,10 @@ export function ListColumn({ session, onImport }: { session: FileSession; onImpo
   const store = useStoreApi()
   const [width, setWidth] = useState(loadWidth)
   return (
-    <div style={{ width }} className="relative flex max-w-[max(180px,100%-320px)] shrink-0 flex-col border-line border-r">
+    <div
+      style={{ width }}
+      className="relative flex max-w-[max(220px,100%-320px)] shrink-0 flex-col border-line border-r"
+    >
       <div className="flex shrink-0 flex-col gap-1 p-2">
         <div className="flex items-center justify-between gap-1">
           <Button small disabled={!canWrite} onClick={session.startNew}>

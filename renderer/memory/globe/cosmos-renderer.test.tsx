@@ -205,13 +205,14 @@ test('badges without room merge upward until they fit, and part again when the c
 
 test('clusters that leave the stage never swallow those that the camera comes near', () => {
   const { renderer, shown, settle } = globe({ a: 5000 })
-  const largest = () => Math.max(0, ...shown('cluster').map(({ textContent }) => Number(textContent)))
-  for (const factor of [1.9, 1.2, 1.1]) {
-    const before = largest()
-    renderer.zoom(factor)
+  const largest = () => Math.max(...shown('cluster').map(({ textContent }) => Number(textContent)))
+  const fromAfar = largest()
+  renderer.zoom(2.4)
+  for (let turn = 0; turn < 5; turn++) {
+    renderer.orbit(0.05, 0.03)
     settle()
     expect(largest()).toBeGreaterThan(0)
-    expect(largest()).toBeLessThanOrEqual(before)
+    expect(largest()).toBeLessThan(fromAfar / 10)
   }
 })
 

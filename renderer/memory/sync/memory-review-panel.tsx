@@ -41,6 +41,7 @@ function OpenReview({ review }: { review: Review }) {
     <section
       ref={takeFocus}
       tabIndex={-1}
+      data-reviewing
       aria-label={LABEL}
       className="flex flex-col gap-3 border-line text-sm leading-normal outline-none not-first:border-t not-first:pt-3"
     >

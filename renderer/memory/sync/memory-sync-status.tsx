@@ -25,11 +25,11 @@ export const MemorySyncStatus = ({ checking, loading, detail, check }: MemorySyn
         Checking status uses no model credits.
       </p>
       {detail && <p role="status">{detail}</p>}
-      <div className="flex items-center gap-3">
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
         <Button small disabled={checking || loading} onClick={check}>
           {checking ? 'Checking local status…' : 'Check local status'}
         </Button>
-        <p className="text-hint text-xs">
+        <p className="grow basis-80 text-hint text-xs">
           Local inspection and its fresh overview never initialize memory, pull, or run a model. Returning to this
           window also checks status. A verified clean local snapshot unlocks editing; remote synchronization remains
           separate.
