@@ -17,7 +17,7 @@ export interface Reply {
   request_id: string
   success: boolean
   /** Why it failed: a sentence; the `chatgpt_` requests tell the kind beside it. */
-  error?: string | { code: string; message: string }
+  error?: string | { code: string; message: string; retryAfterMs?: number }
   /** Set on the parts of a chunked reply; true on the last. */
   done?: boolean
 }

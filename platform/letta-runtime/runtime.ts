@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { AccountModels } from './models/account-models.ts'
 import { Connections } from './models/connections/connections.ts'
 import { Models } from './models/models.ts'
-import { Plan } from './models/plan/practice-plan.ts'
+import type { PlanState } from './models/plan/practice-plan.ts'
 import { Mods, modsDisabled, modsFolder } from './mods/mods.ts'
 import type { ConnectionIdentity } from './open-store.ts'
 import type { Scope } from './protocol.ts'
@@ -36,7 +36,7 @@ export class Runtime {
   readonly audience = new Audience()
   readonly connections: Connections
   readonly models: Models
-  readonly plan: Plan
+  readonly practicePlan: StateFile<PlanState | null>
   readonly mods: Mods
   readonly skills: Skills
   readonly permissions: Permissions
@@ -71,7 +71,7 @@ export class Runtime {
       facts,
       stage: { dropSockets: () => this.audience.dropAll() },
     })
-    this.plan = new Plan(file('practice-plan.json', null), this.connections)
+    this.practicePlan = file('practice-plan.json', null)
     this.mods = new Mods(modsFolder(stateFolder, env), modsDisabled(env), agentId => store.memory(agentId).folder)
     this.skills = new Skills(stateFolder)
     this.permissions = new Permissions(file('permissions.json', {}))

@@ -2,13 +2,15 @@
 
 export type Fault =
   /** Answered with this status in place of the real answer; nothing is done. */
-  | { status: number; detail?: string; error?: string; headers?: Record<string, string> }
+  | { status: number; detail?: string; error?: string; retry_after_ms?: number; headers?: Record<string, string> }
   /** Answered with this text, which need not be JSON; nothing is done. */
   | { text: string }
   /** Done, but the connection breaks before the answer. */
   | 'drop reply'
   /** Neither done nor answered: the connection just stays open. */
   | 'silence'
+  /** Done, and the answer begins, but its body never ends. */
+  | 'stall body'
   /** Done and answered, only late. */
   | { delayMs: number }
 

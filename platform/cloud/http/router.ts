@@ -154,7 +154,8 @@ function planned(fault: Fault): Reply | undefined {
   if ('text' in fault) return new Reply(200, { 'content-type': 'text/html' }, fault.text)
   const detail = fault.detail ?? `Planned failure ${fault.status}.`
   const wait: Record<string, string> = fault.status === 429 || fault.status === 503 ? { 'retry-after': '1' } : {}
-  return json(fault.status, { detail, ...(fault.error && { error: fault.error }) }, { ...wait, ...fault.headers })
+  const { error, retry_after_ms } = fault
+  return json(fault.status, { detail, error, retry_after_ms }, { ...wait, ...fault.headers })
 }
 
 /** The caller gave up before it had said everything. */
@@ -187,7 +188,8 @@ async function answer(router: Router, faults: Faults, incoming: IncomingMessage,
     'content-length': String(Buffer.byteLength(reply.body)),
     ...reply.headers,
   })
-  outgoing.end(reply.body)
+  if (fault === 'stall body') outgoing.write(reply.body.slice(0, 1))
+  else outgoing.end(reply.body)
 }
 
 export type Listening = { url: string; server: Server; close(): Promise<void> }

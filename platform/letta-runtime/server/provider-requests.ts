@@ -1,4 +1,4 @@
-// Requests about model providers, models, the usage of a plan, and dreaming.
+// Requests about model providers, models and dreaming.
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
 import { type Handlers, record, scopeOf, text } from './requests.ts'
 
@@ -16,21 +16,6 @@ export const providerRequests: Handlers = {
     return await providers(runtime)
   },
   list_models: ({ runtime, frame }) => runtime.models.list(frame.force === true),
-
-  async chatgpt_usage_read({ runtime, frame }) {
-    await runtime.connections.refresh()
-    return { usage: runtime.plan.usage(frame.provider_name) }
-  },
-  async chatgpt_rate_limit_reset_credits_list({ runtime, frame }) {
-    await runtime.connections.refresh()
-    return { credits: runtime.plan.credits(frame.provider_name) }
-  },
-  async chatgpt_rate_limit_reset_credit_consume({ runtime: { plan, connections }, frame }) {
-    await connections.refresh()
-    const name = frame.provider_name
-    const outcome = plan.consume(name, text(frame, 'idempotency_key'), text(frame, 'reset_id'))
-    return { outcome, refreshed_usage: plan.usage(name), refreshed_credits: plan.credits(name) }
-  },
 
   get_reflection_settings(call) {
     const { agent_id } = scopeOf(call)

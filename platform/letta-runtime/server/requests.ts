@@ -60,10 +60,13 @@ export async function serve(handlers: Handlers, call: Call): Promise<void> {
       if (faults.take(type, 'cut') !== undefined) return connection.drop()
     }
   } catch (error) {
-    const { code, message } = error as Error & { code?: string }
-    const coded = type.startsWith('chatgpt_') && { code: code ?? 'failed', message }
-    reply({ success: false, error: coded || failureText(error) })
+    reply({ success: false, error: type.startsWith('chatgpt_') ? codedFailure(error) : failureText(error) })
   }
+}
+
+export function codedFailure(error: unknown) {
+  const { code = 'failed', message, retryAfterMs } = error as Error & { code?: string; retryAfterMs?: number }
+  return { code, message, ...(retryAfterMs !== undefined && { retryAfterMs }) }
 }
 
 /** Requests run side by side, but what a client sends right behind the opening of a session belongs into it. */

@@ -11,6 +11,7 @@ import { channelRequests } from './channel-requests.ts'
 import { Faults } from './faults.ts'
 import { openLog } from './log.ts'
 import { memoryRequests } from './memory-requests.ts'
+import { planRequests } from './plan-requests.ts'
 import { providerRequests } from './provider-requests.ts'
 import { type Frame, type Handlers, serve, text } from './requests.ts'
 import { sessionRequests } from './session-requests.ts'
@@ -39,6 +40,7 @@ export class Service {
       ...storeRequests,
       ...memoryRequests,
       ...providerRequests,
+      ...planRequests,
       ...commandRequests,
       ...this.scheduler.requests,
       agent_delete: async call => {

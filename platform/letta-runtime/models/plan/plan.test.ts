@@ -70,8 +70,6 @@ test('a plan is signed in to by a code, kept sealed, and renewed once for two pr
   for (const file of readdirSync(home, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())) {
     expect(readFileSync(join(file.parentPath, file.name), 'utf8')).not.toMatch(/refresh-\d|eyJhbGc/)
   }
-  // Its usage is not that of the practice plan.
-  expect(await both[0]!.client.ask('chatgpt_usage_read')).toMatchObject({ success: false })
 })
 
 test('a token that is turned down is renewed, and a sign-in that has ended says so', async () => {
@@ -92,4 +90,68 @@ test('a sign-in that is refused saves nothing', async () => {
   })
   expect([status, output.split('\n').at(-2)]).toEqual([1, 'Sign-in failed: The code was denied.'])
   expect(await listed((await runtime()).client)).toEqual([])
+})
+
+test("a plan's usage and resets are ChatGPT's own, and a spend counts although the figures after it fail", async () => {
+  const window = (used_percent: number, more = {}) => ({ used_percent, limit_window_seconds: 18_000, ...more })
+  const usage = json({
+    plan_type: 'plus',
+    rate_limit: {
+      limit_reached: true,
+      primary_window: window(100, { reset_at: 1_900_000_000 }),
+      secondary_window: null,
+    },
+    rate_limit_reached_type: { type: 'rate_limit_reached' },
+    additional_rate_limits: [
+      { limit_name: 'Spark', rate_limit: { primary_window: window(3), secondary_window: window(4) } },
+    ],
+  })
+  const credit = {
+    id: 'c1',
+    reset_type: 'codex',
+    status: 'available',
+    granted_at: '2026-12-01T00:00:00Z',
+    expires_at: null,
+  }
+  const { runtime, asked } = await signedIn(3_600, {
+    '/chatgpt.com/backend-api/wham/usage': inTurn(
+      refusal(401, 'Expired.'),
+      usage,
+      json({ detail: `Slow down, ${token(2)}` }, 429, { 'retry-after': '7' }),
+      { body: '<html>Just a moment' },
+    ),
+    '/wham/rate-limit-reset-credits': () => json({ available_count: 1, credits: [credit] }),
+    '/wham/rate-limit-reset-credits/consume': inTurn(json({ code: 'reset' }), { body: '{', end: 'cut' }),
+  })
+  const { client } = await runtime()
+  expect((await client.request('chatgpt_usage_read')).usage).toMatchObject({
+    planType: 'plus',
+    limitReached: true,
+    rateLimitReachedType: 'rate_limit_reached',
+    primary: { usedPercent: 100, windowDurationMins: 300, resetsAt: 1_900_000_000 },
+    secondary: null,
+    additional: [
+      { label: 'Spark', resetsAt: null },
+      { label: 'Spark (secondary)', usedPercent: 4 },
+    ],
+  })
+  expect(asked.at(-1)!.headers).toMatchObject({
+    authorization: `Bearer ${token(2)}`,
+    'chatgpt-account-id': 'account-1',
+  })
+
+  const spend = () => client.ask('chatgpt_rate_limit_reset_credit_consume', { idempotency_key: 'key', reset_id: 'c1' })
+  const spent = await spend()
+  expect(spent).toMatchObject({
+    outcome: 'reset',
+    refreshed_credits: { availableCount: 1, credits: [{ id: 'c1', resetType: 'codex', expiresAt: null }] },
+    refresh_error: { code: 'rate_limited', message: 'ChatGPT answered 429: Slow down, [key].', retryAfterMs: 7_000 },
+  })
+  expect(spent).not.toHaveProperty('refreshed_usage')
+  expect(await spend()).toMatchObject({ success: false, error: { code: 'network_error' } })
+  expect(asked.filter(({ path }) => path.endsWith('/consume')).map(({ body }) => body)).toEqual(
+    Array(2).fill({ redeem_request_id: 'key', credit_id: 'c1' }),
+  )
+  expect(await client.ask('chatgpt_usage_read')).toMatchObject({ success: false, error: { code: 'bad_response' } })
+  expect(await client.ask('set_practice_plan', { plan: {} })).toMatchObject({ success: false })
 })

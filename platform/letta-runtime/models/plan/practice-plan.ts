@@ -1,8 +1,8 @@
 // The practice plan that tests and the stand-in for the account connect in place of a subscription: its model is the
 // built-in one under another name, and it has usage to show and resets to spend.
 import type { StateFile } from '../../server/state-file.ts'
-import type { Connections } from '../connections/connections.ts'
 import type { Model } from '../model.ts'
+import type { Plan } from './plan.ts'
 
 export const PRACTICE = 'practice'
 
@@ -44,36 +44,27 @@ const newPlan = (now = Date.now()): PlanState => ({
   spent: {},
 })
 
-/** A failure that says its kind beside its words. */
-class PlanFailure extends Error {
-  readonly code: string
-
-  constructor(code: string, message: string) {
-    super(message)
-    this.code = code
-  }
-}
-
-export class Plan {
+export class PracticePlan implements Plan {
   private readonly file: StateFile<PlanState | null>
-  private readonly connections: Connections
+  private readonly name: string
 
-  constructor(file: StateFile<PlanState | null>, connections: Connections) {
+  constructor(file: StateFile<PlanState | null>, name: string) {
     this.file = file
-    this.connections = connections
+    this.name = name
   }
 
-  private state(name: unknown): { state: PlanState; name: string } {
-    const connection = this.connections.all.find(saved => saved.authType === 'oauth' && (!name || saved.name === name))
-    if (!connection) throw new PlanFailure('not_connected', 'No ChatGPT plan is connected.')
-    if (!connection.isPractice) throw new PlanFailure('unsupported', 'The usage of a ChatGPT plan can’t be read yet.')
+  private state(): PlanState {
     const state = this.file.read() ?? newPlan()
     if (this.file.read() === null) this.file.write(state)
-    return { state, name: connection.name }
+    return state
   }
 
-  usage(connection: unknown) {
-    const { state, name } = this.state(connection)
+  set(changes: Partial<PlanState>): void {
+    this.file.write({ ...this.state(), ...changes })
+  }
+
+  async usage() {
+    const state = this.state()
     const limitReached = state.usedPercent >= 100
     const window = (label: string, usedPercent: number, minutes: number) => {
       const length = minutes * 60
@@ -86,7 +77,7 @@ export class Plan {
       }
     }
     return {
-      providerName: name,
+      providerName: this.name,
       fetchedAt: new Date().toISOString(),
       summary: limitReached ? 'The 5-hour limit is reached.' : `${state.usedPercent}% of the 5-hour window is used.`,
       planType: 'practice',
@@ -99,14 +90,14 @@ export class Plan {
     }
   }
 
-  credits(connection: unknown) {
-    const { credits } = this.state(connection).state
+  async credits() {
+    const { credits } = this.state()
     const availableCount = credits.filter(({ status }) => status === 'available').length
     return { availableCount, fetchedAt: new Date().toISOString(), credits }
   }
 
-  consume(connection: unknown, key: string, resetId: string): string {
-    const { state } = this.state(connection)
+  async consume(key: string, resetId: string): Promise<string> {
+    const state = this.state()
     if (state.spent[key]) return state.spent[key]
     const credit = state.credits.find(({ id }) => id === resetId)
     const outcome = !credit
