@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import type { ModelSummary } from '../records/agents.ts'
+import type { GptResetOutcome, GptUsageView } from '../records/plan-usage.ts'
 import type { ProviderSummary } from '../records/providers.ts'
 import { read, request } from '../request.ts'
 import { bool, id, text } from '../rules.ts'
@@ -21,6 +22,8 @@ const spentReset = z.strictObject({
   confirm: z.literal('use-one-reset'),
 })
 
+export type SpentReset = z.output<typeof spentReset>
+
 const refresh = bool.optional()
 const sessionId = id
 const signInProvider = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/, 'Unknown provider.')
@@ -31,8 +34,8 @@ export const providerRequests = {
   listProviders: read<ProviderSummary[]>().with(),
   connectProvider: request<ProviderSummary[]>().with(newConnection),
   disconnectProvider: request<ProviderSummary[]>().with(connectionName),
-  getGptUsage: read<unknown>().with().or(refresh),
-  useGptReset: request<unknown>().with(spentReset),
+  getGptUsage: read<GptUsageView>().with().or(refresh),
+  useGptReset: request<GptResetOutcome>().with(spentReset),
   startProviderSignIn: request<{ sessionId: string }>().with(signInProvider),
   answerProviderSignIn: request().with(sessionId, answer),
   cancelProviderSignIn: request().with(sessionId),

@@ -18,7 +18,8 @@ export class CloudProviders {
     return summarize(await listAccountProviders(await this.#open()))
   }
 
-  async connectCloudProvider({ providerId, fields }: NewConnection): Promise<ProviderSummary[]> {
+  /** `onChange` hears of it before the listing that follows, which may fail. */
+  async connectCloudProvider({ providerId, fields }: NewConnection, onChange = () => {}): Promise<ProviderSummary[]> {
     const entry = CLOUD_CATALOG.find(({ id }) => id === providerId)
     if (!entry || entry.oauth || entry.unavailable) throw new Error("This provider can't be connected that way.")
     const given = (key: string) => fields[key]?.trim() ?? ''
@@ -34,10 +35,14 @@ export class CloudProviders {
     const existing = (await listAccountProviders(call)).find(provider => provider.name === name)
     if (existing) await call('PATCH', `/v1/providers/${pathSegment(existing.id)}`, access)
     else await call('POST', '/v1/providers', { name, provider_type, ...access })
+    onChange()
     return summarize(await listAccountProviders(call))
   }
 
-  async disconnectCloudProvider({ providerId, providerName }: ConnectionName): Promise<ProviderSummary[]> {
+  async disconnectCloudProvider(
+    { providerId, providerName }: ConnectionName,
+    onChange = () => {},
+  ): Promise<ProviderSummary[]> {
     const isMeant = (provider: AccountProvider) =>
       providerId.startsWith(ACCOUNT_PREFIX)
         ? provider.id === providerId.slice(ACCOUNT_PREFIX.length)
@@ -46,6 +51,7 @@ export class CloudProviders {
     const target = (await listAccountProviders(call)).find(isMeant)
     if (!target) throw new Error('That connection is already gone.')
     await call('DELETE', `/v1/providers/${pathSegment(target.id)}`)
+    onChange()
     return summarize(await listAccountProviders(call))
   }
 }

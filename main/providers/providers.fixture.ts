@@ -1,4 +1,5 @@
 // This room with a real runtime behind it, and a model server to connect.
+import { join } from 'node:path'
 import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { createProviders } from './create-providers.ts'
@@ -11,7 +12,11 @@ export async function providersFixture(options: Parameters<typeof liveFixture>[0
     const { apiBaseUrl, apiKey } = settings.getConnectionConfig()
     return { baseUrl: apiBaseUrl, token: apiKey }
   }
-  return { ...fixture, cloudAccess, ...createProviders({ live, program, cloudAccess }) }
+  return {
+    ...fixture,
+    cloudAccess,
+    ...createProviders({ live, program, cloudAccess }, join(fixture.folder, 'readings.json')),
+  }
 }
 
 type Mood = 'well' | 'silent' | 'gibberish' | 'broken' | 'web page'

@@ -10,18 +10,28 @@ import { connectedOf, type RuntimeProvider, toProviderSummary } from './provider
 /** How often in a row a server that once answered may miss a quick check before it counts as gone. */
 const ALLOWED_MISSES = 1
 
+/** Hears of each connection that was made or removed here; only a removed one has its name. */
+type NoteChange = (providerId: string, connectionName?: string) => void
+
 export class Providers {
   readonly #live: ChatRuntime
   readonly #cloud: CloudProviders
   readonly #checks: ProviderChecks
+  readonly #noteChange: NoteChange
   readonly #missedRechecks = new Map<string, number>()
   /** The connections of the last listing, as one text. */
   #connectionsSeen: string | null = null
   #connectionsChangedAt = 0
 
-  constructor(live: ChatRuntime, cloud: CloudProviders, checks = new ProviderChecks(undefined, live.clock)) {
+  constructor(
+    live: ChatRuntime,
+    cloud: CloudProviders,
+    noteChange: NoteChange,
+    checks = new ProviderChecks(undefined, live.clock),
+  ) {
     this.#live = live
     this.#cloud = cloud
+    this.#noteChange = noteChange
     this.#checks = checks
   }
 
@@ -47,7 +57,8 @@ export class Providers {
   }
 
   async connectProvider({ providerId, authMethodId, fields }: NewConnection): Promise<ProviderSummary[]> {
-    if (this.onCloud()) return this.#cloud.connectCloudProvider({ providerId, fields })
+    if (this.onCloud())
+      return this.#cloud.connectCloudProvider({ providerId, fields }, () => this.#noteChange(providerId))
     const { control, settings } = this.#live
     const generation = control.controlGeneration()
     const typed = Object.entries(fields).map(([key, value]) => [key, value.trim()] as const)
@@ -64,16 +75,19 @@ export class Providers {
       ...(authMethodId && { auth_method_id: authMethodId }),
       fields: given,
     })
+    this.#noteChange(providerId)
     if (isHere) settings.setProviderCheck(providerId, check)
     return this.#changed(providerId, entries)
   }
 
   async disconnectProvider({ providerId, providerName }: ConnectionName): Promise<ProviderSummary[]> {
-    if (this.onCloud()) return this.#cloud.disconnectCloudProvider({ providerId, providerName })
+    const noteChange = () => this.#noteChange(providerId, providerName)
+    if (this.onCloud()) return this.#cloud.disconnectCloudProvider({ providerId, providerName }, noteChange)
     const entries = await this.#ask('disconnect_provider', {
       provider_id: providerId,
       ...(providerName && { provider_name: providerName }),
     })
+    noteChange()
     this.#live.settings.setProviderCheck(providerId, null)
     return this.#changed(providerId, entries)
   }

@@ -4,7 +4,15 @@ import type { providerRequests } from '../../bridge/requests/providers.ts'
 import { adoptConnectedModels } from '../companions/local-models.ts'
 import type { Services } from './services.ts'
 
-export const providerHandlers = ({ live, recovery, providers, models, providerSignIns }: Services) =>
+export const providerHandlers = ({
+  live,
+  recovery,
+  providers,
+  models,
+  providerSignIns,
+  planUsage,
+  planResets,
+}: Services) =>
   ({
     async listModels(refresh?: boolean) {
       const generation = live.control.controlGeneration()
@@ -20,7 +28,9 @@ export const providerHandlers = ({ live, recovery, providers, models, providerSi
     listProviders: () => providers.listProviders(),
     connectProvider: input => providers.connectProvider(input),
     disconnectProvider: input => providers.disconnectProvider(input),
+    getGptUsage: (refresh?: boolean) => planUsage.getGptUsage(refresh === true),
+    useGptReset: request => planResets.useGptReset(request),
     startProviderSignIn: providerId => providerSignIns.startProviderSignIn(providerId),
     answerProviderSignIn: (sessionId, text) => providerSignIns.answerProviderSignIn(sessionId, text),
     cancelProviderSignIn: sessionId => providerSignIns.cancelProviderSignIn(sessionId),
-  }) satisfies Handlers<typeof providerRequests, 'getGptUsage' | 'useGptReset'>
+  }) satisfies Handlers<typeof providerRequests>

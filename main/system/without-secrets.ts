@@ -3,6 +3,7 @@ import { cutText } from './cut-text.ts'
 
 const REDACTED = '[redacted]'
 const LONGEST_CLOUD_ERROR = 200
+const LONGEST_FOREIGN_WORDS = 300
 /** Anything shorter would also be found in ordinary words and numbers. */
 const SHORTEST_SECRET = 6
 
@@ -37,3 +38,7 @@ export function withoutSecrets(text: string, known: Iterable<string | undefined>
 /** As much of the account's refusal as may be shown. */
 export const redactCloudError = (text: string, known?: Iterable<string | undefined>): string =>
   cutText(withoutSecrets(text, known), LONGEST_CLOUD_ERROR)
+
+/** As much of another program's or service's words as may stand in a failure. */
+export const foreignWords = (text: string, known?: Iterable<string | undefined>): string =>
+  cutText(withoutSecrets(text, known), LONGEST_FOREIGN_WORDS)
