@@ -40,6 +40,18 @@ export interface SignInState {
   lines: string[]
 }
 
+export interface ImageSetupState {
+  step: 'install' | 'login'
+  /** It is "waiting" for the person. */
+  phase: 'working' | 'waiting' | 'done' | 'error'
+  /** Of a download whose size is known, from 0 to 1. */
+  progress: number | null
+  /** The official sign-in page, and the code to type there. */
+  url: string | null
+  code: string | null
+  message: string
+}
+
 export type AppEvent =
   | ChatEvent
   | { type: 'connection'; state: ConnectionState }
@@ -59,3 +71,5 @@ export type AppEvent =
   | { type: 'backup.progress'; agentId: string; done: number; total: number; what: string }
   | { type: 'signin.update'; sessionId: string; state: SignInState }
   | { type: 'signin.finished'; sessionId: string; ok: boolean; error?: string }
+  | { type: 'imagesetup.update'; sessionId: string; state: ImageSetupState }
+  | { type: 'imagesetup.finished'; sessionId: string; ok: boolean; error?: string }

@@ -16,17 +16,20 @@ import { createMemory } from '../memory/create-memory.ts'
 import { createHistoryImport } from '../memory/history-import/create-history-import.ts'
 import { createSkills } from '../memory/skills/create-skills.ts'
 import { createProviders } from '../providers/create-providers.ts'
+import { createImageSetup } from '../providers/image-setup/create-image-setup.ts'
 import { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
 import { broadcast } from '../requests/serve.ts'
 import { createRuntime } from '../runtime/create-runtime.ts'
 import { createSchedules } from '../schedules/create-schedules.ts'
 import { createSettings } from '../settings/create-settings.ts'
 import { createTools } from '../tools/create-tools.ts'
+import { createImageMaking } from '../tools/images/create-image-making.ts'
 import { createSelfUpdate } from '../update/create-self-update.ts'
 import { createDesktop } from './create-desktop.ts'
 import { House } from './house.ts'
 import type { LogFile } from './log-file.ts'
 import { installedProgram } from './login-item.ts'
+import { showNotification } from './notifications.ts'
 import { QuitGuard } from './quit.ts'
 
 export type Application = ReturnType<typeof createApplication>
@@ -50,16 +53,18 @@ export function createApplication(log: LogFile) {
     await shutdownForQuit(house.offers.live, house.offers.runtime, house.ownedWork, limitMs)
   }
 
-  const house = new House({ installedAt, logPath: log.path, emit, quit: new QuitGuard(shutdown) })
+  const house = new House({ installedAt, logPath: log.path, emit, showNotification, quit: new QuitGuard(shutdown) })
     .with(createSettings)
     .with(createRuntime)
     .with(createLive)
     .with(createRecoveryGuards)
     .with(createProviders)
+    .with(createImageSetup)
     .with(createMemory)
     .with(createHistoryImport)
     .with(createSkills)
     .with(createTools)
+    .with(createImageMaking)
     .with(createSchedules)
     .with(createConnectors)
     .with(createChannels)

@@ -100,6 +100,7 @@ function stepsOf(application: Application) {
         emit({ type: 'settings.updated', settings: settings.getSettings() }),
       ),
     'sign-ins to providers': () => providerSignIns.initProviderSignIn(broadcast),
+    'image setup': () => application.imageSetup.initImageSetup(broadcast),
     window: () => createWindow(application),
     tray: () =>
       tray.create({

@@ -16,6 +16,7 @@ interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
   calendarTools: ToolLender
   connectors: Connectors
   everydayTools: ToolLender
+  imageTool: ToolLender
   pictureTool: ToolLender
 }
 
@@ -26,7 +27,7 @@ export function createChat({ live, execution, fences, models, ...rooms }: Needs)
     fences,
     connectorToolsFor: rooms.connectors.connectorToolsFor,
     // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
-    toolLenders: [rooms.everydayTools, rooms.calendarTools, rooms.pictureTool],
+    toolLenders: [rooms.everydayTools, rooms.calendarTools, rooms.imageTool, rooms.pictureTool],
     applyChannelPermissionMode: rooms.channels.applyChannelPermissionMode,
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),

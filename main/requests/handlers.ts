@@ -15,6 +15,7 @@ import { conversationHandlers } from './conversations.ts'
 import { executionHandlers } from './execution.ts'
 import { followupHandlers } from './followups.ts'
 import { historyImportHandlers } from './history-import.ts'
+import { imageHandlers } from './images.ts'
 import { lookHandlers } from './looks.ts'
 import { mediaHandlers } from './media.ts'
 import { memoryHandlers } from './memory.ts'
@@ -49,6 +50,7 @@ export function createHandlers(services: Services) {
     ...workingFolderHandlers(services),
     ...executionHandlers(services),
     ...providerHandlers(services),
+    ...imageHandlers(services),
     ...memoryHandlers(services),
     ...historyImportHandlers(services),
     ...skillHandlers(services),

@@ -11,11 +11,13 @@ import type { createMemory } from '../memory/create-memory.ts'
 import type { createHistoryImport } from '../memory/history-import/create-history-import.ts'
 import type { createSkills } from '../memory/skills/create-skills.ts'
 import type { createProviders } from '../providers/create-providers.ts'
+import type { createImageSetup } from '../providers/image-setup/create-image-setup.ts'
 import type { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
 import type { createRuntime } from '../runtime/create-runtime.ts'
 import type { createSchedules } from '../schedules/create-schedules.ts'
 import type { createSettings } from '../settings/create-settings.ts'
 import type { createTools } from '../tools/create-tools.ts'
+import type { createImageMaking } from '../tools/images/create-image-making.ts'
 import type { createSelfUpdate } from '../update/create-self-update.ts'
 
 /** What a front door gives to others. */
@@ -28,10 +30,12 @@ export interface Services
     Room<typeof createLive>,
     Room<typeof createRecoveryGuards>,
     Room<typeof createProviders>,
+    Room<typeof createImageSetup>,
     Room<typeof createMemory>,
     Room<typeof createHistoryImport>,
     Room<typeof createSkills>,
     Room<typeof createTools>,
+    Room<typeof createImageMaking>,
     Room<typeof createSchedules>,
     Room<typeof createConnectors>,
     Room<typeof createChannels>,

@@ -24,7 +24,7 @@ export function textArgument(value: unknown): string {
 export interface ToolOccasion {
   agentId: string
   conversationId: string
-  /** True until the reply's session is closed. */
+  /** True until the reply's session is closed, or its runtime is gone. */
   isLive(): boolean
 }
 

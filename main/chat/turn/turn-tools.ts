@@ -30,9 +30,13 @@ export async function followupTools(
 
 /** `gathered` are the tools that had to be waited for; they come first. */
 export function turnTools(road: MessageRoad, turn: RunningTurn, agentId: string, gathered: AgentTool[]): AgentTool[] {
-  const occasion = { agentId, conversationId: turn.conversationId, isLive: () => !turn.sessionClosed }
   // They run on this computer, with its files and its accounts; another place gets none of them.
   const lenders = turn.executionClient ? [] : road.toolLenders
+  const { control } = road.live
+  const generation = control.controlGeneration()
+  // A session stays open for a tool that still runs, also when the runtime that would take its result is gone.
+  const isLive = () => !turn.sessionClosed && control.controlGeneration() === generation
+  const occasion = { agentId, conversationId: turn.conversationId, isLive }
   return [
     ...gathered,
     ...lenders.flatMap(lender => lender.toolsFor(occasion)),
