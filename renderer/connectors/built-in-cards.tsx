@@ -1,5 +1,5 @@
 // Tallowmere's own tools. Every control shows what is stored, so a change that was refused is seen as none.
-import { type ReactNode, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { GifFilter, SettingsView } from '../../bridge/records/settings.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
@@ -11,6 +11,8 @@ import { Switch } from '../ui/forms/switch.tsx'
 import { SunIcon } from '../ui/icons.tsx'
 import { Section } from '../ui/section.tsx'
 import { TextLink } from '../ui/text-link.tsx'
+import { BuiltInCard } from './built-in-card.tsx'
+import { ImageGenerationCard } from './images/image-generation-card.tsx'
 import { Emblem } from './tile.tsx'
 
 const GIF_FILTERS: { value: GifFilter; label: string }[] = [
@@ -39,35 +41,13 @@ export function BuiltInCards() {
     <Section title="Built in">
       <div className="divide-y divide-line rounded-box border border-line bg-card">
         {settings.gifsAvailable && <GifCard settings={settings} save={save} />}
+        <ImageGenerationCard engine={settings.imageEngine} onEngine={imageEngine => save({ imageEngine })} />
         <VaultCard settings={settings} save={save} />
         <WeatherCard settings={settings} save={save} />
       </div>
     </Section>
   )
 }
-
-interface BuiltInCardProps {
-  logo: ReactNode
-  name: string
-  about: ReactNode
-  controls: ReactNode
-  /** What can be set while it is on. */
-  children?: ReactNode
-}
-
-const BuiltInCard = ({ logo, name, about, controls, children }: BuiltInCardProps) => (
-  <section aria-label={name} className="p-3">
-    <div className="flex items-center gap-3">
-      {logo}
-      <div className="min-w-0 flex-1">
-        <h3 className="font-medium">{name}</h3>
-        <div className="text-quiet text-sm leading-snug">{about}</div>
-      </div>
-      <div className="flex shrink-0 items-center gap-2">{controls}</div>
-    </div>
-    {children && <div className="mt-3 ml-11 flex flex-wrap items-center gap-3 text-sm">{children}</div>}
-  </section>
-)
 
 const GifCard = ({ settings: { gifs, gifFilter }, save }: ToolCardProps) => (
   <BuiltInCard

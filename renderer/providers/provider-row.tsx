@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useRef, useState } from 'react'
+import { isChatGptProvider } from '../../bridge/chatgpt-plan.ts'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -6,6 +7,7 @@ import { Failure } from '../ui/failure.tsx'
 import { CheckIcon, ChevronRightIcon } from '../ui/icons.tsx'
 import { InlineNotice } from '../ui/notice.tsx'
 import { useWork } from '../ui/use-work.ts'
+import { GptUsagePanel } from './plan-usage/gpt-usage-panel.tsx'
 import { ProviderForm } from './provider-form.tsx'
 import { SubscriptionSignIn } from './subscription-sign-in.tsx'
 
@@ -19,6 +21,7 @@ interface ProviderRowProps {
 export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) {
   const id = useId()
   const header = useRef<HTMLButtonElement>(null)
+  const revision = useAppStore(({ settings }) => settings?.connectionRevision)
   const { name, description, connections, unavailable } = provider
 
   function connected() {
@@ -46,6 +49,7 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
         <div id={id} ref={bringIntoView} className="flex flex-col gap-4 px-4 pt-1 pb-4">
           {description && <p className="text-quiet leading-normal">{description}</p>}
           {connections.length > 0 && <Connections provider={provider} />}
+          {connections.length > 0 && isChatGptProvider(provider) && <GptUsagePanel key={revision} />}
           <WayToConnect provider={provider} onConnected={connected} />
         </div>
       )}

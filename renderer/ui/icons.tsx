@@ -20,6 +20,7 @@ import {
   type LucideIcon,
   type LucideProps,
   Monitor,
+  Palette,
   Paperclip,
   Pause,
   Play,
@@ -81,6 +82,7 @@ export const PaperclipIcon = drawn(Paperclip)
 export const SkillsIcon = drawn(Star)
 export const ClockIcon = drawn(Clock)
 export const PlugIcon = drawn(Plug)
+export const PaletteIcon = drawn(Palette)
 export const SunIcon = drawn(Sun)
 export const PlayIcon = drawn(Play)
 export const PauseIcon = drawn(Pause)

@@ -11,6 +11,7 @@ import { composerChat } from './composer-state.ts'
 import { ContextMeter } from './context-meter.tsx'
 import { ExecutionPlaces } from './execution-places.tsx'
 import { FolderMenu } from './folder-menu.tsx'
+import { GptUsageMeter } from './gpt-usage-meter.tsx'
 import { PermissionMenu } from './permission-menu.tsx'
 import { ReasoningMenu } from './reasoning-menu.tsx'
 import { SendButtons } from './send-buttons.tsx'
@@ -31,6 +32,7 @@ export function ComposerToolbar({ disabled }: { disabled: boolean }) {
       {!follows && <ModelChoice />}
       <div className="ml-auto flex items-center gap-0.5">
         {!follows && <PermissionMenu />}
+        <GptUsageMeter />
         <ContextMeter />
         <SendButtons disabled={disabled} />
       </div>

@@ -1,0 +1,89 @@
+// Follows one setup in the main process, whose first events can be here before it is known which one it is.
+import type { AppEvent, ImageSetupState } from '../../../bridge/events.ts'
+import { requestFailure } from '../../store/request-failure.ts'
+
+const MAX_EARLY_EVENTS = 50
+
+type SetupEvent = Extract<AppEvent, { type: 'imagesetup.update' | 'imagesetup.finished' }>
+
+export type SetupPhase =
+  | { at: 'idle' | 'starting' }
+  | { at: 'running'; sessionId: string; state: ImageSetupState | null }
+  | { at: 'failed'; error: string }
+
+export type StartSetup<Result = void> = (step: ImageSetupState['step'], mode?: 'browser' | 'device') => Result
+
+interface Operations {
+  start: StartSetup<Promise<{ sessionId: string }>>
+  cancel(sessionId: string): Promise<unknown>
+  onPhase(phase: SetupPhase): void
+  /** It has ended, in whatever way. */
+  onSettled(): void
+}
+
+export type SetupSession = ReturnType<typeof createSetupSession>
+
+export function createSetupSession({ start, cancel, onPhase, onSettled }: Operations) {
+  let sessionId: string | null = null
+  /** What came while a start is under way. Each start has its own list, and one that was given up no longer has this one. */
+  let early: SetupEvent[] | null = null
+  let disposed = false
+
+  const cancelQuietly = (id: string) => void cancel(id).catch(() => {})
+
+  function apply(event: SetupEvent): void {
+    if (event.sessionId !== sessionId) return
+    if (event.type === 'imagesetup.update') {
+      onPhase({ at: 'running', sessionId, state: event.state })
+      return
+    }
+    sessionId = null
+    onPhase(event.ok ? { at: 'idle' } : { at: 'failed', error: event.error || "That didn't finish. Try again." })
+    onSettled()
+  }
+
+  function giveUp(): void {
+    if (sessionId) cancelQuietly(sessionId)
+    sessionId = early = null
+  }
+
+  return {
+    async start(...what: Parameters<StartSetup>): Promise<void> {
+      if (disposed || early || sessionId) return
+      const events: SetupEvent[] = []
+      early = events
+      onPhase({ at: 'starting' })
+      try {
+        const started = await start(...what)
+        if (early !== events) return cancelQuietly(started.sessionId)
+        sessionId = started.sessionId
+      } catch (failure) {
+        if (early !== events) return
+        early = null
+        onPhase({ at: 'failed', error: requestFailure(failure) })
+        return onSettled()
+      }
+      early = null
+      onPhase({ at: 'running', sessionId, state: null })
+      for (const event of events) apply(event)
+    },
+
+    handleEvent(event: AppEvent): void {
+      if (event.type !== 'imagesetup.update' && event.type !== 'imagesetup.finished') return
+      if (!early) apply(event)
+      else if (early.length < MAX_EARLY_EVENTS) early.push(event)
+    },
+
+    cancel(): void {
+      if (disposed) return
+      giveUp()
+      onPhase({ at: 'idle' })
+      onSettled()
+    },
+
+    dispose(): void {
+      disposed = true
+      giveUp()
+    },
+  }
+}
