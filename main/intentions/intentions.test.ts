@@ -104,6 +104,15 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   await expect(room.keepDue('More')).rejects.toThrow(refusal)
   const { items, audienceReason, capture } = await view()
   expect([items.length, audienceReason, capture.usedToday]).toEqual([1, expect.stringMatching(refusal), 2])
+
+  // Another chat is still private, and its check-in can't reach the bot.
+  expect(JSON.stringify(tools())).toContain('MessageChannel')
+  const { id } = await room.client.conversations.create(wren, { summary: 'Private' })
+  await room.switchOn({}, id)
+  await room.keepDue('The interview', id)
+  await room.intentions.tickIntentions()
+  expect(JSON.stringify(asked.at(-1)!.messages)).toContain('The interview')
+  expect(asked.at(-1)!.tools ?? []).toEqual([])
 })
 
 test('a malformed or silent model keeps nothing, and its conversation is archived all the same', async () => {
@@ -118,6 +127,7 @@ test('a malformed or silent model keeps nothing, and its conversation is archive
   await say(wren, 'I have an exam tomorrow at 9am')
   await expect.poll(reason).toMatch(/Last time: The classification failed \(.+\)\. Nothing was recorded\.$/)
   expect(asked[0]!.tools ?? []).toEqual([])
+  expect(JSON.stringify(asked[0]!.messages)).not.toContain('Wren')
   await say(wren, 'I have a meeting tomorrow at 9am')
   await eventually(() => expect(asked).toHaveLength(2))
   room.clock.endWaitOf(45_000)
@@ -175,6 +185,42 @@ test('a check-in ends when its item is changed while a slow model writes', async
   await pass
   expect(room.eventsOf('turn.finished')).toMatchObject([{ error: expect.stringContaining('changed or switched off') }])
   expect(JSON.stringify(room.shown(room.main))).not.toContain('How was it?')
+})
+
+test('on Ruror Oviva a check-in after a restart can be stopped, and the chat stays this desktop’s', async () => {
+  const room = await roomFixture('cloud')
+  const { live, road, wren, main, say } = room
+  await say(wren, '!say Hello.')
+  await live.connection.reconnect()
+  await room.switchOn()
+  await room.keepDue('The interview')
+  const from = room.events.length
+  await room.intentions.tickIntentions()
+  const told = room.events.slice(
+    from,
+    room.events.findLastIndex(({ type }) => type === 'turn.started'),
+  )
+  expect(told.at(-1)).toMatchObject({ type: 'conversation.execution', state: { controls: { stop: 'available' } } })
+  expect((await room.view()).items).toMatchObject([{ dispatch: 'delivered' }])
+
+  const runtime = () => road.execution.states.getExecutionState(main).desktopConnectionId
+  const ofCheckIn = runtime()
+  expect((await say(wren, '!say Here.')).end.error).toBeUndefined()
+  expect(runtime()).toBe(ofCheckIn)
+})
+
+test('a check that outlives its connection keeps nothing, and is not archived on the next one', async () => {
+  const room = await roomFixture()
+  const { wren, live, intentions } = room
+  const { asked } = await playModel(room, never)
+  await room.client.agents.update(wren, { model: 'built-in/companion' })
+  const { scope } = await room.switchOn({ semanticModel: 'openai-compatible/large' })
+  await room.say(wren, 'I have an exam tomorrow at 9am')
+  await eventually(() => expect(asked).toHaveLength(1))
+  await live.connection.reconnect()
+  const left = () => intentions.intentionsStore().unreconciledClassifierJobs(scope)
+  await expect.poll(left).toMatchObject([{ state: 'archive-failed' }])
+  expect(await room.view()).toMatchObject({ items: [], status: expect.stringContaining('could not be archived') })
 })
 
 test('a fenced companion gets no check-in, and of a deleted one no word stays', async () => {

@@ -112,8 +112,9 @@ class CheckIn {
     const conversationId = this.#chatId
     live.preparingTurns.set(conversationId, this.#reservation)
     live.intentionPreparations.add(this.#reservation)
-    execution.publishOwnControls(conversationId)
     live.preparingActivity.set(conversationId, ACTIVITY)
+    // Also on Ruror Oviva: the turn runs here, so Stop reaches it.
+    execution.announce(conversationId)
     live.lastReplies.delete(conversationId)
     live.emit({ type: 'turn.started', conversationId })
     setActivity(live, this.#transcript, ACTIVITY)
@@ -144,6 +145,7 @@ class CheckIn {
     })
     this.#session = session
     await session.ready()
+    await this.#recordPlace(session)
     this.#assertMaySend()
     await session.send(controllerPrompt(this.#claim, live.clock.now()), { otid: this.#claim.otid })
     const result = await this.#read(session)
@@ -156,6 +158,16 @@ class CheckIn {
     if (!reply) return { runId: result.runIds[0], delivered: false }
     noteLastReply(live, this.#transcript)
     return { runId: result.runIds[0], delivered: true, deliveryId: `transcript:${reply.key}` }
+  }
+
+  /** A runtime that was started anew has another name, under which Ruror Oviva would seem to report a stranger. */
+  async #recordPlace(session: Session): Promise<void> {
+    const { live, execution } = this.#road
+    if (!live.connection.cloudLink) return
+    const status = await session.deviceStatus().catch(() => null)
+    this.#reservation.signal.throwIfAborted()
+    if (status?.current_connection_id)
+      execution.states.recordDesktopExecution(this.#chatId, status.current_connection_id)
   }
 
   async #read(session: Session) {
@@ -221,8 +233,8 @@ class CheckIn {
     live.preparingTurns.delete(conversationId)
     live.preparingActivity.delete(conversationId)
     live.turnEndedAt.set(conversationId, live.clock.now())
-    execution.publishOwnControls(conversationId)
     if (!this.#intentions.isCurrent(this.#claim.followup.scope)) return
+    execution.announce(conversationId)
     if (wasCutOff) live.emit({ type: 'turn.finished', conversationId, error: CUT_OFF }, { quiet: true })
     else live.emit({ type: 'turn.finished', conversationId, ...(error && { error }) })
   }

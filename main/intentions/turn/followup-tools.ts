@@ -1,6 +1,5 @@
 // With these a companion reads and keeps the follow-ups of one chat. They fail by throwing.
 import { randomUUID } from 'node:crypto'
-import { parseRequestArgs } from '../../../bridge/parse-request.ts'
 import type { FollowupPolicy } from '../../../bridge/records/followups.ts'
 import { type AgentTool, textResult } from '../../tools/agent-tool.ts'
 import type { Intentions } from '../intentions.ts'
@@ -48,6 +47,8 @@ export async function createFollowupTools(
   } catch {
     return []
   }
+  // Arguments are checked by the rules of the window's requests, which the application's start does without.
+  const { parseRequestArgs } = await import('../../../bridge/parse-request.ts')
   const policy = store.getPolicy(scope)
   if (!policy.enabled) return []
 
