@@ -44,6 +44,8 @@ export class ChatRuntime extends LiveChats {
   readonly connection: BackendConnection
   /** Marks the messages that the application sent by itself; never fails. Set by follow-ups. */
   markAutomaticRows = async (_chatId: string, rows: ChatRow[]) => rows
+  /** Whether a restore recorded the chat as read-only history; fails while that can't be told. Set by recovery. */
+  isRecordedHistoryVolume = (_chatId: string) => false
 
   constructor(options: ChatRuntimeOptions) {
     super()

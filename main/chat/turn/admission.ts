@@ -14,6 +14,7 @@ import type { Execution } from '../../execution/execution.ts'
 import { followsUnplaced } from '../../execution/owner/owner-routing.ts'
 import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
+import { mainChatAgent } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { Turn } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
@@ -40,9 +41,11 @@ export function sourceCheck({ connection, settings }: ChatRuntime, signal: Abort
   }
 }
 
-export function assertMayWriteTo({ fences }: MessageRoad, conversation: ConversationSummary, agentId: string): void {
+export function assertMayWriteTo(road: MessageRoad, conversation: ConversationSummary, agentId: string): void {
+  const { live, fences } = road
   if (conversation.agentId !== agentId) throw new Error('This chat belongs to another companion. Nothing was sent.')
-  if (conversation.history) throw new Error(HISTORY_READ_ONLY)
+  const isRecorded = mainChatAgent(conversation.id) === null && live.isRecordedHistoryVolume(conversation.id)
+  if (conversation.history || isRecorded) throw new Error(HISTORY_READ_ONLY)
   fences.assertRecoveryAdmission(agentId)
 }
 

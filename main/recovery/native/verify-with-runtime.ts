@@ -1,0 +1,66 @@
+// Has a throw-away runtime read a store: only the runtime itself can prove that it understands what was written.
+import { realpathSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { type AppServerClient, type Frame, openAppServerClient } from '#letta-client'
+import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
+import { filledText, parseRecord, refuse } from '../../backup/native/native-rules.ts'
+import { readSafe } from '../../backup/native/safe-read.ts'
+import { passingWork } from '../passing-work.ts'
+import type { NativeObservation, VerificationInput } from './compare-observation.ts'
+import { type Ask, observeStore } from './observe-store.ts'
+import { type PrivateRuntime, startPrivateRuntime } from './private-runtime.ts'
+
+export async function verifyNativeStateWithRuntime(
+  input: VerificationInput,
+  { cliPath, timeoutMs = 30_000 }: { cliPath: string; timeoutMs?: number },
+): Promise<NativeObservation> {
+  await assertKnownRuntime(cliPath)
+  const home = passingWork.makeFolder('tallowmere-native-runtime-')
+  let runtime: PrivateRuntime | undefined
+  let client: AppServerClient | undefined
+  try {
+    runtime = await startPrivateRuntime({
+      cliPath,
+      home,
+      cwd: process.cwd(),
+      env: {
+        PATH: process.env.PATH,
+        HOME: home,
+        USERPROFILE: home,
+        TMPDIR: home,
+        LETTA_LOCAL_BACKEND_DIR: resolve(input.storageDir),
+        LETTA_LOCAL_BACKEND_EXPERIMENTAL: '1',
+        ELECTRON_RUN_AS_NODE: '1',
+        NO_COLOR: '1',
+      },
+      startMs: timeoutMs,
+      politeMs: 3000,
+      tooSlow: () => 'Native runtime startup timeout',
+      endedEarly: () => 'Native runtime exited before readiness',
+    })
+    client = await openAppServerClient({ url: runtime.url, authToken: runtime.authToken })
+    return await observeStore(askOf(client, timeoutMs), input)
+  } finally {
+    await client?.close().catch(() => {})
+    await runtime?.stop()
+    await passingWork.removeFolder(home)
+  }
+}
+
+async function assertKnownRuntime(cliPath: string): Promise<void> {
+  // The application may be installed behind a link.
+  const manifest = join(realpathSync(dirname(cliPath)), 'package.json')
+  const { name, version } = parseRecord(await readSafe(manifest), 'runtime package')
+  if (name !== '@letta-ai/letta-code') refuse('unexpected runtime package')
+  if (filledText(version, 'runtime version') !== NATIVE_RUNTIME_VERSION) refuse(`unsupported runtime ${version}`)
+}
+
+function askOf(client: AppServerClient, timeoutMs: number): Ask {
+  let asked = 0
+  return async (type, body) => {
+    const request_id = `native-verify-${++asked}`
+    const isReply = (frame: Frame) => frame.type === `${type}_response` && frame.request_id === request_id
+    const reply = await client.request({ type, request_id, ...body }, isReply, { timeoutMs })
+    return reply.success === true ? reply : refuse(`native ${type} failed: ${String(reply.error)}`)
+  }
+}
