@@ -97,8 +97,9 @@ test('a schedule fires once at its time, tells its run, and the lock is free aga
   expect((await client.request('cron_list')).tasks).toMatchObject([{ agent_id: other.agent_id }])
 })
 
-test('a schedule that was paused over its time waits for the next, and fires once then', async () => {
-  vi.useFakeTimers({ toFake: ['Date'], now: at('2026-05-04T08:00:00') })
+/** One schedule, every day at nine, on a clock that the test sets. */
+async function morningSchedule(now: string) {
+  vi.useFakeTimers({ toFake: ['Date'], now: at(now) })
   const stateFolder = mkdtempSync(join(tmpdir(), 'schedules-'))
   const take = vi.fn(async () => {})
   const runtime = { stateFolder, store: { retrieveAgent() {}, newMessageId: () => 'id' } } as unknown as Runtime
@@ -112,6 +113,29 @@ test('a schedule that was paused over its time waits for the next, and fires onc
   const added = await ask('cron_add', { agent_id: 'wren', cron: '0 9 * * *', recurring: true, prompt: 'Morning' })
   const task_id = (added as { task: { id: string } }).task.id
   await scheduler.look()
+  return { scheduler, take, ask, task_id }
+}
+
+test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { scheduler, take } = await morningSchedule('2027-05-04T12:00Z')
+  async function firedBy(time: string) {
+    vi.setSystemTime(at(time))
+    await scheduler.look()
+    return take.mock.calls.length
+  }
+  expect(await firedBy('2026-05-04T12:00Z')).toBe(0)
+  expect(await firedBy('2026-05-04T13:00Z')).toBe(1)
+  expect(await firedBy('2026-05-04T13:01Z')).toBe(1)
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  expect(await firedBy('2026-05-05T06:00Z')).toBe(1)
+  expect(await firedBy('2026-05-05T07:00Z')).toBe(2)
+  expect(await firedBy('2026-05-05T13:00Z')).toBe(2)
+})
+
+test('a schedule that was paused over its time waits for the next, and fires once then', async () => {
+  const { scheduler, take, ask, task_id } = await morningSchedule('2026-05-04T08:00:00')
   await ask('cron_pause', { task_id })
   vi.setSystemTime(at('2026-05-04T12:00:00'))
   await ask('cron_resume', { task_id })

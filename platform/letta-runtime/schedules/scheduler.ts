@@ -1,5 +1,6 @@
 // Fires the schedules: their prompt becomes a message in their chat, and what came of it is noted.
 import { randomUUID } from 'node:crypto'
+import { followComputersZone } from '../../computers-zone.ts'
 import { plainText } from '../models/model.ts'
 import type { Runtime } from '../runtime.ts'
 import { type Handlers, text } from '../server/requests.ts'
@@ -10,6 +11,8 @@ import { type Run, ScheduleFile, type Task } from './schedule-file.ts'
 
 /** Other programs may change the schedules, so they are looked at this often at least. */
 const LOOK_EVERY_MS = 20_000
+/** A clock that is set back by more was wrong; after less, what has just fired mustn't fire again. */
+const CORRECTION_MS = 3 * 3_600_000
 const RUNS_KEPT = 100
 const FIELDS = [
   'agent_id',
@@ -30,6 +33,7 @@ export class Scheduler {
   private readonly scope: string
   private timer: NodeJS.Timeout | undefined
   private stopped = false
+  private lastLook = { at: 0, zone: '' }
   private looking = Promise.resolve()
   /** When a recurring task is due, by its id and expression. */
   private readonly due = new Map<string, number | null>()
@@ -77,6 +81,7 @@ export class Scheduler {
       for (const key of this.due.keys()) if (!active.has(key)) this.due.delete(key)
       if (tasks.length > 0 && (await this.file.own(this.scope))) {
         const now = Date.now()
+        this.followClock(now)
         for (const task of tasks) {
           const at = this.timeOf(task, now)
           if (at === null) continue
@@ -93,6 +98,15 @@ export class Scheduler {
     if (this.stopped) return
     clearTimeout(this.timer)
     this.timer = setTimeout(this.look, Math.max(next - Date.now(), 50))
+  }
+
+  /** In another zone, or on a corrected clock, the times that lie ahead are worked out anew. */
+  private followClock(now: number): void {
+    const zone = followComputersZone()
+    if (zone !== this.lastLook.zone || now < this.lastLook.at - CORRECTION_MS) {
+      for (const [key, at] of this.due) if (at === null || at > now) this.due.delete(key)
+    }
+    this.lastLook = { at: now, zone }
   }
 
   private timeOf(task: Task, now: number): number | null {

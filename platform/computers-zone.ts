@@ -1,0 +1,8 @@
+/**
+ * Node keeps the zone that it started in, also on a computer that has travelled since. It looks again whenever `TZ` is
+ * touched. Gives the zone's name.
+ */
+export function followComputersZone(): string {
+  if (process.env.TZ === undefined) delete process.env.TZ
+  return Intl.DateTimeFormat().resolvedOptions().timeZone
+}
