@@ -277,7 +277,11 @@ export class LocalChat {
     for await (const { at, entry } of this.#lines(order, start?.at)) {
       let records = messageRecords(entry.message, localRecordId)
       if (start && at === start.at) {
-        records = order === 'desc' ? records.slice(0, start.part) : records.slice(start.part + 1)
+        // Not by their places: sealed reasoning is a part without a record.
+        const partOf = ({ id }: MessageRecord) => Number(id.slice(entry.message.id.length + 1))
+        records = records.filter(record =>
+          order === 'desc' ? partOf(record) < start.part : partOf(record) > start.part,
+        )
       }
       yield* order === 'desc' ? records.reverse() : records
     }

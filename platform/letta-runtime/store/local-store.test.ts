@@ -158,6 +158,19 @@ test('pages hold so many records, begin after their cursor and say whether more 
   expect(active.flatMap(message => store.messageRecords(message)).slice(0, 9)).toEqual(messages)
 })
 
+test('sealed reasoning has no record, and a page beside it neither repeats nor loses one', async () => {
+  const store = openStore(temporaryFolder())
+  const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
+  const answer = answered('b', [
+    { type: 'thinking', thinking: '', thinkingSignature: 'sealed' },
+    { type: 'text', text: 'Well' },
+    { type: 'toolCall', id: 'call', name: 'Read', arguments: {} },
+  ])
+  await store.appendMessages(chat, [said('a'), answer, ...Array.from({ length: 1100 }, (_, n) => said(`n${n}`))])
+  expect(await ids(store, chat, { before: 'b:1', order: 'desc' })).toEqual(['a'])
+  expect(await ids(store, chat, { after: 'b:1', limit: 2 })).toEqual(['b:2', 'n0'])
+})
+
 test('a part that a transcript has no room for is stored in a form that it has, in its place', async () => {
   const store = openStore(temporaryFolder())
   const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
