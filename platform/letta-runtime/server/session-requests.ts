@@ -2,7 +2,7 @@
 import { commandsFor, SUPPORTED_COMMANDS } from '../commands/commands.ts'
 import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
-import type { ConversationFields, UserMessage } from '../store/store.ts'
+import type { AgentUpdate, UserMessage } from '../store/store.ts'
 import { TOOLSETS } from '../tools/toolset.ts'
 import { isMode } from '../turns/permissions.ts'
 import { takeFromGuest } from './channel-requests.ts'
@@ -121,9 +121,12 @@ async function startedScope({ runtime, frame }: Call): Promise<Scope> {
   return { agent_id: (await runtime.store.retrieveConversation({ conversation_id })).agent_id, conversation_id }
 }
 
-/** A session's model and effort stay on the conversation; what isn't given stays as it was. */
+/**
+ * A session's model and effort stay on the conversation; what isn't given stays as it was. A main chat has none of its
+ * own: clients show the agent's for it.
+ */
 async function choose(runtime: Runtime, scope: Scope, model: unknown, effort: unknown): Promise<void> {
-  const update: ConversationFields = {}
+  const update: Pick<AgentUpdate, 'model' | 'model_settings'> = {}
   if (typeof model === 'string' && model !== '') {
     const found = runtime.models.find(model)
     if (!found) throw new Error(`unknown model: ${model}`)
@@ -132,7 +135,9 @@ async function choose(runtime: Runtime, scope: Scope, model: unknown, effort: un
   const level =
     typeof effort === 'string' ? effort : typeof model === 'string' ? runtime.models.effortOf(model) : undefined
   if (level) update.model_settings = { reasoning: { reasoning_effort: level } }
-  if (Object.keys(update).length > 0) await runtime.store.updateConversation(scope, update)
+  if (Object.keys(update).length === 0) return
+  if (scope.conversation_id === 'default') await runtime.store.updateAgent(scope.agent_id, update)
+  else await runtime.store.updateConversation(scope, update)
 }
 
 const stored = (content: InputContent): UserMessage['content'] =>

@@ -43,6 +43,11 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     if (get().agentId === to.agentId) {
       set(({ conversations }) => ({ conversations: upsertConversation(conversations, conversation) }))
     }
+    if (hasModel && conversation.main) {
+      // The main chat's model is the companion's, with which new chats begin.
+      const { model, effort } = conversation
+      set(({ agents }) => ({ agents: agents.map(one => (one.id === to.agentId ? { ...one, model, effort } : one)) }))
+    }
     if (!to.conversationId) created(to.agentId, conversation.id, row)
   }
 
