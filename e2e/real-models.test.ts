@@ -68,5 +68,13 @@ test('a companion thinks and uses a tool with one provider, and goes on with ano
   await say('Tell me all')
   await page.getByText('The answer was cut off').waitFor()
   await page.getByText('First of all').waitFor()
+  await page.getByRole('complementary').getByText('Claude Sonnet 5.5').waitFor()
+  await page.reload()
+  await application.openMainChat()
+  await page.getByText('This answer is incomplete.').waitFor()
+  await page
+    .getByRole('combobox', { name: /^Model/ })
+    .getByText('Claude Sonnet 5.5')
+    .waitFor()
   expect(application.log()).not.toContain(KEY)
 })

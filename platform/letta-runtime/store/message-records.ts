@@ -1,5 +1,7 @@
 import type { MessageRecord, StoredMessage, TextPart, ToolCallPart } from './store.ts'
 
+export const INCOMPLETE = '\n\n*(This answer is incomplete.)*'
+
 /** The records of a stored message on the wire: one for each of its parts, at least one. */
 export function messageRecords(
   message: StoredMessage,
@@ -36,6 +38,8 @@ export function messageRecords(
     if (part.type === 'toolCall') return record(index, 'tool_call_message', { tool_call: toolCall(part) })
     return record(index, 'assistant_message', { content: part.text })
   })
+  // Else what broke off would read as a whole answer once its failure is no longer shown.
+  if (message.errorMessage) records.push(record(message.content.length, 'assistant_message', { content: INCOMPLETE }))
   return records.length > 0 ? records : [record(0, 'assistant_message', { content: '' })]
 }
 

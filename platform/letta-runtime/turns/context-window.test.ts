@@ -23,6 +23,13 @@ const llamaCpp = (n_prompt_tokens: number, n_ctx: number) =>
   })
 const withoutNumbers = () => refusal(400, 'Your input exceeds the context window of this model.')
 
+const perMinute = (tokens: number, size: number) =>
+  refusal(
+    429,
+    `Request too large for small in organization org-1 on tokens per min (TPM): Limit ${size}, Requested ${tokens}.`,
+    { code: 'rate_limit_exceeded' },
+  )
+
 const refusing = (server: { size: number }, refuse = llamaCpp, otherwise = answer): Routes => ({
   '/v1/models': listOf('small'),
   '/chat/completions': asked =>
@@ -51,6 +58,7 @@ test.each([
     refusing({ size: 8_192 }, withoutNumbers),
     expect.stringMatching(/^small \d{4}$/),
   ],
+  ['allows only so much in a minute', 'openai-compatible', refusing({ size: 8_192 }, perMinute), 'small 8192'],
   ['would cut in silence', 'ollama', ollama({ size: 8_192 }), 'small 8192'],
 ])('a chat outgrows a server that %s, and goes on with all that was said', async (_, id, routes, model) => {
   const { client, chatWith, chats } = await connected(id, '', routes)

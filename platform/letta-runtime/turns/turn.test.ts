@@ -174,7 +174,10 @@ test('a retry tells the whole turn afresh; a failure that stays ends it in words
     success: false,
     error: 'No credit left',
   })
-  expect((await client.history(chat)).at(-1).content).toBe('First')
+  expect((await client.history(chat)).slice(-2)).toMatchObject([
+    { content: 'First' },
+    { content: expect.stringContaining('is incomplete') },
+  ])
 })
 
 test('a killed runtime loses no word, and the next turn is whole', async () => {

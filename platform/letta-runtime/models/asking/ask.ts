@@ -1,6 +1,6 @@
 // Asks a provider's model through the library. A request that is refused for something that can be left out is put again
 // without it at once; every other failure goes to the turn, which tries again where the person sees it.
-import type { AssistantMessage as LibraryAnswer, Tool } from '@earendil-works/pi-ai'
+import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
 import { untilAborted } from '../../until-aborted.ts'
@@ -11,11 +11,31 @@ import { piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
 import { explanation, sentence } from './explanation.ts'
 import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-model.ts'
-import { failureOf, lessonIn, type Refusal, refusesPicture, refusesReasoning, type Sent } from './refusals.ts'
+import {
+  failureOf,
+  lessonIn,
+  READABLE_REASONING,
+  type Refusal,
+  refusesPicture,
+  refusesReasoning,
+  type Sent,
+} from './refusals.ts'
 import { sentMessages } from './sent-messages.ts'
+import { sentTools } from './sent-tools.ts'
 import { Wire } from './wire.ts'
 
 const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
+
+/** By the system's codes. */
+const SILENCES: Record<string, string> = {
+  ECONNREFUSED: 'nothing is running there',
+  ENOTFOUND: 'the name isn’t found, so this computer may be offline',
+  EAI_AGAIN: 'the name isn’t found, so this computer may be offline',
+  UND_ERR_CONNECT_TIMEOUT: 'no connection came about',
+  UND_ERR_HEADERS_TIMEOUT: 'it took the question and was silent for five minutes',
+  UND_ERR_SOCKET: 'it hung up',
+  ECONNRESET: 'it hung up',
+}
 
 interface Question {
   list: ModelList
@@ -47,7 +67,8 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     const { refusal, sent } = refused
     const failure = failureOf(refusal, endpoint, question.key)
     // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
-    if (failure instanceof TooLong) throw refusal.status === 413 ? failure : learnSize(question, failure)
+    if (failure instanceof TooLong)
+      throw refusal.status === 413 && !failure.size ? failure : learnSize(question, failure)
     const lesson = lessonIn(refusal, sent, question.lessons)
     if (lesson) question.lessons = { ...question.lessons, ...lesson }
     else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false
@@ -98,6 +119,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     ...(chat && { onProviderStreamEvent: (chunk: unknown) => chat.mend(chunk as Chunk) }),
     onPayload(payload) {
       if (chat) sent.fields = mendRequest(payload as ChatRequest, messages, name, lessons.without ?? [])
+      else sent.fields = mendReasoning(payload as Reasoning, lessons.without ?? [])
       // What grows comes last: so each request begins with the whole of the one before.
       const { messages: chatSoFar, input, ...settings } = payload as Record<string, unknown>
       return { ...settings, ...(input ? { input } : { messages: chatSoFar }) }
@@ -113,8 +135,8 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   if (wire.refusal) return { refusal: wire.refusal, sent }
   if (wire.silence) {
     const where = URL.parse(list.address)?.host
-    const message = `${endpoint.title} can’t be reached at ${where} (${explanation(wire.silence, [key])}).`
-    throw new ModelFailure(message, { retryable: true })
+    const why = SILENCES[wire.silence] ?? explanation(wire.silence, [key])
+    throw new ModelFailure(sentence(`${endpoint.title} doesn’t answer at ${where}`, why), { retryable: true })
   }
 
   const content = storedParts(answer, request.messages)
@@ -134,6 +156,14 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   return undefined
 }
 
+type Reasoning = { reasoning?: { summary?: string } }
+
+/** OpenAI lets only organisations that it has verified read the reasoning. Gives the optional fields that are left. */
+function mendReasoning({ reasoning }: Reasoning, without: string[]): string[] {
+  if (without.includes(READABLE_REASONING)) delete reasoning?.summary
+  return reasoning?.summary ? [READABLE_REASONING] : []
+}
+
 function contextFor(question: Question, model: ReturnType<typeof libraryModel>) {
   const { list, name, request, lessons, sendsReasoning } = question
   const listed = list.known.listed(name)
@@ -148,7 +178,7 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
   const context = normalizeContext({
     systemPrompt: tools.length < request.tools.length ? `${request.system}\n\n${NO_TOOLS}` : request.system,
     messages: libraryMessages(messages, model),
-    tools: tools.map(({ name, description, parameters }) => ({ name, description, parameters }) as Tool),
+    tools: sentTools(tools),
   })
   const hasPictures = messages.some(({ content }) => Array.isArray(content) && content.some(isPicture))
   const sent: Sent = { api: model.api, hasTools: tools.length > 0, hasPictures, fields: [] }

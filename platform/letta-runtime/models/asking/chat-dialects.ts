@@ -14,8 +14,11 @@ const REASONING_FIELDS = ['reasoning_content', 'reasoning', 'reasoning_text', 'r
 const OPTIONAL_FIELDS = ['stream_options', 'reasoning_effort', 'thinking', 'extra_content', ...REASONING_FIELDS]
 const FINISH_REASONS: Record<string, string> = {
   eos: 'stop',
+  eos_token: 'stop',
   end_turn: 'stop',
   stop_sequence: 'stop',
+  tool_call: 'tool_calls',
+  tool_use: 'tool_calls',
   model_length: 'length',
   max_tokens: 'length',
 }

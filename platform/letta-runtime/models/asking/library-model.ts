@@ -55,6 +55,8 @@ export function libraryModel(list: ModelList, name: string, lessons: Lessons): M
     contextWindow: 0,
     maxTokens: Math.min(longestAnswer, 64_000, Math.round(known.window(name) * 0.15)),
     compat: {
+      // Unless it is told otherwise, this interface has a model fill in every optional argument.
+      ...(api === 'openai-responses' && { supportsStrictMode: true }),
       ...entry?.compat,
       // The person chose this model, and no other answers in its name.
       allowedFallbackModels: [],

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../../cloud/index.ts'
 import type { Json } from '../../protocol.ts'
 import { TestServer, textOf } from '../../server.fixture.ts'
+import { INCOMPLETE } from '../../store/message-records.ts'
 import {
   type Asked,
   connected,
@@ -257,16 +258,42 @@ test('a chat goes on with another provider, which gets its words and calls, its 
   )
 })
 
-test('reasoning that was sealed under another key doesn’t end the chat', async () => {
+test('the main chat is answered by the model that its companion is shown with', async () => {
+  const routes = { '/models': listOf('one', 'two'), '/completions': () => says('Hello.') }
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', routes)
+  const chat = await chatWith('one')
+  expect((await client.request('agent_retrieve', chat)).agent.model).toBe(`${OTHER}/one`)
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { model: `${OTHER}/two` } })
+  await client.say(chat, 'Hi')
+  expect(chats()[0]!.body.model).toBe('two')
+})
+
+test.each([
+  ['sealed under another key', refusal(400, 'The encrypted content could not be verified.')],
+  ['not kept', refusal(404, "Item with id 'rs_SEALED' not found. Items are not persisted when `store` is false.")],
+])('reasoning that was %s doesn’t end the chat', async (_, refused) => {
   const played = await connected('openai', null, {
     '/models': listOf('gpt-6.2-sol'),
     '/responses': ({ text }) =>
-      text.includes('SEALED')
-        ? refusal(400, 'The encrypted content could not be verified.', { code: 'invalid_encrypted_content' })
-        : responsesStream({ signature: 'SEALED', text: 'Hello.' }),
+      text.includes('SEALED') ? refused : responsesStream({ signature: 'SEALED', text: 'Hello.' }),
   })
   const chat = await played.chatWith('gpt-6.2-sol')
   for (const said of ['Hi', 'Again']) expect(textOf(await played.client.say(chat, said))).toBe('Hello.')
+})
+
+test('a key that may not read OpenAI’s reasoning gets its answers without it', async () => {
+  const { client, chatWith, chats } = await connected('openai', null, {
+    '/models': listOf('gpt-7'),
+    '/responses': ({ body }) =>
+      body.reasoning.summary
+        ? refusal(400, 'Your organization must be verified to generate reasoning summaries.')
+        : responsesStream({ signature: 'SEALED', text: 'Hello.' }),
+  })
+  const chat = await chatWith('gpt-7')
+  for (const said of ['Hi', 'Again']) expect(textOf(await client.say(chat, said))).toBe('Hello.')
+  expect(chats()).toHaveLength(3)
+  // The library doesn't know this model.
+  expect(chats()[2]!.body).toMatchObject({ reasoning: { effort: 'medium' }, tools: { 0: { strict: false } } })
 })
 
 test('a model without tools and pictures is asked without them from its first refusal on', async () => {
@@ -312,7 +339,7 @@ test('a stop ends an answer that hangs, and the model knows afterwards how far i
   const turn = client.say(chat, 'A story')
   await client.frame(({ delta }) => (delta as Json)?.content === 'Once upon')
   await client.request('abort', { runtime: chat })
-  expect((await turn).at(-1)).toMatchObject({ stop_reason: 'cancelled' })
+  expect(await turn).toContainEqual(expect.objectContaining({ stop_reason: 'cancelled' }))
   await client.say(chat, 'Go on')
   expect(chats()[1]!.body.messages[2]).toEqual({ role: 'assistant', content: 'Once upon' })
 })
@@ -416,7 +443,8 @@ test('what goes wrong is said in one sentence, and what was read of the answer s
     expect.soft(frames.at(-1)).toMatchObject({ success: false, error, error_detail: error })
     expect.soft([chats().length - before, deltasOf(frames, 'retry').length], error).toEqual([requests, requests - 1])
     expect.soft(deltasOf(frames, 'tool_call_message')).toEqual([])
-    if (kept) expect.soft((await client.history(chat)).at(-1).content).toBe(kept)
+    const listed = (await client.history(chat)).slice(-2).map(({ content }: Json) => content)
+    if (kept) expect.soft(listed).toEqual([kept, INCOMPLETE])
   }
 })
 

@@ -22,6 +22,8 @@ export interface Sent {
   fields: string[]
 }
 
+export const READABLE_REASONING = 'reasoning.summary'
+
 const NO_TOOLS =
   /not support (?:tool|function)|(?:tool|function)[ _-]?(?:s|use|calling|calls|choice)\W* (?:is |are )?(?:currently )?(?:not |un)(?:supported|enabled)|support tool use|tool choice requires|tools param requires/i
 const NO_PICTURES =
@@ -39,8 +41,12 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
   if (sent.hasTools && NO_TOOLS.test(said)) return { tools: false }
   if (sent.hasPictures && NO_PICTURES.test(said)) return { pictures: false }
   // An address that stands in for OpenAI may have the older interface alone.
-  if (!known.api && sent.api === 'openai-responses' && [404, 405, 501].includes(status ?? 0) && !/model/i.test(said)) {
+  const isNoSuchPath = [404, 405, 501].includes(status ?? 0) && !/model|item/i.test(said)
+  if (!known.api && sent.api === 'openai-responses' && isNoSuchPath) {
     return { api: 'openai-completions' }
+  }
+  if (sent.fields.includes(READABLE_REASONING) && /reasoning.summar/i.test(body)) {
+    return { without: [...(known.without ?? []), READABLE_REASONING] }
   }
   const text = said.replace(/think value|support thinking/, 'support reasoning_effort')
   const named = NO_SUCH_FIELD.test(text) ? sent.fields.filter(field => new RegExp(`\\b${field}\\b`).test(text)) : []
@@ -49,7 +55,8 @@ export function lessonIn({ status, body }: Refusal, sent: Sent, known: Lessons):
 
 /** Reasoning that was sealed under another key, or for another beginning of the chat. */
 export const refusesReasoning = ({ status, body }: Refusal) =>
-  status === 400 && /encrypted.content|signature|of type 'reasoning'|required 'reasoning' item/i.test(body)
+  (status === 400 || status === 404) &&
+  /encrypted.content|signature|id 'rs_|'reasoning' item|of type 'reasoning'/i.test(body)
 
 /** One picture is too large or can't be read; it would be in every request from now on. */
 export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
@@ -57,7 +64,10 @@ export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
 
 const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
+/** More than the key may use in a whole minute, so that no waiting helps; OpenAI says it with 429, Groq with 413. */
+const MORE_THAN_A_MINUTE = /request too large for .* per min.*?limit ([\d,]+)/i
 const SIZE = [
+  MORE_THAN_A_MINUTE,
   /"n_ctx"\s*:\s*(\d+)|n_ctx:? (\d+)/,
   /> ([\d,]+) maximum|with ([\d,]+) maximum|context limit: .* > ([\d,]+)/,
   /(?:context (?:length|size|window)|prompt length|input length|tokens allowed|token limit|limit of) ?(?:is|of|:)? ?(?:only )?\(?([\d,]{4,})(?! tokens? over)/i,
@@ -75,7 +85,7 @@ const NO_CREDIT =
 const PASSES = /overload|rate.?limit|time.?out|timed out|server.error|api_error|unavailable|try again|network_error/i
 
 export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: string | undefined): ModelFailure {
-  const { status, body, retryAfter } = refusal
+  const { status, body, retryAfter = waitNamedIn(body) } = refusal
   const said = explanation(body, [key])
   if (isTooLong(refusal)) {
     // This number is the request's, though it reads like the model's.
@@ -91,7 +101,10 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
     return new ModelFailure(sentence(`${title} has no credit or usage left for you${until}`, said))
   }
   if (status === undefined) {
-    return new ModelFailure(sentence(`${title} could not finish its answer`, said), { retryable: PASSES.test(body) })
+    return new ModelFailure(sentence(`${title} could not finish its answer`, said), {
+      retryable: PASSES.test(body),
+      retryAfter,
+    })
   }
   if (status === 401) {
     const what = vendor === 'openai-codex' ? 'no longer takes the sign-in, so sign in again' : 'refused the key'
@@ -105,7 +118,14 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
   })
 }
 
+/** In ms. Gemini has no header for it, and neither has a refusal in the middle of an answer. */
+function waitNamedIn(body: string): number | undefined {
+  const seconds = /(?:retry|try again) in ([\d.]+)s\b/i.exec(body)?.[1]
+  return Math.ceil(Number(seconds) * 1_000) || undefined
+}
+
 function isTooLong({ status, body }: Refusal): boolean {
+  if (MORE_THAN_A_MINUTE.test(body)) return true
   if (status === 429) return false
   const failed = { stopReason: 'error', errorMessage: `${status ?? ''} ${body}`.trim() } as AssistantMessage
   return isContextOverflow(failed) || TOO_LONG.test(body)

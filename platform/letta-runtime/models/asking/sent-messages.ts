@@ -2,7 +2,14 @@
 // beginning of a request, and pay for it.
 import { createHash } from 'node:crypto'
 import { textOf } from '../../store/message-records.ts'
-import type { AssistantMessage, ImagePart, StoredMessage, TextPart, UserMessage } from '../../store/store.ts'
+import type {
+  AssistantMessage,
+  ImagePart,
+  StoredMessage,
+  TextPart,
+  ToolResultMessage,
+  UserMessage,
+} from '../../store/store.ts'
 import { localTime } from '../local-time.ts'
 
 export interface Reader {
@@ -15,6 +22,12 @@ export interface Reader {
 
 const NO_PICTURE: TextPart = { type: 'text', text: '[Here was a picture, which you can’t see.]' }
 
+/** In place of the interface, for an answer that goes without its reasoning. */
+const ANOTHER = 'another'
+
+/** Models make up names such as "functions.Read", which no provider takes back. */
+const plainName = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 64)
+
 /** Nine letters and digits: the one form of an id that every provider takes. */
 export const plainCallId = (from: string) =>
   createHash('sha256').update(from).digest('base64').replace(/[+/]/g, '').slice(0, 9)
@@ -22,7 +35,7 @@ export const plainCallId = (from: string) =>
 export function sentMessages(messages: StoredMessage[], reader: Reader): StoredMessage[] {
   const sent: StoredMessage[] = []
   /** The ids under which the calls of the last answer went. */
-  let calls = new Map<string, string>()
+  const calls = new Map<string, string>()
 
   for (const [place, message] of messages.entries()) {
     const seen = (parts: (TextPart | ImagePart)[]) =>
@@ -31,15 +44,16 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
       const answer = sentAnswer(message, reader)
       const ids = (of: AssistantMessage) => of.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : []))
       const stored = ids(message)
-      calls = new Map(ids(answer).map((id, index) => [stored[index]!, id]))
-      if (answer.content.some(part => part.type !== 'thinking')) sent.push(answer)
+      if (sent.at(-1)?.role !== 'assistant') calls.clear()
+      for (const [index, id] of ids(answer).entries()) calls.set(stored[index]!, id)
+      if (answer.content.some(saysSomething)) addAnswer(sent, answer)
     } else if (message.role === 'user') {
       calls.clear()
       const parts = typeof message.content === 'string' ? [text(message.content)] : seen(message.content)
       say(sent, message, [text(heading(message)), ...parts])
     } else {
       const toolCallId = calls.get(message.toolCallId)
-      if (toolCallId) sent.push({ ...message, toolCallId, content: seen(message.content) })
+      if (toolCallId) addResult(sent, { ...message, toolCallId, content: seen(message.content) }, [...calls.values()])
       // No provider takes a result without its call right before it.
       else say(sent, message, [text(`[Result of ${message.toolName}]`), ...seen(message.content)])
     }
@@ -53,6 +67,28 @@ const heading = ({ metadata, timestamp }: UserMessage) =>
   metadata?.compaction
     ? '[A summary of the earlier part of this conversation]'
     : `<sent-at>${localTime(timestamp)}</sent-at>`
+
+const saysSomething = (part: AssistantMessage['content'][number] | ImagePart) =>
+  part.type === 'text' ? part.text.trim() !== '' : part.type !== 'thinking'
+
+/** A restored chat has words and calls as messages of their own, and some models refuse two answers in a row. */
+function addAnswer(sent: StoredMessage[], answer: AssistantMessage): void {
+  const last = sent.at(-1)
+  if (last?.role !== 'assistant' || last.api !== ANOTHER || answer.api !== ANOTHER) sent.push(answer)
+  // Texts are joined without anything between them.
+  else last.content.push(...answer.content.map(part => (part.type === 'text' ? text(`\n\n${part.text}`) : part)))
+}
+
+/**
+ * Results are stored as their tools end, but many models see no ids and go by the order of the `calls`. Anthropic refuses
+ * an empty text.
+ */
+function addResult(sent: StoredMessage[], result: ToolResultMessage, calls: string[]): void {
+  const content = result.content.filter(saysSomething)
+  const place = calls.indexOf(result.toolCallId)
+  const before = sent.findLastIndex(other => other.role !== 'toolResult' || calls.indexOf(other.toolCallId) < place)
+  sent.splice(before + 1, 0, { ...result, content: content.length > 0 ? content : [text('(no output)')] })
+}
 
 /** Some models refuse two messages of the person in a row. */
 function say(sent: StoredMessage[], { id, timestamp }: StoredMessage, parts: (TextPart | ImagePart)[]): void {
@@ -71,13 +107,18 @@ const withPlainText = (message: UserMessage): UserMessage =>
 /** Of another model's answer, and of one that broke off, go the words and the calls. */
 function sentAnswer(answer: AssistantMessage, { isOwn, takesTools }: Reader): AssistantMessage {
   const isWhole = answer.stopReason === 'stop' || answer.stopReason === 'toolUse'
-  if (isWhole && isOwn(answer) && (takesTools || answer.stopReason === 'stop')) return answer
+  if (isWhole && isOwn(answer) && (takesTools || answer.stopReason === 'stop')) {
+    const content = answer.content.map(part =>
+      part.type === 'toolCall' ? { ...part, name: plainName(part.name) } : part,
+    )
+    return { ...answer, content }
+  }
   const content = answer.content.flatMap((part): AssistantMessage['content'] => {
     if (part.type === 'thinking') return []
     if (part.type === 'text') return part.text.trim() === '' ? [] : [text(part.text)]
     const { id, name, arguments: input } = part
     if (!takesTools) return [text(`[Called ${name} with ${JSON.stringify(input)}]`)]
-    return [{ type: 'toolCall', id: plainCallId(id), name, arguments: input }]
+    return [{ type: 'toolCall', id: plainCallId(id), name: plainName(name), arguments: input }]
   })
-  return { ...answer, content, api: 'another', stopReason: 'stop' }
+  return { ...answer, content, api: ANOTHER, stopReason: 'stop' }
 }

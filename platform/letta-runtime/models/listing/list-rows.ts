@@ -21,7 +21,7 @@ export interface Row {
 }
 
 const OTHER_WORK =
-  /embed|rerank|whisper|tts|dall-e|moderation|transcribe|image|audio|realtime|sora|veo-|lyria|-ocr|guard|:batch$/i
+  /embed|rerank|whisper|tts|dall-e|moderation|transcribe|image|audio|realtime|sora|veo-|lyria|-ocr|-live\b|guard|\baqa$|:batch$/i
 /** Only by these names: "instruct" in another maker's name is a model that chats. */
 const NO_CHAT_AT_OPENAI = /^(?:davinci|babbage|computer-use|gpt-.*-instruct|(?:gpt|o\d).*-(?:search|deep-research))/
 const OTHER_TYPES = [

@@ -1,0 +1,66 @@
+// What a provider would refuse, or misread, in every later request of the chat.
+import { expect, test } from 'vitest'
+import { answered, said } from '../../store/store.fixture.ts'
+import type { StoredMessage } from '../../store/store.ts'
+import { failureOf } from './refusals.ts'
+import { plainCallId, sentMessages } from './sent-messages.ts'
+import { sentTools } from './sent-tools.ts'
+
+const text = (text: string) => ({ type: 'text', text }) as const
+const call = (id: string, name = 'Read') => ({ type: 'toolCall', id, name, arguments: {} }) as const
+const result = (toolCallId: string, said: string): StoredMessage => ({
+  id: `result-${toolCallId}`,
+  role: 'toolResult',
+  toolCallId,
+  toolName: 'Read',
+  content: [text(said)],
+  isError: true,
+  timestamp: 3,
+})
+const sent = (isOwn: boolean, ...messages: StoredMessage[]) =>
+  sentMessages([said('Hi'), ...messages], { isOwn: () => isOwn, takesTools: true, picturesFrom: 0 })
+
+test.each([true, false])('calls have names that are taken, and results their order and a text (own: %s)', isOwn => {
+  const calls = answered('calls', [call('a', 'functions.Read<|channel|>'), call('b'), call('c')])
+  expect(sent(isOwn, calls, result('c', ''), result('a', 'first'), result('b', 'second')).slice(1)).toMatchObject([
+    { content: [{ name: 'functions_Read__channel__' }, { name: 'Read' }, { name: 'Read' }] },
+    ...['first', 'second', '(no output)'].map(said => ({ content: [text(said)] })),
+  ])
+})
+
+test('the person and the model take turns, also after a blank answer and in a restored chat', () => {
+  const blank = answered('blank', [{ type: 'thinking', thinking: 'Hm.' }, text('\n')])
+  expect(sent(true, blank, said('Well?'))).toMatchObject([{ content: expect.stringMatching(/Hi\n.*\nWell\?$/) }])
+  const restored = [answered('words', [text('One moment.')]), answered('1', [call('a')]), answered('2', [call('b')])]
+  expect(sent(false, ...restored, result('a', 'A'), result('b', 'B')).slice(1)).toMatchObject([
+    { content: [text('One moment.'), { id: plainCallId('a') }, { id: plainCallId('b') }] },
+    { toolCallId: plainCallId('a') },
+    { toolCallId: plainCallId('b') },
+  ])
+  expect(restored[0]!.content).toHaveLength(1)
+})
+
+test('tools go in one order, each as one record whose lists say what they hold', () => {
+  const byId = { properties: { ids: { anyOf: [{ type: 'array' }, { type: 'null' }] } }, required: ['ids'] }
+  const parameters = { oneOf: [byId], properties: { oneOf: { type: ['array', 'null'], default: { type: 'array' } } } }
+  const tools = [
+    { name: 'search', description: '', parameters },
+    { name: 'Read', description: '', parameters: {} },
+  ]
+  expect(sentTools(tools).map(tool => tool.parameters)).toEqual([
+    { type: 'object', properties: {} },
+    {
+      type: 'object',
+      properties: {
+        ids: { anyOf: [{ type: 'array', items: {} }, { type: 'null' }] },
+        oneOf: { type: ['array', 'null'], default: { type: 'array' }, items: {} },
+      },
+    },
+  ])
+})
+
+test('a wait that stands in a refusal’s words alone is kept', () => {
+  const body = JSON.stringify([{ error: { message: 'You exceeded your current quota. Please retry in 23.5s.' } }])
+  const endpoint = { name: 'gemini', title: 'Gemini', vendor: undefined, address: '', key: async () => undefined }
+  expect(failureOf({ status: 429, body }, endpoint, undefined)).toMatchObject({ retryable: true, retryAfter: 23_500 })
+})
