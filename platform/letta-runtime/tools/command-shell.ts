@@ -14,7 +14,8 @@ const LIKE_UNIX = 'What it starts in the background with & goes on. $MEMORY_DIR 
 export function commandShell(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, exists = existsSync): CommandShell {
   if (platform !== 'win32') {
     const description = `Runs a shell command in the working folder and gives its output. ${LIKE_UNIX}`
-    return { program: '/bin/sh', description }
+    // Models write for the shell that the tool is named after, and Debian's own knows neither `source` nor `[[`.
+    return { program: exists('/bin/bash') ? '/bin/bash' : '/bin/sh', description }
   }
   const bash = gitsBash(env, exists)
   if (bash) {

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryHome } from '../server.fixture.ts'
-import { fileTools } from './files.ts'
+import { fileTools, replaceText } from './files.ts'
 import type { Input, ToolContext } from './tool.ts'
 
 function folder() {
@@ -44,4 +44,9 @@ test('a search that would never end is cut off', async () => {
   const { cwd, run } = folder()
   writeFileSync(join(cwd, 'a.txt'), `${'a'.repeat(40)}!`)
   await expect(run('Grep', { pattern: '^(a+)+$' })).rejects.toThrow('timed out')
+})
+
+test('a file with the line ends of Windows is edited with plain ones, and keeps its own', () => {
+  expect(replaceText('a\r\nb\r\nc\r\n', 'a\nb', 'x\ny\r\nz')).toBe('x\r\ny\r\nz\r\nc\r\n')
+  expect(replaceText('a\nb\r\n', 'a\nb', 'x\ny')).toBe('x\ny\r\n')
 })

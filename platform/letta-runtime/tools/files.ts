@@ -95,12 +95,15 @@ const edit: Tool = {
 
 export function replaceText(content: string, old: string, next: string, all = false): string {
   if (old === '') throw new Error('The text to replace is empty.')
-  const pieces = content.split(old)
+  // A model writes plain line breaks, also for a file that has those of Windows.
+  const isCrlf = content.includes('\r\n') && !/(?<!\r)\n/.test(content)
+  const asInFile = (text: string) => (isCrlf ? text.replace(/\r?\n/g, '\r\n') : text)
+  const pieces = content.split(asInFile(old))
   if (pieces.length === 1)
     throw new Error('The text to replace was not found. Read the file again and copy it exactly.')
   if (pieces.length > 2 && !all)
     throw new Error(`The text to replace stands there ${pieces.length - 1} times. Give more of what surrounds it.`)
-  return pieces.join(next)
+  return pieces.join(asInFile(next))
 }
 
 const list: Tool = {
