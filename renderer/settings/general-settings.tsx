@@ -9,7 +9,7 @@ import { useSave } from './use-save.ts'
 type SwitchedSetting =
   'showReasoning' | 'showUsage' | 'showCompactions' | 'closeToTray' | 'notifications' | 'startAtLogin'
 
-const SWITCHES: { setting: SwitchedSetting; label: string; hint: string; notOnMac?: boolean }[] = [
+const SWITCHES: { setting: SwitchedSetting; label: string; onLinux?: string; hint: string; notOnMac?: boolean }[] = [
   {
     setting: 'showReasoning',
     label: "Show the agent's reasoning",
@@ -39,21 +39,23 @@ const SWITCHES: { setting: SwitchedSetting; label: string; hint: string; notOnMa
   {
     setting: 'startAtLogin',
     label: 'Start Tallowmere when Windows starts',
+    onLinux: 'Start Tallowmere when you log in',
     hint: 'It opens quietly in the tray, so your agent is reachable without opening the window. Works in the installed app.',
     notOnMac: true,
   },
 ]
 
 export function GeneralSettings({ settings }: { settings: SettingsView }) {
-  const isMac = useBridge().platform === 'darwin'
+  const { platform } = useBridge()
+  const isMac = platform === 'darwin'
   const { error, save } = useSave()
   return (
     <>
       <div className="flex flex-col divide-y divide-line">
-        {SWITCHES.filter(({ notOnMac }) => !(isMac && notOnMac)).map(({ setting, label, hint }) => (
+        {SWITCHES.filter(({ notOnMac }) => !(isMac && notOnMac)).map(({ setting, label, onLinux = label, hint }) => (
           <Switch
             key={setting}
-            label={label}
+            label={platform === 'linux' ? onLinux : label}
             hint={hint}
             checked={settings[setting]}
             onChange={on => save({ [setting]: on })}
