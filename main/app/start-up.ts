@@ -42,6 +42,7 @@ function stepsOf(application: Application) {
 
   return {
     notifications: system.nameForNotifications,
+    'search for programs': system.findProgramsByPathAlone,
     'calendar reminders': () =>
       application.reminders.startCalendar({
         notify: notice => showNotification(notice, () => window.show()),

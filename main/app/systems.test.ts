@@ -81,7 +81,9 @@ test.each([
 ] as const)('on %s, installed: %s, the start also does %j', (platform, isPackaged, steps) => {
   asked.length = 0
   app.isPackaged = isPackaged
+  vi.stubEnv('NoDefaultCurrentDirectoryInExePath', undefined)
   for (const step of Object.values(systemSteps({} as never, platform))) step()
+  expect(process.env.NoDefaultCurrentDirectoryInExePath).toBe(platform === 'win32' ? '1' : undefined)
   desktopOn(platform).applyLoginItem()
   expect(asked).toEqual(steps)
 })

@@ -103,7 +103,15 @@ export function runGit(args: readonly string[], options: GitOptions): Promise<Bu
 
 /** In a process group of its own, so that its helpers can be ended with it, and none can ask at the terminal. */
 const start = (args: readonly string[], cwd: string, env: NodeJS.ProcessEnv) =>
-  spawn('git', args, { cwd, env, windowsHide: true, detached: process.platform !== 'win32' })
+  spawn('git', [...settingsOn(process.platform), ...args], {
+    cwd,
+    env,
+    windowsHide: true,
+    detached: process.platform !== 'win32',
+  })
+
+/** Windows' git stops at 260 characters otherwise, and a memory's folder alone takes most of them. */
+const settingsOn = (platform: NodeJS.Platform) => (platform === 'win32' ? ['-c', 'core.longpaths=true'] : [])
 
 const notStarted = (error: unknown) =>
   new GitFailure(`git couldn't be started (${(error as NodeJS.ErrnoException).code}). Is it installed?`, 'not-started')

@@ -3,10 +3,11 @@ import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { readCapped } from '../system/guarded-download.ts'
+import { renamePatiently } from '../system/patient-rename.ts'
 import { type Installer, isNewer, RECORD_NAME, type Release, readReleaseRecord } from './release-record.ts'
 
 const RECORD_LIMIT = 2 ** 20
@@ -131,7 +132,7 @@ export class Updater extends EventEmitter<Events> {
       if (received !== size || hash.digest('hex') !== sha256) {
         throw new Error("The downloaded installer isn't the one that was released. It was deleted.")
       }
-      await rename(partial, path)
+      renamePatiently(partial, path)
     } finally {
       await rm(partial, { force: true })
     }

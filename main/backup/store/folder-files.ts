@@ -1,6 +1,6 @@
 // How the files of a backup folder are written: whole or not at all, and readable by whoever may read the folder,
 // since on another computer that is another user.
-import { closeSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { syncRecoveryDirectory, writeFileAtomically } from '../../system/atomic-file.ts'
@@ -44,7 +44,8 @@ export async function writeAtomic(path: string, content: string | AsyncIterable<
 
 /** For the marker and the key file: without them nothing else can be opened, so they must outlive a power cut. */
 export function writeFlushed(path: string, text: string): void {
-  mkdirSync(dirname(path), { recursive: true })
+  // Windows refuses to make the root of a drive, though it is there.
+  if (!existsSync(dirname(path))) mkdirSync(dirname(path), { recursive: true })
   writeFileAtomically(path, text, { temporary: temporaryBeside(path), shared: true })
   flushFolderIfPossible(dirname(path))
 }

@@ -1,9 +1,10 @@
 // Skills for all agents on this computer: a folder each, which the runtime is told of.
-import { existsSync, renameSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SkillSummary } from '../../../bridge/requests/skills.ts'
 import type { ControlConnection } from '../../runtime/control-connection.ts'
+import { renamePatiently } from '../../system/patient-rename.ts'
 import type { DownloadedSkill } from './download-skill.ts'
 import { skillFolder, skillLinkName, strictlyInside } from './skill-names.ts'
 
@@ -78,16 +79,16 @@ async function writeSkill(folder: string, files: DownloadedSkill['files']): Prom
 /** Without a pause in which the folder would be missing. Gives back what puts the former one in its place again. */
 function replaceFolder(folder: string, fresh: string, former: string): () => void {
   const hadOne = existsSync(folder)
-  const bringBack = () => hadOne && renameSync(former, folder)
-  if (hadOne) renameSync(folder, former)
+  const bringBack = () => hadOne && renamePatiently(former, folder)
+  if (hadOne) renamePatiently(folder, former)
   try {
-    renameSync(fresh, folder)
+    renamePatiently(fresh, folder)
   } catch (error) {
     bringBack()
     throw error
   }
   return () => {
-    renameSync(folder, fresh)
+    renamePatiently(folder, fresh)
     bringBack()
   }
 }

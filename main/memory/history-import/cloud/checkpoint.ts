@@ -1,7 +1,8 @@
 // What imports that didn't finish have done to a repository. The manifest is written last, so until then this knows better.
 import { hash } from 'node:crypto'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { renamePatiently } from '../../../system/patient-rename.ts'
 import { versionOneWithFiles } from './manifest.ts'
 
 /** In place of a digest, for a file that is being replaced: it may hold the old text or the new. */
@@ -33,7 +34,7 @@ export class ImportCheckpoint {
     const stored = { version: 1, repositoryId: this.#repositoryId, files: Object.fromEntries(this.files) }
     await mkdir(dirname(this.#path), { recursive: true })
     await writeFile(`${this.#path}.tmp`, JSON.stringify(stored), { flush: true })
-    await rename(`${this.#path}.tmp`, this.#path)
+    renamePatiently(`${this.#path}.tmp`, this.#path)
   }
 
   remove(): Promise<void> {

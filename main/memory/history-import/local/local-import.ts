@@ -33,8 +33,9 @@ export interface LocalPlan extends LocalTarget {
   ownPaths: string[]
 }
 
+/** Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. */
 const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) =>
-  (await runGit(args, { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES })).toString()
+  (await runGit(['-c', 'core.autocrlf=false', ...args], { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES })).toString()
 
 export async function planLocalImport(
   chosen: ChosenExport,
