@@ -1,9 +1,10 @@
 // Files that people send, saved where the companion may read them. Folder, name and ending are never the sender's.
 import { createHash } from 'node:crypto'
-import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { failureText } from '../failure-text.ts'
+import { renamePatiently } from '../files-in-use.ts'
 import type { IncomingFile, Platform } from './platforms/platform.ts'
 
 const LARGEST = 50 * 1024 * 1024
@@ -55,7 +56,7 @@ export async function saveFile(file: IncomingFile, saving: Saving): Promise<Rece
       const data = await download(file, saving)
       await mkdir(folder, { recursive: true, mode: 0o700 })
       await writeFile(`${path}.part`, data, { mode: 0o600, flush: true })
-      await rename(`${path}.part`, path)
+      await renamePatiently(`${path}.part`, path)
       return { ...file, name, path, size: data.length }
     } catch (error) {
       signal.throwIfAborted()

@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { patiently } from '../files-in-use.ts'
 import { isAlive } from '../server/live-process.ts'
 import { StateFile } from '../server/state-file.ts'
 
@@ -61,8 +62,8 @@ export class ScheduleFile {
     this.lock = join(stateFolder, 'crons.lock')
   }
 
-  read(): Schedules {
-    const { tasks, runs, ...owners } = this.file.read()
+  read(stored = this.file.read()): Schedules {
+    const { tasks, runs, ...owners } = stored
     // Another program may have made the file for its owner records alone.
     return { ...owners, tasks: tasks ?? [], runs: runs ?? {} }
   }
@@ -70,12 +71,12 @@ export class ScheduleFile {
   async change<T>(change: (schedules: Schedules) => T): Promise<T> {
     await this.take()
     try {
-      const schedules = this.read()
+      const schedules = this.read(this.file.readToChange())
       const result = change(schedules)
       this.file.write(schedules)
       return result
     } finally {
-      rmSync(this.lock, { recursive: true, force: true })
+      patiently(() => rmSync(this.lock, { recursive: true, force: true }))
     }
   }
 
@@ -84,7 +85,7 @@ export class ScheduleFile {
     for (let attempt = 0; ; attempt++) {
       try {
         mkdirSync(join(this.lock, '..'), { recursive: true })
-        mkdirSync(this.lock)
+        patiently(() => mkdirSync(this.lock))
         writeFileSync(
           join(this.lock, 'owner.json'),
           JSON.stringify({ pid: process.pid, since: Date.now(), runtime: true }),

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { patiently } from '../files-in-use.ts'
 
 /**
  * Read at every use, since another process of the runtime may change it; a missing file gives `otherwise`. So does a
@@ -18,9 +19,19 @@ export class StateFile<T> {
 
   read(): T {
     try {
-      return JSON.parse(readFileSync(this.path, 'utf8')) ?? structuredClone(this.otherwise)
+      return this.readToChange()
+    } catch {
+      return structuredClone(this.otherwise)
+    }
+  }
+
+  /** Fails for a file that is there and can't be read: taken for empty, it would lose all that it holds. */
+  readToChange(): T {
+    try {
+      return JSON.parse(patiently(() => readFileSync(this.path, 'utf8'))) ?? structuredClone(this.otherwise)
     } catch (error) {
-      if (error instanceof SyntaxError) renameSync(this.path, `${this.path}.damaged`)
+      if (error instanceof SyntaxError) patiently(() => renameSync(this.path, `${this.path}.damaged`))
+      else if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return structuredClone(this.otherwise)
     }
   }
@@ -31,7 +42,7 @@ export class StateFile<T> {
 
   /** Reads, changes and writes without a pause. */
   change<R>(change: (value: T) => R): R {
-    const value = this.read()
+    const value = this.readToChange()
     const result = change(value)
     this.write(value)
     return result
@@ -44,7 +55,7 @@ export function writeWhole(path: string, text: string, lasting = true): void {
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`
   try {
     writeFileSync(temporary, text, { mode: 0o600, flush: lasting })
-    renameSync(temporary, path)
+    patiently(() => renameSync(temporary, path))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { renamePatiently } from '../files-in-use.ts'
 import type { AccountAccess } from './account-service.ts'
 import { REMOTE_MAIN } from './memory/account-copy.ts'
 import { accountGit } from './memory/account-git.ts'
@@ -107,7 +108,7 @@ export class CloudMemory implements Memory {
     await mkdir(parent, { recursive: true, mode: 0o700 })
     try {
       await this.#remote(parent, url => ['clone', '-q', '-b', 'main', url, temporary])
-      await rename(temporary, this.folder)
+      await renamePatiently(temporary, this.folder)
     } catch (error) {
       await rm(temporary, { recursive: true, force: true })
       throw new Error(`The memory of ${this.#options.agentId} couldn't be fetched from Ruror Oviva.`, { cause: error })

@@ -175,7 +175,8 @@ export class Transcript {
       await file.appendFile(lines.join(''))
       await file.datasync()
     } catch (error) {
-      await file.truncate(size).catch(() => {})
+      // By its path: Windows doesn't shorten a file through a handle that appends.
+      await truncate(this.#path, size).catch(() => {})
       throw error
     } finally {
       await file.close()

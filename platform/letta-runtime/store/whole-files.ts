@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { renamePatiently } from '../files-in-use.ts'
 
 const LEFTOVER = /^\.(writing|removing)-[0-9a-f-]{36}$/
 
@@ -25,7 +26,7 @@ export class WholeFiles {
     try {
       await make(temporary)
       await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-      await rename(temporary, path)
+      await renamePatiently(temporary, path)
     } catch (error) {
       await rm(temporary, { recursive: true, force: true })
       throw error
@@ -35,7 +36,7 @@ export class WholeFiles {
   async remove(path: string): Promise<void> {
     const temporary = await this.#temporary('removing')
     try {
-      await rename(path, temporary)
+      await renamePatiently(path, temporary)
     } catch (error) {
       if (isMissing(error)) return
       throw error

@@ -46,7 +46,7 @@ export class Skills {
   }
 
   disable(name: string): void {
-    const left = this.enabled.read().filter(path => basename(path) !== name)
+    const left = this.enabled.readToChange().filter(path => basename(path) !== name)
     this.enabled.write(left)
   }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { patiently } from '../../files-in-use.ts'
 import { isAlive } from '../../server/live-process.ts'
 
 /** Longer than any work under it takes. */
@@ -13,13 +14,13 @@ export async function underLock<Result>(path: string, work: () => Promise<Result
   try {
     return await work()
   } finally {
-    rmSync(path, { force: true })
+    patiently(() => rmSync(path, { force: true }))
   }
 }
 
 function take(path: string): boolean {
   try {
-    writeFileSync(path, String(process.pid), { flag: 'wx', mode: 0o600 })
+    patiently(() => writeFileSync(path, String(process.pid), { flag: 'wx', mode: 0o600 }))
     return true
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { glob, mkdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { glob, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { renamePatiently } from '../../files-in-use.ts'
 import { Serial } from '../serial.ts'
 import type {
   Memory,
@@ -234,7 +235,7 @@ export class GitMemory implements Memory {
     try {
       await mkdir(dirname(target), { recursive: true })
       await writeDurably(temporary, content)
-      await rename(temporary, target)
+      await renamePatiently(temporary, target)
     } finally {
       await rm(temporary, { force: true })
     }

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { lstat, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renamePatiently } from '../../files-in-use.ts'
 import type { MemoryStatus, ReviewInventory, ReviewOutcome, ReviewProposal } from '../store.ts'
 import { isMissing, writeDurably } from '../whole-files.ts'
 import { conflictsWithAccount } from './account-copy.ts'
@@ -299,7 +300,7 @@ export class MemoryReview {
     await mkdir(this.#kept, { recursive: true, mode: 0o700 })
     const path = join(this.#kept, `${outcome.token}.json`)
     await writeDurably(`${path}.new`, JSON.stringify(outcome))
-    await rename(`${path}.new`, path)
+    await renamePatiently(`${path}.new`, path)
     return withoutPaths(outcome)
   }
 }

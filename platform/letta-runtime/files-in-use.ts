@@ -1,0 +1,33 @@
+// Windows refuses to rename what anybody has open, and a virus scanner, a search or a backup looks into each new file for
+// a moment.
+import { rename } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+
+const PAUSES_MS = [10, 20, 50, 100, 200, 400, 800]
+
+/** Also how Windows answers for a file that is just being removed. */
+const isInUse = (error: unknown, platform: NodeJS.Platform) =>
+  platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+
+export async function renamePatiently(from: string, to: string, platform = process.platform): Promise<void> {
+  for (let tries = 0; ; tries++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (!isInUse(error, platform) || tries === PAUSES_MS.length) throw error
+      await wait(PAUSES_MS[tries])
+    }
+  }
+}
+
+/** For work on a file between which and the next step nothing else may run. */
+export function patiently<Result>(work: () => Result, platform = process.platform): Result {
+  for (let tries = 0; ; tries++) {
+    try {
+      return work()
+    } catch (error) {
+      if (!isInUse(error, platform) || tries === PAUSES_MS.length) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSES_MS[tries])
+    }
+  }
+}
