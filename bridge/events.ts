@@ -1,4 +1,5 @@
 // Everything that the main process tells the window unasked, told apart by `type`.
+
 import type { AgentSummary, Looks } from './records/agents.ts'
 import type {
   ActivityPhase,
@@ -11,6 +12,7 @@ import type {
 import type { ChannelServiceStatus, ComputerStatus, ConnectionState, UpdateReady } from './records/connection.ts'
 import type { ExecutionView, MoveState } from './records/execution.ts'
 import type { SettingsView } from './records/settings.ts'
+import type { RecoveryProgress } from './recovery-records.ts'
 
 interface ChatEvents {
   'turn.started': object
@@ -69,6 +71,7 @@ export type AppEvent =
   | { type: 'memory.updated'; paths: string[] }
   | { type: 'history.progress'; done: number; total: number }
   | { type: 'backup.progress'; agentId: string; done: number; total: number; what: string }
+  | ({ type: 'recovery.progress' } & RecoveryProgress)
   | { type: 'signin.update'; sessionId: string; state: SignInState }
   | { type: 'signin.finished'; sessionId: string; ok: boolean; error?: string }
   | { type: 'imagesetup.update'; sessionId: string; state: ImageSetupState }

@@ -1,4 +1,11 @@
 import { z } from 'zod'
+import type {
+  ManualRecoveryOpening,
+  ManualRecoveryPreview,
+  RecoveryReceipt,
+  RestorePlan,
+  RestoreResult,
+} from '../recovery-records.ts'
 import { read, request } from '../request.ts'
 import { agentId, bool, id, listOf, text } from '../rules.ts'
 
@@ -39,9 +46,9 @@ const capabilities = listOf(z.enum(['manual', 'schedules', 'channels']), 3)
 
 export const recoveryRequests = {
   listBackupCompanions: read<BackupCompanion[]>().with(),
-  previewBackupRestore: read<unknown>().with(agentId, snapshotId, options.optional()),
-  restoreBackupCopy: request<unknown>().with(token),
-  getRecoveryReceipt: read<unknown>().with(receiptId),
+  previewBackupRestore: read<RestorePlan>().with(agentId, snapshotId, options.optional()),
+  restoreBackupCopy: request<RestoreResult>().with(token),
+  getRecoveryReceipt: read<RecoveryReceipt>().with(receiptId),
   listRecoveryCopies: read<RecoveryCopyInfo[]>().with(),
 
   previewRecoveryHandover: request<unknown>().with(receiptId),
@@ -49,6 +56,6 @@ export const recoveryRequests = {
   rollbackRecoveryHandover: request<unknown>().with(handoverId),
   getRecoveryHandover: read<unknown>().with(handoverId),
 
-  previewManualRecoveryCopy: read<unknown>().with(receiptId),
-  confirmManualRecoveryCopy: request<unknown>().with(token),
+  previewManualRecoveryCopy: read<ManualRecoveryPreview>().with(receiptId),
+  confirmManualRecoveryCopy: request<ManualRecoveryOpening>().with(token),
 }

@@ -110,7 +110,7 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
       stopTurn() {},
       respondApproval() {},
       renameConversation: vi.fn(),
-      restoreBackupCopy() {},
+      restoreBackupCopy: vi.fn(),
     },
     { withRecoveryMutation: () => Promise.reject(new Error(refusal)) },
   )

@@ -1,0 +1,44 @@
+import { existsSync, renameSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../backup/fixture/store.ts'
+import { createRecoveryReceiptStore, type ReceiptInput } from './receipts.ts'
+
+const hash = 'a'.repeat(64)
+const artifact = { path: 'memory/a.md', hash, size: 1 }
+const input: ReceiptInput = {
+  source: { connection: 'unknown', agentId: 'agent-1' },
+  target: { connection: 'local', agentId: 'agent-local-2' },
+  ...{ storeId: 'store', snapshotId: 'snapshot', snapshotIdentity: hash },
+  ...{ sourceConnectionIdentity: null, targetConnectionIdentity: hash },
+  ...{ sourceFingerprint: hash, targetFingerprint: hash, targetDataMark: hash },
+  ...{ capabilities: [], mappings: [], contextCoverage: 'archive-only' as const, omissions: [], unrestoredParts: [] },
+  artifacts: [artifact],
+}
+
+test("a receipt is its owner's alone, and counts only under its own name", () => {
+  const folder = join(temporaryFolder(), 'receipts')
+  const receipts = createRecoveryReceiptStore(folder)
+  expect(receipts.ids()).toEqual([])
+  const saved = receipts.save(input)
+  const file = join(folder, `${saved.id}.json`)
+  expect(receipts.get(saved.id)).toEqual(saved)
+  expect([statSync(folder).mode & 0o777, statSync(file).mode & 0o777]).toEqual([0o700, 0o600])
+
+  const other = '0'.repeat(36)
+  renameSync(file, join(folder, `${other}.json`))
+  expect(() => receipts.get(other)).toThrow('Recovery receipt identity mismatch')
+  expect(() => receipts.get('../settings')).toThrow('Invalid recovery receipt ID')
+})
+
+test.for<[Partial<ReceiptInput>, string]>([
+  [{ sourceFingerprint: hash.toUpperCase() }, 'Invalid recovery receipt'],
+  [{ target: { connection: 'local', agentId: '' } }, 'Invalid recovery receipt'],
+  [{ artifacts: [] }, 'Recovery readback evidence is incomplete'],
+  [{ artifacts: [artifact, artifact] }, 'Invalid recovery readback artifact'],
+  [{ artifacts: [{ ...artifact, path: 'a/../b' }] }, 'Invalid recovery readback artifact'],
+])('a receipt that proves nothing is never written: %j', ([change, message]) => {
+  const folder = join(temporaryFolder(), 'receipts')
+  expect(() => createRecoveryReceiptStore(folder).save({ ...input, ...change })).toThrow(new Error(message))
+  expect(existsSync(folder)).toBe(false)
+})
