@@ -51,6 +51,7 @@ export class HttpInterface implements RestClient {
     const body = isForm ? (call.body as FormData) : JSON.stringify(call.body)
     try {
       const response = await fetch(this.#address(path, call.query), { method, headers, body, signal })
+      if (response.ok && call.unparsed) return await response.bytes()
       const text = await response.text()
       if (!response.ok) throw refusal(response, text)
       return text === '' ? undefined : parse(text, response)

@@ -1,8 +1,8 @@
-import { breathe } from '../../system/breathe.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { objectHash } from '../digests.ts'
+import { sha256 } from '../digests.ts'
 import { causesOf, failureStatus, isConnectionFailure, isTimeout } from '../source-error.ts'
 import { sanitizeAgentFile } from './agent-file.ts'
+import { inThreadWhenLarge } from './agent-file-thread.ts'
 import type { AgentFileClient } from './cloud-rest.ts'
 
 const MESSAGES = {
@@ -69,9 +69,24 @@ export function agentFileCaptureFailure(error: unknown): string {
 
 /** The text of what an export answered. */
 export function exportedText(answer: unknown): string {
-  if (typeof answer === 'string') return answer
-  if (isRecord(answer)) return JSON.stringify(answer)
-  throw new AgentFileCaptureError('malformed-response')
+  const value = answer instanceof Uint8Array ? JSON.parse(new TextDecoder().decode(answer)) : answer
+  if (typeof value === 'string') return value
+  if (isRecord(value)) return JSON.stringify(value)
+  throw new SyntaxError('The export is neither a text nor an object.')
+}
+
+/** What is stored of an export's answer, and what is to say of it. */
+export function storedExport(answer: unknown) {
+  const text = exportedText(answer)
+  const { bytes, quarantined, original } = sanitizeAgentFile(text)
+  const [agent] = original.agents
+  const found = {
+    sha256: sha256(bytes),
+    originalSha256: sha256(text),
+    contextMessageCount: agent.in_context_message_ids.length,
+    exportedMessageCount: agent.messages.length,
+  }
+  return { agentId: agent.id, bytes, found, quarantined }
 }
 
 /** Fails with an `AgentFileCaptureError`, and nothing else. */
@@ -80,34 +95,24 @@ export async function captureAgentFile(
   sourceAgentId: string,
   conversationId?: string,
 ): Promise<{ bytes: Buffer; manifest: AgentFileProvenance }> {
-  const answer = await client.exportFile(sourceAgentId, conversationId).catch(error => {
+  const answer = await client.exportFile(sourceAgentId, conversationId, { unparsed: true }).catch(error => {
     throw captureRequestError(error)
   })
-  await breathe()
-  const text = exportedText(answer)
-  await breathe()
-  const { bytes, quarantined, original } = sanitizedExport(text)
-  const [agent] = original.agents
-  if (agent.id !== sourceAgentId) throw new AgentFileCaptureError('source-identity')
+  const { agentId, bytes, found, quarantined } = await inThreadWhenLarge('storedExport', storedExport, answer).catch(
+    error => {
+      throw new AgentFileCaptureError(error.name === 'SyntaxError' ? 'malformed-response' : 'schema-validation')
+    },
+  )
+  if (agentId !== sourceAgentId) throw new AgentFileCaptureError('source-identity')
   const manifest: AgentFileProvenance = {
     sourceAgentId,
     conversationId: conversationId ?? null,
-    sha256: await objectHash(bytes),
-    originalSha256: await objectHash(Buffer.from(text)),
-    contextMessageCount: agent.in_context_message_ids.length,
-    exportedMessageCount: agent.messages.length,
+    ...found,
     historyCoverage: 'unproven',
     contextCoverage: 'exported-ids-resolve',
     otherConversations: 'archived-only',
     quarantined,
   }
-  return { bytes, manifest }
-}
-
-function sanitizedExport(text: string) {
-  try {
-    return sanitizeAgentFile(text)
-  } catch (error) {
-    throw new AgentFileCaptureError(error instanceof SyntaxError ? 'malformed-response' : 'schema-validation')
-  }
+  // From a thread they come as plain bytes.
+  return { bytes: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), manifest }
 }

@@ -4,6 +4,7 @@ import { canonical } from '../digests.ts'
 import { withoutFields } from '../values.ts'
 import { type AgentFile, sanitizeAgentFile, validateAgentFile } from './agent-file.ts'
 import { exportedText } from './agent-file-export.ts'
+import { inThreadWhenLarge } from './agent-file-thread.ts'
 import type { AgentFileClient } from './cloud-rest.ts'
 
 /** A companion may have been made all the same, so nobody may simply try again. */
@@ -28,22 +29,19 @@ interface ImportOptions {
 export async function importAgentFile(client: AgentFileClient, stored: Uint8Array, options: ImportOptions) {
   const { sourceAgentId, operationId, name } = options
   if (!sourceAgentId || !operationId) throw new Error('Source agent and operation ID required')
-  const { bytes, quarantined } = sanitizeAgentFile(stored)
-  const file = validateAgentFile(bytes)
-  file.agents[0].tags = newAgentTags([`tallowmere-restore:${operationId}`, 'tallowmere-recovery-inactive'])
+  const { json, oldAgentId, quarantined } = await inThreadWhenLarge('fileToImport', fileToImport, stored, operationId)
 
-  const answer = await client.importFile(JSON.stringify(file), name).catch(cause => {
+  const answer = await client.importFile(json, name).catch(cause => {
     throw new AgentFileImportError('Agent file import outcome unknown; do not retry automatically', 'unknown', [], {
       cause,
     })
   })
-  const agentId = newAgentIdOf(answer, [sourceAgentId, file.agents[0].id])
+  const agentId = newAgentIdOf(answer, [sourceAgentId, oldAgentId])
   try {
-    const readback = validateAgentFile(exportedText(await client.exportFile(agentId)))
-    assertInactive(readback)
+    const readback = await client.exportFile(agentId, undefined, { unparsed: true })
     return {
       agentId,
-      messageIdMap: verifyAgentFileContext(file, readback),
+      messageIdMap: await inThreadWhenLarge('importedMessageIds', importedMessageIds, json, readback),
       agentIdMap: { [sourceAgentId]: agentId },
       selectedActiveContextRestored: true,
       historyCoverage: 'unproven',
@@ -54,6 +52,20 @@ export async function importAgentFile(client: AgentFileClient, stored: Uint8Arra
     const message = 'New agent allocated but readback verification failed; leave inactive and reconcile, do not retry'
     throw new AgentFileImportError(message, 'allocated', [agentId], { cause })
   }
+}
+
+export function fileToImport(stored: Uint8Array, operationId: string) {
+  const { bytes, quarantined } = sanitizeAgentFile(stored)
+  const file = validateAgentFile(bytes)
+  file.agents[0].tags = newAgentTags([`tallowmere-restore:${operationId}`, 'tallowmere-recovery-inactive'])
+  return { json: JSON.stringify(file), oldAgentId: file.agents[0].id, quarantined }
+}
+
+/** Fails unless the new companion's export has all that was sent, and nothing that acts. */
+export function importedMessageIds(sent: string, exported: unknown): Record<string, string> {
+  const readback = validateAgentFile(exportedText(exported))
+  assertInactive(readback)
+  return verifyAgentFileContext(validateAgentFile(sent), readback)
 }
 
 function newAgentIdOf(answer: unknown, oldIds: string[]): string {

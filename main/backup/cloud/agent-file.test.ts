@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { sha256 } from '../digests.ts'
 import { sanitizeAgentFile, validateAgentFile } from './agent-file.ts'
+import { captureAgentFile } from './agent-file-export.ts'
 import { importAgentFile, verifyAgentFileContext } from './agent-file-import.ts'
 import { captureArchivalPassages } from './archival-passages.ts'
 
@@ -76,6 +78,33 @@ test('an import counts only when every message and the context came across, and 
     allocation: 'allocated',
     cause: { message: 'Automatic capability enabled on import' },
   })
+})
+
+test('a large file is captured and imported without being parsed on the main thread', async () => {
+  const system = 'Be kind. '.repeat(100_000)
+  const large = fileWith({ system, secrets: { KEY: 'sk-1' } })
+  const answering = (body: string) => ({
+    exportFile: async () => Buffer.from(body),
+    importFile: async () => ({ agent_ids: ['agent-2'] }),
+  })
+  const expected = sanitizeAgentFile(large).bytes
+  const parse = vi.spyOn(JSON, 'parse')
+  onTestFinished(() => parse.mockRestore())
+
+  // As an object, and as a text.
+  for (const body of [large, JSON.stringify(large)]) {
+    const { bytes, manifest } = await captureAgentFile(answering(body), 'agent-1')
+    expect(bytes.equals(expected)).toBe(true)
+    expect(manifest).toMatchObject({ sha256: sha256(expected), originalSha256: sha256(large), contextMessageCount: 2 })
+  }
+  const failureOf = (body: string) => captureAgentFile(answering(body), 'agent-1').catch(error => error.category)
+  expect(await failureOf(large.slice(0, -1))).toBe('malformed-response')
+  expect(await failureOf(fileWith({ system }, { files: null }))).toBe('schema-validation')
+  const copy = fileWith({ id: 'agent-2', system, messages: messagesOf('x', 'y'), in_context_message_ids: ['x', 'y'] })
+  expect(
+    await importAgentFile(answering(copy), expected, { sourceAgentId: 'agent-1', operationId: 'op', name: '' }),
+  ).toMatchObject({ agentId: 'agent-2', messageIdMap: { a: 'x', b: 'y' } })
+  expect(parse.mock.calls.filter(([text]) => text.length > system.length)).toHaveLength(0)
 })
 
 test('passages are read to an empty page, and kept all or not at all', async () => {

@@ -16,8 +16,8 @@ export interface PassageQuery {
 }
 
 export interface AgentFileClient {
-  /** An Agent File, as text or as an object. */
-  exportFile(agentId: string, conversationId?: string): Promise<unknown>
+  /** An Agent File, as text or as an object; with `unparsed` also the bytes of either's JSON. */
+  exportFile(agentId: string, conversationId?: string, how?: { unparsed: true }): Promise<unknown>
   importFile(json: string, name: string): Promise<unknown>
 }
 
@@ -37,9 +37,9 @@ export function cloudAgents(rest: RestClient, stop?: AbortSignal): CloudAgents {
   return {
     listPassages: (agentId, query) =>
       rest.request('GET', `${pathOf(agentId)}/passages`, { query: { ...query }, ...within(CLOUD_PAGE_DEADLINE_MS) }),
-    exportFile(agentId, conversation_id) {
+    exportFile(agentId, conversation_id, how) {
       const query = { conversation_id, scrub_messages: false, use_legacy_format: false }
-      return rest.request('GET', `${pathOf(agentId)}/export`, { query, ...forWholeFile() })
+      return rest.request('GET', `${pathOf(agentId)}/export`, { query, ...how, ...forWholeFile() })
     },
     importFile(json, name) {
       const body = new FormData()

@@ -23,6 +23,8 @@ export interface RestCall {
   signal?: AbortSignal
   timeoutMs?: number
   maxRetries?: number
+  /** The answer's bytes are given as they came: for one that is too large to be parsed on the spot. */
+  unparsed?: boolean
 }
 
 /** The account's computers. */
