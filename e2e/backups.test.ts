@@ -84,6 +84,8 @@ test('a companion is backed up, outlives a kill during a backup, and is found on
   await shows(/^Integrity checked · \d+ pieces$/)
   await button('Check what this connection reports').click()
   await shows(/^2 of 2 chat\(s\) listed · 30\d message\(s\)/)
+  // Who has no bots gets no gateway for a backup's sake.
+  expect(await here.page.evaluate(() => bridge.getChannelServiceStatus())).toMatchObject({ state: 'off' })
   expect(await here.quit()).toBe(0)
 
   const files = globSync('**', { cwd: folder })

@@ -11,7 +11,7 @@ import { channelInventory } from './sources/channel-inventory.ts'
 
 interface Needs
   extends Pick<BackupNeeds, 'live' | 'program' | 'runtime' | 'lettaSignIn' | 'cloudAccess' | 'localMemoryDir'> {
-  channels: Pick<Channels, 'gatewayRequest'>
+  channels: Pick<Channels, 'gatewayRequest' | 'hasNeverHadBots'>
   connectors: Pick<Surroundings, 'listConnectors'>
   conversations: Conversations
   looks: LooksFolder
@@ -30,7 +30,9 @@ export function createBackups(needs: Needs) {
     appVersion: app.getVersion(),
     getLooks: () => looks.getLooks(),
     surroundings: {
-      captureChannelInventory: inventory.captureChannelInventory,
+      // Asking would start the gateway, which then runs for nothing until the application ends.
+      captureChannelInventory: async agentId =>
+        channels.hasNeverHadBots() ? { routes: [], bots: [] } : inventory.captureChannelInventory(agentId),
       listSchedules: agentId => schedules.listSchedules(agentId),
       listScheduleRuns: scheduleId => schedules.listScheduleRuns(scheduleId),
       listConversations: agentId => conversations.listConversations(agentId),

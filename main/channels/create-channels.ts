@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ChannelId } from '../../bridge/records/channels.ts'
+import { CHANNEL_IDS, type ChannelId } from '../../bridge/records/channels.ts'
 import { listAgents } from '../companions/list-agents.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
@@ -95,6 +96,9 @@ export function createChannels({ live, program, installedAt }: Needs) {
       await settling
       return presenceChannelSummary(bots, agentId, revision, status.channelServiceRunningSince)
     },
+
+    /** The gateway keeps each channel's bots and routes in a folder: without one it has nothing to tell. */
+    hasNeverHadBots: () => !settings.channelsUsed() && !CHANNEL_IDS.some(id => existsSync(common.folderOf(id))),
 
     // For the start and the chats.
     channelServiceStatus: status.channelServiceStatus,
