@@ -1,6 +1,8 @@
 // Reads one chat page by page, oldest first, and stores it in chunks while it reads. A backend that pages wrongly stops
 // the backup: a chat with a gap would pass every later check.
 import { breathe } from '../../system/breathe.ts'
+import { freeNow } from '../free-now.ts'
+import { IdSet } from '../id-set.ts'
 import { safePath } from '../safe-paths.ts'
 import { BackupSourceError, type SourceCode, type SourceContext } from '../source-error.ts'
 import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
@@ -35,16 +37,18 @@ export async function captureChat(chat: BackupConversation, tools: ChatCaptureTo
     draft.note(`Active context for ${chat.id} was not supplied; transcript history is not a continuation checkpoint.`)
   }
 
-  let reading = new ChatReading(chat, tools, buildsOn ? await baseline.baselineRecord() : null)
+  const carried = buildsOn ? await baseline.baselineRecord() : null
+  const known = carried?.ids ?? (await baseline.knownIds())
+  let reading = new ChatReading(chat, tools, known, carried)
   if ((await reading.readToEnd()) === 'cursor is gone') {
     const which = reading.kind === 'main' ? 'main chat' : 'a named chat'
     console.log(`[backup] ${which}: the last backup's final message is gone from Letta; reading this chat in full`)
     draft.drop(reading.chunks.map(({ path }) => path))
-    reading = new ChatReading(chat, tools, null)
+    reading = new ChatReading(chat, tools, known, null)
     await reading.readToEnd()
   }
 
-  const { count, lastId, chunks, isCarried, identity, seen } = reading
+  const { count, lastId, chunks, isCarried, identity, newMessages } = reading
   await draft.putJson(chatRecordPath(chat.id), 'conversation-record', {
     ...chat,
     main: chat.main === true,
@@ -58,11 +62,11 @@ export async function captureChat(chat: BackupConversation, tools: ChatCaptureTo
       messageIdentity: identity,
     },
   })
-  const known = await baseline.knownIds()
-  let newMessages = 0
-  for (const id of seen) if (!known.has(id)) newMessages++
   return { count, newMessages, isCarried }
 }
+
+/** The first `toLocaleString` of a process has it stand still while it loads the tables of its language. */
+const inThousands = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/g, ',')
 
 type Row = BackupMessagePage['messages'][number]
 const idOf = (row: Row | undefined) => (typeof row?.id === 'string' && row.id !== '' ? row.id : undefined)
@@ -71,22 +75,25 @@ class ChatReading {
   readonly kind: 'main' | 'named'
   readonly isCarried: boolean
   readonly chunks: { path: string; count: number }[] = []
-  readonly seen: Set<string>
   count: number
+  newMessages = 0
   lastId: string | undefined
   identity: BackupMessagePage['identity']
   readonly #chat: BackupConversation
   readonly #tools: ChatCaptureTools
+  /** The messages that the baseline has, and those that were read now. */
+  readonly #known: IdSet
+  readonly #read = new IdSet()
   readonly #lines: Buffer[] = []
 
-  constructor(chat: BackupConversation, tools: ChatCaptureTools, carried: CarriedChat | null) {
+  constructor(chat: BackupConversation, tools: ChatCaptureTools, known: IdSet, carried: CarriedChat | null) {
     this.#chat = chat
     this.#tools = tools
     this.kind = chat.main === true || chat.id.startsWith('main:') ? 'main' : 'named'
     this.isCarried = carried !== null
-    this.seen = new Set(carried?.ids)
-    this.count = carried?.ids.length ?? 0
-    this.lastId = carried?.ids.at(-1)
+    this.#known = known
+    this.count = carried?.count ?? 0
+    this.lastId = carried?.lastId
     this.identity = carried?.identity
     for (const { entry, count } of carried?.chunks ?? []) {
       tools.draft.carry(entry)
@@ -146,7 +153,7 @@ class ChatReading {
     for (const [index, row] of rows.entries()) {
       const id = idOf(row)
       if (id === undefined) return 'cursor_missing'
-      if (this.seen.has(id)) return 'read before'
+      if (this.#read.has(id) || (this.isCarried && this.#known.has(id))) return 'read before'
       const isNextPart = this.identity === COMPONENT_IDENTITY && idOf(rows[index - 1]) === id
       if (onPage.has(id) && !isNextPart) return 'cursor_repeated'
       onPage.add(id)
@@ -161,16 +168,18 @@ class ChatReading {
       if (pause) await pause
       const lifted = await attachments.lift(row, `${this.#chat.id}/message/${this.count++}`)
       this.lastId = idOf(row)!
-      this.seen.add(this.lastId)
+      if (this.#read.add(this.lastId) && !this.#known.has(this.lastId)) this.newMessages++
       if (this.#lines.push(Buffer.from(`${JSON.stringify(lifted)}\n`)) === CHUNK) await this.#writeChunk()
     }
-    if (rows.length > 0) onProgress(`${this.#chat.title} · ${this.count.toLocaleString()} messages`)
+    if (rows.length > 0) onProgress(`${this.#chat.title} · ${inThousands(this.count)} messages`)
   }
 
   async #writeChunk(): Promise<void> {
     const lines = this.#lines.splice(0)
     const path = chunkPath(this.#chat.id, this.chunks.length + 1)
-    await this.#tools.draft.put(path, 'conversation', Buffer.concat(lines))
+    const bytes = Buffer.concat(lines)
+    await this.#tools.draft.put(path, 'conversation', bytes)
+    freeNow(bytes)
     this.chunks.push({ path, count: lines.length })
   }
 }

@@ -9,7 +9,7 @@ export interface CaptureArtifact {
   bytes?: Uint8Array
   error?: string
   /** Files that belong to it, read and stored one at a time. When one can't be read, the snapshot gets none of it. */
-  parts?: { path: string; kind: string; read(): Promise<Uint8Array> }[]
+  parts?: { path: string; kind: string; read(): Promise<Uint8Array>; release?(bytes: Uint8Array): void }[]
 }
 
 export interface ExtrasSection {

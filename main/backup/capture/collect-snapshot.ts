@@ -140,6 +140,7 @@ async function captureArtifact(draft: SnapshotDraft, { path, kind, bytes, error,
     const content = await part.read().catch((failure: Error) => failure)
     if (content instanceof Error) return draft.note(`${path}: ${content.message}`)
     stored.push(await draft.store(safePath(part.path), part.kind, content))
+    part.release?.(content)
   }
   await draft.put(safePath(path), kind, bytes)
   for (const entry of stored) draft.carry(entry)

@@ -10,6 +10,7 @@ import {
   type NativeArchive,
   type NativeFile,
   RESTORABLE_RUNTIME_VERSIONS,
+  withFileBytes,
 } from './native-archive.ts'
 import { type Fields, filledText, parseRecord, recordOf, refuse, strangeKey, textList } from './native-rules.ts'
 import { readTranscript, type TranscriptEntry } from './transcript-rules.ts'
@@ -113,10 +114,12 @@ export async function readConversation(
   const unseen = new Set(record.in_context_message_ids)
   const transcript = optional('messages.jsonl')
   if (transcript) {
-    await readTranscript(await fileBytes(transcript), { agentId, conversationId: record.id }, (line, index) => {
-      if (index > 0) unseen.delete((line as TranscriptEntry).message.id)
-      take?.(line, index)
-    })
+    await withFileBytes(transcript, bytes =>
+      readTranscript(bytes, { agentId, conversationId: record.id }, (line, index) => {
+        if (index > 0) unseen.delete((line as TranscriptEntry).message.id)
+        take?.(line, index)
+      }),
+    )
   }
   if (unseen.size > 0) refuse('dangling active message IDs')
   const prompt = optional('system-prompt.json')

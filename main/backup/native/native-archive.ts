@@ -19,6 +19,8 @@ export interface KeptNativeFile {
   size: number
   sha256: string
   read(): Promise<Buffer>
+  /** For what `read` gave, once it's no longer needed. */
+  release?(bytes: Uint8Array): void
 }
 
 export interface NativeArchive {
@@ -42,6 +44,14 @@ export const localId = (agentId: unknown): string =>
 
 export async function fileBytes(file: NativeFile): Promise<Buffer> {
   return 'read' in file ? file.read() : Buffer.from(file.bytes.buffer, file.bytes.byteOffset, file.bytes.length)
+}
+
+/** Has the file's bytes only for as long as `use` takes. */
+export async function withFileBytes<Result>(file: NativeFile, use: (bytes: Buffer) => Promise<Result>) {
+  const bytes = await fileBytes(file)
+  const result = await use(bytes)
+  if ('read' in file) file.release?.(bytes)
+  return result
 }
 
 const fileHash = (file: NativeFile) => ('read' in file ? file.sha256 : objectHash(file.bytes))

@@ -5,6 +5,7 @@ import { type FileHandle, open } from 'node:fs/promises'
 import { dirname, join, parse, resolve, sep } from 'node:path'
 import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
 import { objectHash } from '../digests.ts'
+import { freeNow } from '../free-now.ts'
 import { type KeptNativeFile, MAX_NATIVE_FILE } from './native-archive.ts'
 import { refuse } from './native-rules.ts'
 
@@ -44,6 +45,7 @@ export async function diskFile(path: string, absolute: string): Promise<KeptNati
     path,
     size,
     sha256,
+    release: freeNow,
     async read() {
       const bytes = await readSafe(absolute)
       const isSame = bytes.length === size && (await objectHash(bytes)) === sha256
@@ -74,5 +76,6 @@ async function measure(file: FileHandle, length: number): Promise<{ size: number
     hash.update(buffer.subarray(0, bytesRead))
     size += bytesRead
   }
+  freeNow(buffer)
   return { size, sha256: hash.digest('hex') }
 }

@@ -23,7 +23,12 @@ export function nativeArtifact({ version, runtimeVersion, sourceAgentId, files }
     path: NATIVE_MANIFEST,
     kind: 'native-state',
     bytes: Buffer.from(JSON.stringify({ version, runtimeVersion, sourceAgentId, files: listed })),
-    parts: files.map(file => ({ path: artifactPathOf(file.path), kind: FILE_KIND, read: () => fileBytes(file) })),
+    parts: files.map(file => ({
+      read: () => fileBytes(file),
+      ...file,
+      path: artifactPathOf(file.path),
+      kind: FILE_KIND,
+    })),
   }
 }
 

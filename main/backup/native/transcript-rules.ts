@@ -1,6 +1,7 @@
 // What a transcript must be for the runtime to serve it again. The first broken rule gives the reason.
 import { isUtf8 } from 'node:buffer'
 import { breathe } from '../../system/breathe.ts'
+import { IdSet } from '../id-set.ts'
 import { linesOf } from '../lines.ts'
 import { type Fields, filledText, parseRecord, recordOf, refuse, strangeKey, strictUtf8 } from './native-rules.ts'
 
@@ -33,7 +34,7 @@ const METADATA_KEYS = ['created_at', 'updated_at', 'agent_id', 'conversation_id'
 
 /** Tests line after line and shows each to `take`, the header as line 0. Nothing but the entries' ids is held. */
 export async function readTranscript(bytes: Buffer, owner: Owner, take: (line: Fields, index: number) => void) {
-  const entryIds = new Set<string>()
+  const entryIds = new IdSet()
   let index = 0
   // The decoder says what is wrong with it.
   if (!isUtf8(bytes)) strictUtf8.decode(bytes)
@@ -55,12 +56,13 @@ function checkHeader({ type, version, id, cwd, timestamp }: Fields, owner: Owner
   filledText(timestamp, 'session timestamp')
 }
 
-function checkEntry(entry: Fields, earlier: Set<string>, owner: Owner): void {
+function checkEntry(entry: Fields, earlier: IdSet, owner: Owner): void {
   const isCompaction = entry.type === 'compaction'
   if (!isCompaction && entry.type !== 'message') refuse('unknown transcript entry')
   const id = filledText(entry.id, 'entry ID')
   if (earlier.has(id)) refuse('duplicate entry ID')
-  const isNullOrEarlier = (reference: unknown) => reference === null || earlier.has(reference as string)
+  const isNullOrEarlier = (reference: unknown) =>
+    reference === null || (typeof reference === 'string' && earlier.has(reference))
   if (!isNullOrEarlier(entry.parentId)) refuse('dangling entry parent')
   if (entry.parentId === null && earlier.size > 0) refuse('disconnected transcript ancestry')
   filledText(entry.timestamp, 'entry timestamp')

@@ -6,7 +6,7 @@ import type { CaptureSources, ExtrasSection } from '../capture/capture-sources.t
 import { attachedRepositoryFiles, type CloudAccount } from '../cloud/attached-repositories.ts'
 import type { ConnectionIdentity } from '../connection-identity.ts'
 import { byCodeUnits } from '../digests.ts'
-import { CLOUD_PAGE_DEADLINE_MS, cloudDeadline, type SourceOperation } from '../source-error.ts'
+import type { SourceOperation } from '../source-error.ts'
 import { backupExtras, type Surroundings } from '../sources/backup-extras.ts'
 import type { BackupConversation, BackupSources } from '../sources/backup-sources.ts'
 import { gitBundle } from '../sources/memory-bundle.ts'
@@ -53,10 +53,6 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
   const chats = await boundRead(() => sources.backupConversations(agentId), 'conversations.list')
   const memoryDir = readers.localMemoryDir(agentId)
 
-  // The channel service may have to start first, which it does while the chats are read.
-  const channels = surroundings.captureChannelInventory(agentId)
-  channels.catch(() => {})
-
   async function observe(): Promise<ExtrasSection> {
     const agentNow = await boundRead(() => sources.backupAgent(agentId), 'metadata.recheck')
     const chatsNow = await boundRead(() => sources.backupConversations(agentId), 'metadata.recheck')
@@ -74,7 +70,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
     listConversations: async () => chats,
     async listMessages(chatId, query) {
       try {
-        return await sources.backupMessages(chatId, query, cloudDeadline(CLOUD_PAGE_DEADLINE_MS, signal))
+        return await sources.backupMessages(chatId, query, { stop: signal })
       } catch (error) {
         // Trying again would ask another account for this chat.
         checkSource()
@@ -89,7 +85,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
     }),
     repositories: () => sourceRead(() => attachedRepositoryFiles(readers, agentId, signal), 'repositories.list'),
     extras: async () => ({
-      ...(await backupExtras({ ...surroundings, captureChannelInventory: () => channels }, agentId)),
+      ...(await backupExtras(surroundings, agentId)),
       captureObservations: await observe(),
     }),
     artifacts: () =>

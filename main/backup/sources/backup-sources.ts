@@ -38,6 +38,8 @@ export interface MessageQuery {
 export interface ReadLimits {
   /** On Ruror Oviva, in place of the deadline for a page. */
   signal?: AbortSignal
+  /** On Ruror Oviva, beside that deadline. */
+  stop?: AbortSignal
   /** For a main chat elsewhere. */
   timeoutMs?: number
 }
@@ -125,7 +127,8 @@ export class BackupSources {
     const client = await this.#client()
     const agentId = mainChatAgent(chatId)
     if (this.#isCloud()) {
-      return this.cloudBackupMessages(agentId === null ? chatId : 'default', query, agentId ?? undefined, read.signal)
+      const deadline = read.signal ?? cloudDeadline(CLOUD_PAGE_DEADLINE_MS, read.stop).signal
+      return this.cloudBackupMessages(agentId === null ? chatId : 'default', query, agentId ?? undefined, deadline)
     }
     if (agentId === null) {
       const page = await client.conversations.listMessages(chatId, query)

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { digestOf, isHash } from '../digests.ts'
+import { freeNow } from '../free-now.ts'
 import { isMissing, writeAtomic } from './folder-files.ts'
 import { type FolderKeys, purposeKey } from './folder-keys.ts'
 import { sealInSlices, unsealFile } from './sealing.ts'
@@ -55,14 +56,16 @@ export class PieceStore {
     let whole: Buffer = Buffer.alloc(0)
     await this.#read(id, (slice, at, total) => {
       if (at === 0) whole = slice.length === total ? slice : Buffer.allocUnsafe(total)
-      if (whole !== slice) whole.set(slice, at)
+      if (whole === slice) return
+      whole.set(slice, at)
+      freeNow(slice)
     })
     return whole
   }
 
   /** Proves a piece as `getObject` does, without holding it, and gives its length. */
   checkObject(id: string): Promise<number> {
-    return this.#read(id, () => {})
+    return this.#read(id, freeNow)
   }
 
   async #read(id: string, take: (slice: Buffer, at: number, total: number) => void): Promise<number> {

@@ -4,6 +4,7 @@ import { fstatSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { breathe, SLICE_BYTES, slicesOf } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
+import { freeNow } from '../free-now.ts'
 
 const CIPHER = 'aes-256-gcm'
 const NONCE = 12
@@ -29,12 +30,16 @@ export function unseal(key: Uint8Array, sealed: Buffer): Buffer {
   }
 }
 
-/** The same as `seal`, for bytes of any size. */
+/** The same as `seal`, for bytes of any size. A slice lasts until the next is asked for. */
 export async function* sealInSlices(key: Uint8Array, plain: Uint8Array): AsyncGenerator<Uint8Array> {
   const nonce = randomBytes(NONCE)
   const cipher = createCipheriv(CIPHER, key, nonce)
   yield nonce
-  for await (const slice of slicesOf(plain)) yield cipher.update(slice)
+  for await (const slice of slicesOf(plain)) {
+    const sealed = cipher.update(slice)
+    yield sealed
+    freeNow(sealed)
+  }
   yield Buffer.concat([cipher.final(), cipher.getAuthTag()])
 }
 
@@ -42,7 +47,7 @@ export async function* sealInSlices(key: Uint8Array, plain: Uint8Array): AsyncGe
 const spareBuffers: Buffer[] = []
 
 /**
- * Opens a sealed file a slice at a time, and gives the number of plain bytes. What `take` was shown counts only once
+ * Opens a sealed file a slice at a time, and gives the number of plain bytes. What `take` was given counts only once
  * this has returned: the tag is tested at the end. Read beside the event loop, since a synced folder may have to fetch
  * the file first.
  */

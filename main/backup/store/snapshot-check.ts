@@ -1,6 +1,9 @@
 // Reads a snapshot back: every piece, every picture that its chats name, and whether its parts agree. Changes nothing.
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
+import { breathe } from '../../system/breathe.ts'
 import { isRecord } from '../../system/is-record.ts'
+import { freeNow } from '../free-now.ts'
+import { IdSet } from '../id-set.ts'
 import { isCount, isFilledText } from '../values.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkIds, chunkPath, chunkReferences } from './chat-chunks.ts'
 import { type Snapshot, type SnapshotEntry, TOTALS_DIFFER, totalsMatch } from './snapshot-format.ts'
@@ -41,6 +44,7 @@ export async function checkSnapshot(
     } catch {
       errors.push(`${path}: malformed conversation messages or picture references.`)
     }
+    freeNow(bytes)
   }
 
   if (!isRecord(counts) || !Object.values(counts).every(isCount)) {
@@ -118,7 +122,8 @@ class ChatRecords {
   readonly #records: number
   readonly #chatIds = new Set<string>()
   readonly #namedChunks = new Set<string>()
-  readonly #idsByChunk = new Map<string, string[]>()
+  /** Each list as JSON in bytes, which the garbage collector needn't carry along. */
+  readonly #idsByChunk = new Map<string, Buffer>()
   #messages = 0
 
   constructor(store: SnapshotStore, entries: SnapshotEntry[]) {
@@ -128,7 +133,7 @@ class ChatRecords {
   }
 
   keepIds(path: string, ids: string[]): void {
-    this.#idsByChunk.set(path, ids)
+    this.#idsByChunk.set(path, Buffer.from(JSON.stringify(ids)))
   }
 
   async check(path: string, bytes: Buffer): Promise<void> {
@@ -171,16 +176,16 @@ class ChatRecords {
     const sharesIds = messageIdentity === COMPONENT_IDENTITY
     if (!sharesIds && messageIdentity !== undefined) throw new Error('unsupported message identity format')
 
-    const seen = new Set<string>()
+    const seen = new IdSet()
     let last: string | null = null
     let total = 0
     for (const [index, chunk] of chunks.entries()) {
+      await breathe()
       const ids = await this.#idsOfChunk(chunk, chunkPath(id, index + 1))
       for (const messageId of ids) {
-        if (seen.has(messageId) && !(sharesIds && messageId === last)) {
+        if (!seen.add(messageId) && !(sharesIds && messageId === last)) {
           throw new Error('duplicate or noncontiguous message identity')
         }
-        seen.add(messageId)
         last = messageId
       }
       total += ids.length
@@ -197,7 +202,8 @@ class ChatRecords {
     this.#namedChunks.add(path)
     const entry = this.#chunks.get(path)
     if (!entry) throw new Error(`missing conversation chunk ${path}`)
-    const ids = this.#idsByChunk.get(path) ?? (await this.#readIds(entry))
+    const kept = this.#idsByChunk.get(path)
+    const ids: string[] = kept ? JSON.parse(kept.toString()) : await this.#readIds(entry)
     if (ids.length !== chunk.count) throw new Error(`chunk count mismatch ${path}`)
     return ids
   }
