@@ -80,7 +80,8 @@ export async function removeAbandonedCaptures(parent = tmpdir()): Promise<void> 
   const names = await readdir(parent).catch(() => [])
   for (const folder of names.filter(name => name.startsWith(FOLDER_PREFIX)).map(name => join(parent, name))) {
     const status = await lstat(folder).catch(() => null)
-    const isOwn = status?.isDirectory() && status.uid === (process.getuid?.() ?? status.uid)
+    if (!status?.isDirectory()) continue
+    const isOwn = status.uid === (process.getuid?.() ?? status.uid)
     if (!isOwn || Date.now() - status.mtimeMs < ABANDONED_AFTER_MS) continue
     await rm(folder, { recursive: true, force: true }).catch(error => {
       console.warn(`[backup] a temporary folder could not be removed (${error.code})`)
