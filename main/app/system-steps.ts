@@ -25,10 +25,7 @@ export function systemSteps({ installedAt }: Pick<Application, 'installedAt'>, p
     nameForNotifications() {
       if (isWindows) app.setAppUserModelId(app.isPackaged ? 'tallowmere' : process.execPath)
     },
-    /**
-     * Windows looks for a program first in the folder that it is to run in: a `git.exe` in a memory would be run as git.
-     * The runtime inherits this.
-     */
+    /** Windows looks for a program first in the folder that it is to run in, where a `git.exe` may be anybody's. */
     findProgramsByPathAlone() {
       if (isWindows) process.env.NoDefaultCurrentDirectoryInExePath = '1'
     },

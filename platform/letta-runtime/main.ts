@@ -8,6 +8,9 @@ import { runServer } from './server/server.ts'
 
 const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect | channel-gateway'
 
+// Else Windows would take a `git.exe` that lies in a memory for git. A recovery's runtime inherits next to nothing.
+if (process.platform === 'win32') process.env.NoDefaultCurrentDirectoryInExePath = '1'
+
 async function run(): Promise<void> {
   const line = parseCommandLine(process.argv.slice(2), process.env)
   switch (line.words[0]) {
