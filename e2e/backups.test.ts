@@ -38,6 +38,14 @@ test('a companion is backed up, outlives a kill during a backup, and is found on
   await button('Done').click()
   await shows('Not backed up yet')
 
+  // The refusal stands at the tab's foot, far below the button.
+  await here.controls.send({ command: 'answer', paths: [here.folder] })
+  await button('Change…').click()
+  const refusal = here.page.getByRole('alert').filter({ hasText: 'Pick an empty folder' })
+  await eventually(async () =>
+    expect(await refusal.evaluate(line => innerHeight - line.getBoundingClientRect().bottom)).toBeGreaterThanOrEqual(0),
+  )
+
   await button('Back up now').click()
   await shows(/^1\/4 · Earlier days · /)
   await here.kill()

@@ -75,7 +75,7 @@ export function BackupSettings() {
           </Section>
         </>
       )}
-      <Failure>{error}</Failure>
+      <Failure reveal>{error}</Failure>
     </>
   )
 }

@@ -27,11 +27,10 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
   const newest = snapshots?.[0]
   return (
     <section aria-label={name} className="flex flex-col gap-2 rounded-box border border-line bg-card p-4">
-      <header className="flex items-start gap-2">
-        <div className="min-w-0 flex-1">
-          <h3 className="truncate font-semibold">{name}</h3>
-          <p className="mt-0.5 text-quiet text-sm leading-normal">{snapshots ? lastBackupLine(newest) : '…'}</p>
-        </div>
+      <header className="grid grid-cols-[minmax(0,1fr)_auto_auto] items-center gap-x-2 gap-y-1">
+        <h3 title={name} className="truncate font-semibold">
+          {name}
+        </h3>
         <Button small look="first" disabled={cannotBackUp} busy={isBackingUp} onClick={() => backUp(false)}>
           Back up now
         </Button>
@@ -43,6 +42,7 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
         >
           Full backup
         </Button>
+        <p className="col-span-full text-quiet text-sm leading-normal">{snapshots ? lastBackupLine(newest) : '…'}</p>
       </header>
       {isBackingUp && progress && (
         <p className="truncate text-quiet text-sm tabular-nums">{`${progress.done}/${progress.total} · ${progress.what}`}</p>
@@ -75,7 +75,7 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
         </div>
       )}
       {canBackUp && settings.ready && <CaptureDiagnostic agentId={links.agentId} />}
-      <Failure>{error}</Failure>
+      <Failure reveal>{error}</Failure>
     </section>
   )
 }

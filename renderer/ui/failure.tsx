@@ -1,7 +1,15 @@
+interface FailureProps {
+  children: string | null | undefined
+  /** Scrolls to it when it appears: for one that may stand far from the button that was pressed. */
+  reveal?: boolean
+}
+
+const show = (line: HTMLElement | null) => void line?.scrollIntoView?.({ block: 'nearest' })
+
 /** What went wrong, where it happened; nothing while all is well. */
-export const Failure = ({ children }: { children: string | null | undefined }) =>
+export const Failure = ({ children, reveal }: FailureProps) =>
   children ? (
-    <p role="alert" className="wrap-anywhere text-bad leading-normal">
+    <p ref={reveal ? show : undefined} role="alert" className="wrap-anywhere scroll-my-6 text-bad leading-normal">
       {children}
     </p>
   ) : null
