@@ -4,5 +4,10 @@
  */
 export function freeNow({ buffer, length }: Uint8Array): void {
   // Small buffers are cut from a block that others share.
-  if (length >= 64 * 1024 && length === buffer.byteLength) (buffer as ArrayBuffer).transfer(0)
+  if (length < 64 * 1024 || length !== buffer.byteLength || !(buffer instanceof ArrayBuffer)) return
+  try {
+    buffer.transfer(0)
+  } catch {
+    // What the system won't let go of is collected later.
+  }
 }
