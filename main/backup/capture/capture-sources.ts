@@ -1,22 +1,8 @@
 // What a capture reads a companion from. It decides for each reader whether a failure is a note or the end.
+import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
 import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
 import type { FileResolver } from './attachment-collector.ts'
 import type { AttachmentTransport } from './attachment-fetch.ts'
-
-export interface CaptureArtifact {
-  path: string
-  kind: string
-  bytes?: Uint8Array
-  error?: string
-  /** Files that belong to it, read and stored one at a time. When one can't be read, the snapshot gets none of it. */
-  parts?: { path: string; kind: string; read(): Promise<Uint8Array>; release?(bytes: Uint8Array): void }[]
-}
-
-export interface ExtrasSection {
-  items: unknown[]
-  error?: string
-  limitation?: string
-}
 
 export interface CapturedRepository {
   id?: string

@@ -1,5 +1,7 @@
 // Turns one companion into one snapshot. Pieces are stored as they come; the snapshot exists only once its file is
 // written, last of all, so a capture that fails or is killed leaves every earlier one as it was.
+
+import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
 import { safePath } from '../safe-paths.ts'
 import { backupSourceFailure } from '../source-error.ts'
 import type { SnapshotEntry, SnapshotHeader } from '../store/snapshot-format.ts'
@@ -8,7 +10,7 @@ import { AttachmentCollector } from './attachment-collector.ts'
 import { baselineChats } from './baseline-chats.ts'
 import { captureChat } from './capture-chat.ts'
 import { captureMemoryFolder, captureRepositories } from './capture-memory.ts'
-import type { CaptureArtifact, CaptureOptions, CaptureSources, ExtrasSection } from './capture-sources.ts'
+import type { CaptureOptions, CaptureSources } from './capture-sources.ts'
 import { SnapshotDraft } from './snapshot-draft.ts'
 
 const NO_MEMORY_NOTE =

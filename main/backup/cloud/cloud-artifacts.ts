@@ -1,7 +1,6 @@
 // What a snapshot of a companion on Ruror Oviva holds in place of native state: its passages, and an export of each chat.
-import type { CaptureArtifact } from '../capture/capture-sources.ts'
+import type { CaptureArtifact } from '../captured-parts.ts'
 import { backupSourceFailure } from '../source-error.ts'
-import type { BackupConversation } from '../sources/backup-sources.ts'
 import { type AgentFileCaptureError, agentFileCaptureFailure, captureAgentFile } from './agent-file-export.ts'
 import { captureArchivalPassages } from './archival-passages.ts'
 import type { CloudAgents } from './cloud-rest.ts'
@@ -12,7 +11,7 @@ const NOT_FOUND_BEFORE_STOP = 3
 export async function captureCloudArtifacts(
   client: CloudAgents,
   agentId: string,
-  conversations: BackupConversation[],
+  conversations: { id: string; main?: boolean }[],
   signal?: AbortSignal,
 ): Promise<CaptureArtifact[]> {
   const artifacts = [await passages(client, agentId)]

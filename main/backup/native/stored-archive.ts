@@ -1,6 +1,6 @@
 // A native archive inside a snapshot: a manifest, and a piece for each file.
 import { isRecord } from '../../system/is-record.ts'
-import type { CaptureArtifact } from '../capture/capture-sources.ts'
+import type { CaptureArtifact } from '../captured-parts.ts'
 import { isSafeRestorePath } from '../safe-paths.ts'
 import type { PortableView } from '../store/portable-view.ts'
 import { NATIVE_MANIFEST } from '../store/snapshot-format.ts'

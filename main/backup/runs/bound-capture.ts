@@ -2,7 +2,8 @@
 // holds parts of two accounts.
 import type { Looks } from '../../../bridge/records/agents.ts'
 import { BackupError, safeUrl, sourceRead } from '../backup-error.ts'
-import type { CaptureSources, ExtrasSection } from '../capture/capture-sources.ts'
+import type { CaptureSources } from '../capture/capture-sources.ts'
+import type { ExtrasSection } from '../captured-parts.ts'
 import { attachedRepositoryFiles, type CloudAccount } from '../cloud/attached-repositories.ts'
 import type { ConnectionIdentity } from '../connection-identity.ts'
 import { byCodeUnits } from '../digests.ts'

@@ -4,7 +4,7 @@ import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { Schedule, ScheduleRun } from '../../../bridge/requests/schedules.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { safeBackupError, safeUrl } from '../backup-error.ts'
-import type { ExtrasSection } from '../capture/capture-sources.ts'
+import type { ExtrasSection } from '../captured-parts.ts'
 import type { ChannelInventory } from './channel-inventory.ts'
 import { sanitizeBackupState } from './sanitize-state.ts'
 

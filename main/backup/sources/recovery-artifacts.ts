@@ -2,7 +2,7 @@
 import { resolve } from 'node:path'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
-import type { CaptureArtifact } from '../capture/capture-sources.ts'
+import type { CaptureArtifact } from '../captured-parts.ts'
 import { captureCloudArtifacts } from '../cloud/cloud-artifacts.ts'
 import { cloudAgents, cloudRestClient } from '../cloud/cloud-rest.ts'
 import { captureNativeState } from '../native/capture-native-state.ts'
