@@ -17,6 +17,7 @@ import { createHistoryImport } from '../memory/history-import/create-history-imp
 import { createSkills } from '../memory/skills/create-skills.ts'
 import { createProviders } from '../providers/create-providers.ts'
 import { createImageSetup } from '../providers/image-setup/create-image-setup.ts'
+import { createRecovery } from '../recovery/create-recovery.ts'
 import { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
 import { broadcast } from '../requests/serve.ts'
 import { createRuntime } from '../runtime/create-runtime.ts'
@@ -73,6 +74,7 @@ export function createApplication(log: LogFile) {
     .with(createCompanions)
     .with(createCommands)
     .with(createBackups)
+    .with(createRecovery)
     .with(createIntentions)
     .with(() => createSelfUpdate(broadcast, installedProgram()))
     .with(createDesktop)

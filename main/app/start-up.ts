@@ -83,7 +83,9 @@ function stepsOf(application: Application) {
       application.channels.onChannelServiceStatus(status => emit({ type: 'channels.service', status })),
     'login item': application.applyLoginItem,
     updates: () => application.updates.initUpdater(),
+    recovery: application.initRecovery,
     backups: () => application.initBackups(broadcast),
+    'progress of a recovery': () => application.configureRecoveryEvents(broadcast),
     'follow-ups': () => {
       application.startIntentionsRuntime()
       app.on('will-quit', () => application.intentions.stopIntentions())

@@ -5,10 +5,13 @@ import { join } from 'node:path'
 /** Only such an id may become part of a path. */
 export const isAgentId = (id: string) => /^agent-[\w-]+$/.test(id)
 
+/** Where the local backend keeps its companions, with their chats and memories. */
+export const localStoreDir = (runtimeHome: string) =>
+  process.env.LETTA_LOCAL_BACKEND_DIR?.trim() || join(runtimeHome, '.letta', 'lc-local-backend')
+
 /** What the local backend keeps around a companion's memory; the id must be a checked one. */
 export function localMemoryHome(agentId: string, runtimeHome: string): string {
-  const storage = process.env.LETTA_LOCAL_BACKEND_DIR?.trim() || join(runtimeHome, '.letta', 'lc-local-backend')
-  return join(storage, 'memfs', agentId)
+  return join(localStoreDir(runtimeHome), 'memfs', agentId)
 }
 
 /** The git repository of a companion that lives on this computer; null when it has none here. */

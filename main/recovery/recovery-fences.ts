@@ -40,10 +40,20 @@ export class RecoveryFences {
 
   /** Lets the person chat with a copy before it has been handed over. */
   allowManualRecovery(agentId: string): void {
-    const known = this.#load()
-    const own = known.get(agentId)
+    const { since } = this.fenceOfCopy(agentId)
+    this.#save(this.#load().set(agentId, { since, mode: 'manual-only' }))
+  }
+
+  /** Refuses a companion that has none. */
+  fenceOfCopy(agentId: string): RecoveryFence {
+    const own = this.#load().get(agentId)
     if (!own) throw new Error('This is not a fenced recovery copy.')
-    this.#save(known.set(agentId, { since: own.since, mode: 'manual-only' }))
+    return own
+  }
+
+  /** For a change of a fence that has to be taken back. */
+  putFenceBack(agentId: string, earlier: RecoveryFence): void {
+    this.#save(this.#load().set(agentId, earlier))
   }
 
   isManualOnlyRecovery(agentId: string): boolean {

@@ -12,6 +12,7 @@ import type { createHistoryImport } from '../memory/history-import/create-histor
 import type { createSkills } from '../memory/skills/create-skills.ts'
 import type { createProviders } from '../providers/create-providers.ts'
 import type { createImageSetup } from '../providers/image-setup/create-image-setup.ts'
+import type { createRecovery } from '../recovery/create-recovery.ts'
 import type { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
 import type { createRuntime } from '../runtime/create-runtime.ts'
 import type { createSchedules } from '../schedules/create-schedules.ts'
@@ -44,6 +45,7 @@ export interface Services
     Room<typeof createCompanions>,
     Room<typeof createCommands>,
     Room<typeof createBackups>,
+    Room<typeof createRecovery>,
     Room<typeof createIntentions>,
     Room<typeof createSelfUpdate> {
   /** Makes room for an update's installer. */

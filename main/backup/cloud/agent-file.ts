@@ -124,3 +124,6 @@ export function sanitizeAgentFile(content: Uint8Array | string) {
   }
   return { bytes: Buffer.from(JSON.stringify(clean)), quarantined, original }
 }
+
+/** Whose it is, once it has passed its check. */
+export const agentOfFile = (content: Uint8Array) => ({ agentId: validateAgentFile(content).agents[0].id })

@@ -6,6 +6,9 @@ import type { RuntimeManager } from '../../runtime/runtime-manager.ts'
 const EXIT_MS = 15_000
 const LATE_EXIT_MS = 5 * 60_000
 
+/** The runtime was never asked for the companion, so there is none. */
+export class CreationNotSent extends Error {}
+
 export class LocalRecovery {
   readonly #live: ChatRuntime
   readonly #runtime: Pick<RuntimeManager, 'whenStoppedStrict'>
@@ -25,10 +28,14 @@ export class LocalRecovery {
     return {
       createAgent: async options => {
         if (!this.#isLocal() || connection.server !== server) {
-          throw new Error('Connection changed before recovery creation.')
+          throw new CreationNotSent('Connection changed before recovery creation.')
         }
         const client = connection.clientFor(server.endpoint)
         try {
+          // Opens the socket, so that a runtime that can't be reached isn't taken for one whose answer was lost.
+          await client.agents.list({ limit: 1 }).catch(error => {
+            throw new CreationNotSent(error.message, { cause: error })
+          })
           return await client.createAgent(options)
         } finally {
           await client.close().catch(() => {})

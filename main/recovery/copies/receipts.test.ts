@@ -1,7 +1,8 @@
 import { existsSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../backup/fixture/store.ts'
+import { temporaryFolder, writeFile } from '../../backup/fixture/store.ts'
+import { historyEvidence, listRecoveryCopies } from './list-copies.ts'
 import { createRecoveryReceiptStore, type ReceiptInput } from './receipts.ts'
 
 const hash = 'a'.repeat(64)
@@ -41,4 +42,27 @@ test.for<[Partial<ReceiptInput>, string]>([
   const folder = join(temporaryFolder(), 'receipts')
   expect(() => createRecoveryReceiptStore(folder).save({ ...input, ...change })).toThrow(new Error(message))
   expect(existsSync(folder)).toBe(false)
+})
+
+test('the list of copies leaves out what is damaged; the evidence of read-only chats fails for it', async () => {
+  const [folder, handovers] = [temporaryFolder(), temporaryFolder()]
+  const receipts = createRecoveryReceiptStore(folder)
+  const mappings = [{ kind: 'conversation' as const, originalId: `history-${'0'.repeat(24)}`, destinationId: 'old' }]
+  const { id } = receipts.save({ ...input, mappings })
+  expect(historyEvidence(receipts)).toEqual([{ agentId: 'agent-local-2', conversationIds: ['old'] }])
+
+  const named = (digit: string) => digit.repeat(36)
+  const journal = (digit: string, change: object) =>
+    writeFile(
+      join(handovers, `${named(digit)}.json`),
+      JSON.stringify({ version: 1, id: named(digit), receipt: { id }, ...change }),
+    )
+  journal('1', { state: 'blocked' })
+  journal('2', { state: 'rolled-back' })
+  journal('3', { state: 'active', id: named('4') })
+  writeFile(join(folder, `${named('5')}.json`), '{')
+  expect(await listRecoveryCopies(receipts, handovers)).toMatchObject([
+    { receiptId: id, handoverId: named('1'), handoverState: 'blocked' },
+  ])
+  expect(() => historyEvidence(receipts)).toThrow()
 })

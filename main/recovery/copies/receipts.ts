@@ -10,11 +10,12 @@ import { isRecord } from '../../system/is-record.ts'
 import { assertRecoveryReadback } from './readback.ts'
 
 export type ReceiptInput = Omit<RecoveryReceipt, 'id' | 'version' | 'createdAt' | 'verified'>
+export type ReceiptStore = ReturnType<typeof createRecoveryReceiptStore>
 
 const isRecordId = (id: string) => /^[0-9a-f-]{36}$/.test(id)
 
 /** The ids of the records in a folder of recovery's, which may not exist yet. */
-function recordIdsIn(directory: string): string[] {
+export function recordIdsIn(directory: string): string[] {
   const names = existsSync(directory) ? readdirSync(directory) : []
   return names
     .filter(name => name.endsWith('.json'))

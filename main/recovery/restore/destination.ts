@@ -2,9 +2,9 @@
 // to it, publishes that and reads it back. A destination is made for one preview and serves at most one restore.
 import type { RecoveryMapping } from '../../../bridge/recovery-records.ts'
 import type { NativeArchive } from '../../backup/native/native-archive.ts'
+import { messageOf } from '../../system/message-of.ts'
 import type { RecoveryReadback } from '../copies/readback.ts'
 
-/** @public */
 export interface RestoreDestination {
   capabilities: { gitHistory?: 'ancestry'; nativeState?: boolean; agentFile?: boolean }
   /** The working folder of converted chats; the person's home folder without it. */
@@ -79,8 +79,6 @@ export class CopyFailure extends Error {
     this.destinationRepositoryId = marks.destinationRepositoryId
   }
 }
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))
 
 /** For the steps before the request for a new companion has left. */
 export async function beforeAllocation<Result>(step: () => Promise<Result> | Result): Promise<Result> {

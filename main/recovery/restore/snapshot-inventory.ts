@@ -5,7 +5,7 @@ import { isRecord } from '../../system/is-record.ts'
 
 const MIB = 1024 * 1024
 
-const RESTORE_LIMITS = { entries: 100_000, manifestBytes: 32 * MIB, objectBytes: 256 * MIB }
+export const RESTORE_LIMITS = { entries: 100_000, manifestBytes: 32 * MIB, objectBytes: 256 * MIB }
 export const RECOVERY_CAPSULE_LIMITS = { ...RESTORE_LIMITS, totalBytes: 512 * MIB }
 
 export function restoreInventory(snapshot: unknown): void {

@@ -1,0 +1,62 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
+import { byCodeUnits } from '../../backup/digests.ts'
+import { breathe } from '../../system/breathe.ts'
+import { type HistoryEvidence, historyVolumesFromMappings } from '../history-registry.ts'
+import { type ReceiptStore, recordIdsIn } from './receipts.ts'
+
+type Handover = Pick<RecoveryCopyInfo, 'handoverId' | 'handoverState'>
+
+const UNFINISHED = ['running', 'blocked', 'active', 'rolling-back']
+const NO_HANDOVER: Handover = { handoverId: null, handoverState: null }
+
+/** Newest first. What is damaged is left out. */
+export async function listRecoveryCopies(receipts: ReceiptStore, handoverFolder: string): Promise<RecoveryCopyInfo[]> {
+  const handovers = unfinishedHandovers(handoverFolder)
+  const copies: RecoveryCopyInfo[] = []
+  for (const receiptId of receipts.ids()) {
+    await breathe()
+    const receipt = ifReadable(() => receipts.get(receiptId))
+    if (!receipt) continue
+    const { createdAt, source, target, snapshotId } = receipt
+    const handover = handovers.get(receiptId) ?? NO_HANDOVER
+    copies.push({
+      receiptId,
+      createdAt,
+      sourceAgentId: source.agentId,
+      targetAgentId: target.agentId,
+      snapshotId,
+      ...handover,
+    })
+  }
+  return copies.sort((a, b) => byCodeUnits(b.createdAt, a.createdAt))
+}
+
+/** By the id of their receipt. */
+function unfinishedHandovers(folder: string): Map<string, Handover> {
+  const handovers = new Map<string, Handover>()
+  for (const id of ifReadable(() => recordIdsIn(folder)) ?? []) {
+    const journal = ifReadable(() => JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8')))
+    const isJournal = journal?.version === 1 && journal.id === id && typeof journal.receipt?.id === 'string'
+    if (isJournal && UNFINISHED.includes(journal.state)) {
+      handovers.set(journal.receipt.id, { handoverId: id, handoverState: journal.state })
+    }
+  }
+  return handovers
+}
+
+function ifReadable<Value>(read: () => Value): Value | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
+/** Fails for one damaged receipt: without it, a person could write into that copy's history. */
+export const historyEvidence = (receipts: ReceiptStore): HistoryEvidence[] =>
+  receipts.ids().map(id => {
+    const { target, mappings = [] } = receipts.get(id)
+    return { agentId: target.agentId, conversationIds: historyVolumesFromMappings(mappings) }
+  })

@@ -1,0 +1,63 @@
+// What is to be known of a copy before it is put to use: that it rests, that nothing wakes it, and what it holds now.
+import type { RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
+import type { ChannelInventory } from '../../backup/sources/channel-inventory.ts'
+import type { Conversations } from '../../chat/conversations.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import { runtimeIdle } from '../../runtime/control-probes.ts'
+import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { readLocalRecoveryCopy } from '../local-copy/local-readback.ts'
+import type { RecoveryReadback } from './readback.ts'
+
+/** A schedule that has "fired" was one for a single time. */
+const RESTING = ['paused', 'completed', 'cancelled', 'fired']
+
+export interface ObserverNeeds {
+  live: ChatRuntime
+  lettaSignIn: Pick<LettaSignIn, 'cloudToken'>
+  connectionIdentity: ConnectionIdentity
+  conversations: Pick<Conversations, 'listConversations' | 'listArchivedConversations'>
+  channelInventory: Pick<ChannelInventory, 'captureChannelInventory'>
+}
+
+export type CopyObserver = ReturnType<typeof copyObserver>
+
+export function copyObserver({ live, connectionIdentity, conversations, channelInventory }: ObserverNeeds) {
+  const isOnThisConnection = ({ target, targetConnectionIdentity }: RecoveryReceipt) =>
+    connectionIdentity.isCurrent({ connection: target.connection, identity: targetConnectionIdentity })
+
+  async function targetIdle(agentId: string): Promise<boolean> {
+    if (live.agentBusy(agentId)) return false
+    const chats = [
+      ...(await conversations.listConversations(agentId)),
+      ...(await conversations.listArchivedConversations(agentId)),
+    ]
+    for (const scope of new Set(chats.map(({ id, main }) => (main || id.startsWith('main:') ? 'default' : id)))) {
+      if (!(await runtimeIdle(live.control, { agent_id: agentId, conversation_id: scope }))) return false
+    }
+    return !live.agentBusy(agentId)
+  }
+
+  async function automationOff(agentId: string): Promise<boolean> {
+    const { tasks } = await live.control.request('cron_list', { agent_id: agentId })
+    if (!Array.isArray(tasks)) throw new Error('Schedule inventory is unavailable.')
+    if (!tasks.every(task => RESTING.includes(String(task?.status)))) return false
+    const { bots, routes } = await channelInventory.captureChannelInventory(agentId)
+    return bots.every(bot => !bot.running) && routes.every(route => !route.enabled)
+  }
+
+  async function readRecoveryTarget(receipt: RecoveryReceipt): Promise<RecoveryReadback> {
+    if (!isOnThisConnection(receipt)) throw new Error('The recovery copy belongs to a different connection or account.')
+    const { agentId } = receipt.target
+    const config = live.settings.getConnectionConfig()
+    if (config.backend === 'local') {
+      async function assertQuiescent() {
+        if (live.agentBusy(agentId)) throw new Error('The recovery copy is working; wait before verifying it.')
+      }
+      return readLocalRecoveryCopy({ agentId, runtimeHome: connectionIdentity.home(), assertQuiescent })
+    }
+    throw new Error('This destination has no verified recovery readback adapter.')
+  }
+
+  return { isOnThisConnection, targetIdle, automationOff, readRecoveryTarget }
+}

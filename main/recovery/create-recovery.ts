@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import type { AppEvent } from '../../bridge/events.ts'
+import { userDataPath } from '../system/user-data.ts'
+import { historyEvidence, listRecoveryCopies } from './copies/list-copies.ts'
+import { manualRecovery } from './copies/manual-recovery.ts'
+import { copyObserver, type ObserverNeeds } from './copies/observe-copy.ts'
+import { createRecoveryReceiptStore } from './copies/receipts.ts'
+import { passingWork } from './passing-work.ts'
+import { type RestoreNeeds, restoreRequests } from './restore/restore-requests.ts'
+
+/** Brings a companion back from its backup, as a copy. Its records lie in `userData`. */
+export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = userDataPath()) {
+  const { live, recovery: gate, fences, connectionIdentity: identity, historyRegistry } = needs
+  const receipts = createRecoveryReceiptStore(join(userData, 'recovery-receipts'))
+  const diagnosticsFolder = join(userData, 'recovery-diagnostics')
+  const observer = copyObserver(needs)
+  let send: (event: AppEvent) => void = () => {}
+  const restore = restoreRequests(needs, { receipts, diagnosticsFolder, send: event => send(event) })
+  const manual = manualRecovery({ gate, fences, settings: live.settings, identity, receipts, observer })
+
+  return {
+    recoveryCopies: {
+      previewBackupRestore: awaitedAtQuit(restore.previewBackupRestore),
+      restoreBackupCopy: awaitedAtQuit(restore.restoreBackupCopy),
+      previewManualRecoveryCopy: awaitedAtQuit(manual.previewManualRecoveryCopy),
+      confirmManualRecoveryCopy: awaitedAtQuit(manual.confirmManualRecoveryCopy),
+      getRecoveryReceipt: receipts.get,
+      listRecoveryCopies: () => listRecoveryCopies(receipts, join(userData, 'recovery-handovers')),
+    },
+    initRecovery(): void {
+      historyRegistry.configureHistoryRegistry(join(userData, 'recovery-history.json'), () => historyEvidence(receipts))
+    },
+    configureRecoveryEvents(sender: typeof send): void {
+      send = sender
+    },
+  }
+}
+
+/** A quit stops the work, and then lets it put back what it has begun. */
+const awaitedAtQuit =
+  <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
+  (...args: Args) =>
+    passingWork.hold(work(...args))

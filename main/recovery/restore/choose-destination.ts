@@ -1,0 +1,53 @@
+// A copy is made where the application is connected now, and nowhere else.
+import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
+import type { LocalRecovery } from '../../backup/sources/local-recovery.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { LettaProgram } from '../../runtime/letta-program.ts'
+import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { createLocalRestoreDestination } from '../local-copy/local-destination.ts'
+import type { RecoveryFences } from '../recovery-fences.ts'
+import { beforeAllocation, type RestoreDestination } from './destination.ts'
+
+export interface DestinationNeeds {
+  live: ChatRuntime
+  program: Pick<LettaProgram, 'resolveLettaCli'>
+  lettaSignIn: Pick<LettaSignIn, 'cloudToken'>
+  connectionIdentity: ConnectionIdentity
+  localRecovery: LocalRecovery
+  fences: RecoveryFences
+}
+
+/** `assertBinding` fails once the connection, the account or the backup folder is another than at the preview. */
+export async function chooseDestination(
+  needs: DestinationNeeds,
+  assertBinding: () => void,
+): Promise<RestoreDestination> {
+  const onAllocated = (id: string) => needs.fences.fenceAgentForRecovery(id)
+  const destination = onThisComputer(needs, onAllocated)
+  const create = destination.createInactiveAgent.bind(destination)
+  destination.createInactiveAgent = async input => {
+    await beforeAllocation(assertBinding)
+    const created = await create(input)
+    onAllocated(created.id)
+    return created
+  }
+  return destination
+}
+
+type OnAllocated = (id: string) => void
+
+function onThisComputer(needs: DestinationNeeds, onAllocated: OnAllocated): RestoreDestination {
+  const { live, program, connectionIdentity, localRecovery } = needs
+  return createLocalRestoreDestination({
+    runtimeHome: connectionIdentity.home(),
+    getLocalClient: () => localRecovery.getLocalRecoveryClient(),
+    onAllocated,
+    nativeRuntime: {
+      cliPath: program.resolveLettaCli(),
+      withStoppedRuntime: publish => localRecovery.withLocalRecoveryRuntimeStopped(publish),
+      async assertQuiescent() {
+        if (live.recoveryHasActiveTurns()) throw new Error('Wait for all active turns before native recovery.')
+      },
+    },
+  })
+}

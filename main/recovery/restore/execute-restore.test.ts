@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import type { AppEvent } from '../../../bridge/events.ts'
+import { AGENT, newStore, plantSnapshot } from '../../backup/fixture/store.ts'
+import { playedDestination } from '../fixture/destination.ts'
+import { CopyFailure, type RestoreDestination } from './destination.ts'
+import { executeRestore } from './execute-restore.ts'
+import { previewRestoreAsync } from './offers.ts'
+import { progressFor } from './progress.ts'
+
+async function previewed(change: Partial<RestoreDestination>) {
+  const store = newStore()
+  const { id } = await plantSnapshot(store, [['memory/a.md', 'memory', 'A']])
+  const { destination, written } = playedDestination(change)
+  const { token } = await previewRestoreAsync(store, AGENT, id, destination)
+  return { store, token, destination, written, execute: () => executeRestore(store, token, destination) }
+}
+
+const fails = (error: Error) => () => Promise.reject(error)
+
+test.for<[string, Partial<RestoreDestination>, object, pins: number]>([
+  ['nothing is known', { createInactiveAgent: fails(new Error('Lost.')) }, { allocationUnknown: true }, 1],
+  ['nothing was made', { createInactiveAgent: fails(new CopyFailure('No.', { allocation: 'none' })) }, {}, 0],
+  [
+    'the copy is named',
+    { createInactiveAgent: fails(new CopyFailure('Half.', { destinationAgentId: 'agent-half' })) },
+    { destinationAgentId: 'agent-half' },
+    1,
+  ],
+  ['the source is given back', { createInactiveAgent: async () => ({ id: AGENT }) }, { allocationUnknown: true }, 1],
+  ['publishing fails', { finalizeRecovery: fails(new Error('Full.')) }, { destinationAgentId: 'agent-copy' }, 1],
+])('a failure says what exists, and the backup stays protected for it: %s', async ([, change, exists, pins]) => {
+  const { store, execute } = await previewed(change)
+  const { ok, allocationUnknown, destinationAgentId, pinId, restoredParts, unrestoredParts } = await execute()
+  expect({ ok, restoredParts, allocationUnknown, destinationAgentId }).toEqual({
+    ok: false,
+    restoredParts: [],
+    ...exists,
+  })
+  expect(unrestoredParts.at(-1)).toMatchObject({
+    path: 'memory/a.md',
+    reason: expect.stringContaining('not confirmed'),
+  })
+  expect(store.pins().map(({ id }) => id)).toEqual(Array(pins).fill(pinId))
+})
+
+test("a restore doesn't trust its preview", async () => {
+  let free = 2 ** 40
+  const { store, execute, written } = await previewed({ freeBytes: async () => free })
+  free = 0
+  expect((await execute()).error).toMatch(/^There isn't enough free space/)
+  expect((await execute()).error).toMatch(/^Restore plan expired or does not match/)
+
+  const changed = await previewed({})
+  const read = changed.store.readSnapshot.bind(changed.store)
+  changed.store.readSnapshot = (...names) => ({ ...read(...names), agentName: 'Another' })
+  expect((await changed.execute()).error).toBe('The snapshot changed after preview. Preview again.')
+
+  const other = await previewed({})
+  expect((await executeRestore(other.store, other.token, { ...other.destination })).ok).toBe(false)
+  expect([written, store.pins(), changed.store.pins(), other.store.pins()].flat()).toEqual([])
+})
+
+test('staging that stays is told, and spoils no success', async () => {
+  const { execute } = await previewed({ abortRecovery: fails(new Error('Busy.')) })
+  expect(await execute()).toMatchObject({ ok: true, error: 'Temporary staging cleanup failed: Busy.' })
+})
+
+test('of a quick step the window hears the first and the last word', () => {
+  const events: AppEvent[] = []
+  let now = 0
+  const progress = progressFor(
+    'restore',
+    event => events.push(event),
+    () => now,
+  )
+  for (let done = 1; done <= 60; done++, now += 3) progress('check', done, 60)
+  progress('memory')
+  expect(events).toMatchObject([{ done: 1 }, { done: 51 }, { done: 60, total: 60 }, { step: 'memory' }])
+})

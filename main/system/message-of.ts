@@ -1,0 +1,2 @@
+/** The words of whatever was thrown. */
+export const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))
