@@ -8,6 +8,9 @@ import { KeptBackup } from './kept-backup.tsx'
 import { explainBackupFailure } from './notes/explanations.ts'
 import { InfoTip } from './notes/info-tip.tsx'
 import { FoldedNotes } from './notes/notes.tsx'
+import { RecoveryPreview } from './restore/recovery-preview.tsx'
+import { RecoveryProgressLine } from './restore/recovery-progress-line.tsx'
+import { RestoredCopies } from './restore/restored-copies.tsx'
 import type { BusyKey } from './use-backup-folder.ts'
 import { type PanelLinks, useCompanionBackups } from './use-companion-backups.ts'
 
@@ -20,7 +23,7 @@ interface CompanionBackupsProps extends PanelLinks {
 }
 
 export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: CompanionBackupsProps) {
-  const { snapshots, verified, progress, own, error, backUp, check } = useCompanionBackups(links)
+  const { snapshots, verified, progress, own, error, backUp, check, restore } = useCompanionBackups(links)
   const isBackingUp = own === 'backup'
   const cannotBackUp = busy !== null || !settings.ready || !canBackUp
   const lastError = isBackingUp ? undefined : settings.lastError[links.agentId]
@@ -44,6 +47,9 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
         </Button>
         <p className="col-span-full text-quiet text-sm leading-normal">{snapshots ? lastBackupLine(newest) : '…'}</p>
       </header>
+      {own?.startsWith('preview-') && restore.progress?.phase === 'preview' && (
+        <RecoveryProgressLine progress={restore.progress} />
+      )}
       {isBackingUp && progress && (
         <p className="truncate text-quiet text-sm tabular-nums">{`${progress.done}/${progress.total} · ${progress.what}`}</p>
       )}
@@ -67,6 +73,7 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
                     isChecking={own === `verify-${backup.id}`}
                     disabled={busy !== null}
                     onCheck={() => check(backup.id)}
+                    onPreview={() => restore.preview(backup.id)}
                   />
                 ))}
               </ul>
@@ -74,7 +81,18 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
           </Disclosure>
         </div>
       )}
+      <RestoredCopies copies={restore.copies} disabled={busy !== null} />
       {canBackUp && settings.ready && <CaptureDiagnostic agentId={links.agentId} />}
+      {restore.plan && (
+        <RecoveryPreview
+          plan={restore.plan}
+          result={restore.result}
+          busy={busy !== null}
+          progress={own === 'restore' ? restore.progress : null}
+          onConfirm={restore.confirm}
+          onClose={restore.close}
+        />
+      )}
       <Failure reveal>{error}</Failure>
     </section>
   )

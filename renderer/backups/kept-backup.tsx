@@ -12,9 +12,10 @@ interface KeptBackupProps {
   isChecking: boolean
   disabled: boolean
   onCheck(): void
+  onPreview(): void
 }
 
-export const KeptBackup = ({ backup, result, isChecking, disabled, onCheck }: KeptBackupProps) => (
+export const KeptBackup = ({ backup, result, isChecking, disabled, onCheck, onPreview }: KeptBackupProps) => (
   <li className="py-2 text-sm">
     <div className="flex flex-wrap items-center gap-x-3">
       <time dateTime={backup.at} className="font-medium">
@@ -24,6 +25,9 @@ export const KeptBackup = ({ backup, result, isChecking, disabled, onCheck }: Ke
       {backup.omissions.some(isFailedCheckNote) && <span className="text-bad">didn't pass its check</span>}
       <Button small look="plain" className="ml-auto" disabled={disabled} onClick={onCheck}>
         <span className="text-accent">{isChecking ? 'Checking…' : 'Check'}</span>
+      </Button>
+      <Button small look="plain" className="-ml-2" disabled={disabled} onClick={onPreview}>
+        <span className="text-accent">Preview recovery</span>
       </Button>
     </div>
     <FoldedNotes lines={backup.omissions} />

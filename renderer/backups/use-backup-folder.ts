@@ -6,7 +6,17 @@ import { useBridge } from '../store/use-app-store.tsx'
 
 /** Names the one action that runs in the whole tab. */
 export type BusyKey =
-  'folder' | 'newcode' | 'unlock' | 'pictures' | 'daily' | 'time' | 'keep' | 'backup' | `verify-${string}`
+  | 'folder'
+  | 'newcode'
+  | 'unlock'
+  | 'pictures'
+  | 'daily'
+  | 'time'
+  | 'keep'
+  | 'backup'
+  | 'restore'
+  | `verify-${string}`
+  | `preview-${string}`
 
 export type Act = (key: BusyKey, request: () => Promise<unknown>) => Promise<void>
 

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import type { BackupCheck, BackupInfo } from '../../bridge/requests/backups.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { useRestore } from './restore/use-restore.ts'
 import type { BusyKey } from './use-backup-folder.ts'
 
 export interface PanelLinks {
@@ -38,12 +39,17 @@ export function useCompanionBackups({ agentId, onChanged, setBusy }: PanelLinks)
     setBusy(null)
   }
 
+  const restore = useRestore(agentId, (key, work) => {
+    setError(null)
+    return act(key, work)
+  })
+
   async function backUp(full: boolean): Promise<void> {
     setError(null)
     setProgress(null)
     await act('backup', async () => {
       await bridge.backUpNow(agentId, full)
-      await readList()
+      await Promise.all([readList(), restore.readCopies()])
       onChanged()
     })
     setProgress(null)
@@ -55,5 +61,5 @@ export function useCompanionBackups({ agentId, onChanged, setBusy }: PanelLinks)
       setVerified(known => ({ ...known, [id]: result }))
     })
 
-  return { snapshots, verified, progress, own, error, backUp, check }
+  return { snapshots, verified, progress, own, error, backUp, check, restore }
 }

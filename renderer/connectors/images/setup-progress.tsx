@@ -1,6 +1,7 @@
 import type { ImageSetupState } from '../../../bridge/events.ts'
 import { Button } from '../../ui/button.tsx'
 import { ExternalIcon } from '../../ui/icons.tsx'
+import { ProgressBar } from '../../ui/progress-bar.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { catchFocus } from '../../ui/take-focus.ts'
 
@@ -18,7 +19,7 @@ export function SetupProgress({ state, onCancel }: { state: ImageSetupState | nu
         <Spinner size={14} />
         {message}
       </p>
-      {progress !== null && <ProgressBar percent={Math.round(progress * 100)} />}
+      {progress !== null && <ProgressBar label="Download" percent={Math.round(progress * 100)} />}
       {code && (
         <div className="flex flex-col gap-1">
           <p>Type this one-time code on the page:</p>
@@ -42,16 +43,3 @@ export function SetupProgress({ state, onCancel }: { state: ImageSetupState | nu
     </div>
   )
 }
-
-const ProgressBar = ({ percent }: { percent: number }) => (
-  <div
-    role="progressbar"
-    aria-label="Download"
-    aria-valuemin={0}
-    aria-valuemax={100}
-    aria-valuenow={percent}
-    className="h-1.5 overflow-hidden rounded-full bg-line"
-  >
-    <div className="h-full rounded-full bg-accent" style={{ width: `${percent}%` }} />
-  </div>
-)

@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react'
+import type { ManualRecoveryPreview, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import { requestFailure } from '../../store/request-failure.ts'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Notes, Unrestored } from '../notes/notes.tsx'
+import { Heading, List } from './lists.tsx'
+import { coverageText } from './wording.ts'
+
+/** What a person can do with a verified copy, each by steps of their own. */
+export function RecoveryActions({ receiptId }: { receiptId: string }) {
+  const bridge = useBridge()
+  const refreshAgents = useAppStore(state => state.refreshAgents)
+  const [receipt, setReceipt] = useState<RecoveryReceipt | null>(null)
+  const [manual, setManual] = useState<ManualRecoveryPreview | null>(null)
+  const [busy, setBusy] = useState(false)
+  const [message, setMessage] = useState<{ text: string; isFailure?: boolean } | null>(null)
+
+  useEffect(() => {
+    let isCurrent = true
+    bridge.getRecoveryReceipt(receiptId).then(
+      answer => isCurrent && setReceipt(answer),
+      failure => isCurrent && setMessage({ text: requestFailure(failure), isFailure: true }),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [bridge, receiptId])
+
+  async function perform(action: () => Promise<void>): Promise<void> {
+    setBusy(true)
+    setMessage(null)
+    await action().catch(failure => {
+      const text = `${requestFailure(failure)} No automatic retry. Inspect the journal for partial or unknown outcomes.`
+      setMessage({ text, isFailure: true })
+    })
+    setBusy(false)
+  }
+
+  const previewManual = () => perform(async () => setManual(await bridge.previewManualRecoveryCopy(receiptId)))
+
+  const confirmManual = (token: string) =>
+    perform(async () => {
+      const { destinationAgentId } = await bridge.confirmManualRecoveryCopy(token)
+      setManual(null)
+      setMessage({ text: `Opened ${destinationAgentId} for manual-only use. Not an exclusive migration.` })
+      // Nothing else tells the window of the new selection.
+      void refreshAgents()
+    })
+
+  return (
+    <section
+      aria-label="Verified recovery actions"
+      aria-busy={busy}
+      className="wrap-anywhere flex flex-col gap-2 rounded-box border border-line bg-card p-3 text-sm leading-normal"
+    >
+      <header>
+        <Heading>Verified recovery receipt</Heading>
+        <p className="font-mono text-quiet text-xs">{receiptId}</p>
+      </header>
+      {receipt && (
+        <>
+          <p className="text-quiet">{`${placeOf(receipt.source)} → ${placeOf(receipt.target)}`}</p>
+          <p>{coverageText(receipt.contextCoverage)}</p>
+        </>
+      )}
+      <p className="text-quiet">
+        Nothing opens or enables automatically. Choose standalone text-only use, or preview an exclusive guarded
+        handover. Unavailable ownership checks block handover.
+      </p>
+      <div className="flex flex-wrap gap-2">
+        <Button small disabled={busy || !receipt} onClick={previewManual}>
+          Preview manual-only opening
+        </Button>
+      </div>
+      {manual && (
+        <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
+          <p className="font-medium">{`${manual.warning} Text-only; tools, schedules and channels stay disabled.`}</p>
+          <div className="text-quiet">
+            <List>
+              <Notes lines={manual.omissions} />
+              <Unrestored parts={manual.unrestoredParts} />
+            </List>
+          </div>
+          <Button small look="first" disabled={busy} onClick={() => confirmManual(manual.token)}>
+            Confirm standalone manual-only opening
+          </Button>
+        </div>
+      )}
+      {message && (
+        <p role="status" className={message.isFailure ? 'text-bad' : 'font-medium text-good'}>
+          {message.text}
+        </p>
+      )}
+    </section>
+  )
+}
+
+const placeOf = ({ connection, agentId }: RecoveryReceipt['source']) => `${connection} / ${agentId}`
