@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { MAIN_CHAT } from '../chats/chats.ts'
 import { bodyOf, limitOf, pageAfter } from '../http/input.ts'
 import type { Routes } from '../routes.ts'
+import { isSandboxDevice } from './sandboxes.ts'
 
 const minutes = z.object({ ttlMinutes: z.number().min(0).max(1_440) })
 const move = z.object({ targetConnectionId: z.string().min(1), idempotencyKey: z.string().min(1) })
@@ -24,7 +25,9 @@ const delivery = z.object({
 
 export const computerRoutes: Routes = {
   'GET /v1/environments': ({ query }, { computers }) => {
-    const all = computers.list().filter(({ status }) => query.get('onlineOnly') !== 'true' || status === 'online')
+    // A sandbox is no computer that anybody could choose, and each would stay behind as an offline one.
+    const own = computers.list().filter(({ deviceId }) => !isSandboxDevice(deviceId))
+    const all = own.filter(({ status }) => query.get('onlineOnly') !== 'true' || status === 'online')
     const connections = pageAfter(all, computer => computer.id, query)
     return { connections, has_next_page: connections.length > 0 && connections.at(-1) !== all.at(-1) }
   },

@@ -20,6 +20,9 @@ export type SandboxProgram = {
 export type Sandbox = { id: string; agentId: string; conversationId: string; deviceId: string; name: string }
 type Running = Sandbox & { child?: ChildProcess; timer?: NodeJS.Timeout }
 
+/** Also of a sandbox that has long ended. */
+export const isSandboxDevice = (deviceId: string) => deviceId.startsWith('device-sandbox-')
+
 export class Sandboxes {
   #folder: string
   #program: SandboxProgram | undefined
