@@ -14,13 +14,13 @@ import { createChannels } from './create-channels.ts'
 
 export const soon = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000, interval: 20 })
 
-/** `fault`: rules for the gateway, see platform/letta-runtime/gateway/faults.ts. */
-export async function channelsFixture({ fault = '' } = {}) {
+/** `fault`: rules for the gateway, see platform/letta-runtime/gateway/faults.ts. `stored`: the settings. */
+export async function channelsFixture({ fault = '', stored = {} } = {}) {
   const messengers = await startMessengers()
   onTestFinished(messengers.close)
   vi.stubEnv('TALLOWMERE_DISCORD_API_URL', messengers.env.TALLOWMERE_DISCORD_API_URL)
   const clock = new ManualClock(Date.now())
-  const fixture = await liveFixture({ env: { ...messengers.env, CHANNEL_GATEWAY_FAULT: fault }, clock })
+  const fixture = await liveFixture({ stored, env: { ...messengers.env, CHANNEL_GATEWAY_FAULT: fault }, clock })
   const { live, program } = fixture
   const installedAt = { packaged: false, resources: '', appPath: fixture.folder, mainFolder: fixture.folder }
   const { channels, atQuit } = createChannels({ live, program, installedAt })
