@@ -47,6 +47,8 @@ export interface MoveState {
   phase: string
   location: 'source' | 'destination' | 'unknown'
   error?: string
+  /** The chat was given a place, or has run elsewhere, since this move came to rest. */
+  leftBehind?: true
   revision: number
 }
 

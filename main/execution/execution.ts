@@ -148,14 +148,16 @@ export class Execution implements Announcer {
   }
 
   /** Records where the chat's next replies shall run. A refusal leaves everything as it was. */
-  setConversationExecution(
+  async setConversationExecution(
     chatId: string,
     target: ExecutionTarget,
     options: ChoiceOptions = {},
   ): Promise<ExecutionView> {
     const selection = {}
     this.#selections.set(chatId, selection)
-    return choosePlace(this, chatId, target, options, () => this.#selections.get(chatId) === selection)
+    const view = await choosePlace(this, chatId, target, options, () => this.#selections.get(chatId) === selection)
+    if (target.kind !== 'follow-owner') this.moves.leaveBehind(chatId)
+    return this.executionView(chatId, view)
   }
 
   /** What the window gets for a chat: its state, its move, and whether Stop reaches what runs there. */

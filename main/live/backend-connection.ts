@@ -262,8 +262,10 @@ export class BackendConnection {
 
   /** The chats whose reply runs at another place and goes on without this runtime. */
   #running(): string[] {
-    const elsewhere = [...this.#chats.turns.values()].filter(turn => turn.executionClient && !turn.finished)
-    return elsewhere.map(turn => turn.conversationId)
+    const { turns, destinationWatches, destinationTurns } = this.#chats
+    const begun = [...turns.values()].filter(turn => turn.executionClient && !turn.finished)
+    const watched = [...destinationWatches.values()].filter(watch => watch.running)
+    return [...new Set([...[...begun, ...watched].map(reply => reply.conversationId), ...destinationTurns.keys()])]
   }
 
   /**

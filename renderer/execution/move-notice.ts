@@ -16,7 +16,7 @@ function whereItIs({ location, place }: MoveState): string {
 }
 
 export function moveNotice(move: MoveState | undefined): MoveNotice | undefined {
-  if (!move) return
+  if (!move || move.leftBehind) return
   const place = move.place.name
   const where = whereItIs(move)
   const reason = move.error ? ` ${move.error}` : ''

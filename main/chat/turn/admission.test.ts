@@ -42,6 +42,11 @@ test('a chat that is busy elsewhere keeps the message until it is free, or until
     'Wait for this chat',
   )
   expect(eventsOf('conversation.execution').at(-1)?.state.controls).toEqual({ stop: 'available' })
+  // Stop doesn't wait for a service that is slow to say whether the chat is still busy.
+  const slow = Promise.withResolvers<Response>()
+  const asking = vi.spyOn(globalThis, 'fetch').mockReturnValueOnce(slow.promise)
+  await eventually(() => expect(asking).toHaveBeenCalled())
+  asking.mockRestore()
   await stopTurn(road, chatId)
   expect(await stopped).toMatchObject({
     kind: 'not-submitted',

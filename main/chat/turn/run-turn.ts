@@ -27,27 +27,12 @@ export async function runTurn(
   road: MessageRoad,
   turn: RunningTurn,
   message: MessageContent,
-  { origin, sentAt }: Send,
+  send: Send,
 ): Promise<void> {
   const { live, execution } = road
   const reply: ReadReply = { hasResult: false }
   try {
-    const agentId = live.agentIdFor(turn.conversationId)
-    if (!agentId) throw new Error('Cannot verify recovery admission for this conversation.')
-    const observe =
-      origin === 'human' ? road.followups?.markInput(agentId, turn.conversationId, turn.otid, sentAt) : null
-    if (await readyToSend(road, turn, agentId)) {
-      const acceptance = desktopAcceptance(road, turn, agentId)
-      await send(turn, message)
-      turn.desktopAcceptance = acceptance
-      // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
-      if (turn.stopped) turn.session.abort().catch(() => {})
-      recordPlace(road, turn)
-      observeTurnExecution(execution, turn)
-      observe?.(textOf(message))
-      console.log(`[turn] ${turn.conversationId}: sent, waiting for the runtime`)
-      await readWatched(road, turn, reply)
-    }
+    await sendAndRead(road, turn, message, send, reply)
   } catch (error) {
     reply.failure = turn.delivery === 'sent' ? describeError(error) : await sendFailure(road, turn, error)
   }
@@ -62,10 +47,51 @@ export async function runTurn(
   turn.finish(turn.lostBecause ?? reply.failure)
 }
 
+/** The road while all goes well. It ends early when the turn has ended before its message left. */
+async function sendAndRead(
+  road: MessageRoad,
+  turn: RunningTurn,
+  message: MessageContent,
+  { origin, sentAt }: Send,
+  reply: ReadReply,
+): Promise<void> {
+  const { live, execution, fences, followups } = road
+  const { conversationId: chatId, session } = turn
+  const agentId = live.agentIdFor(chatId)
+  if (!agentId) throw new Error('Cannot verify recovery admission for this conversation.')
+  fences.assertRecoveryAdmission(agentId)
+  const manualOnly = fences.isManualOnlyRecovery(agentId)
+  await checkPlace(turn)
+  // What an earlier session left open would hold this message up.
+  if (!manualOnly) await session.recoverPendingApprovals().catch(() => {})
+  if (turn.isOver) return
+  if (!manualOnly && live.settings.getPermissionMode() === 'unrestricted') {
+    await session.setPermissionMode('unrestricted')
+    if (turn.isOver) return
+  }
+  fences.assertRecoveryAdmission(agentId)
+  const observe = origin === 'human' ? followups?.markInput(agentId, chatId, turn.otid, sentAt) : null
+  await checkPlace(turn)
+  if (turn.isOver) return
+
+  const acceptance = desktopAcceptance(road, turn, agentId)
+  await deliver(turn, message)
+  turn.desktopAcceptance = acceptance
+  // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
+  if (turn.stopped) session.abort().catch(() => {})
+  recordPlace(road, turn)
+  observeTurnExecution(execution, turn)
+  observe?.(textOf(message))
+  console.log(`[turn] ${chatId}: sent, waiting for the runtime`)
+
+  const silence = watchSilence(road, turn)
+  await readReply(road, turn, reply, silence.heard).finally(silence.end)
+}
+
 const textOf = (message: MessageContent) =>
   typeof message === 'string' ? message : message.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
 
-async function send(turn: RunningTurn, message: MessageContent): Promise<void> {
+async function deliver(turn: RunningTurn, message: MessageContent): Promise<void> {
   turn.delivery = 'leaving'
   try {
     await turn.session.send(message, { otid: turn.otid })
@@ -90,32 +116,14 @@ function isLostLine(error: unknown): boolean {
   return error instanceof LettaConnectionError || error instanceof LettaTimeoutError
 }
 
-/** Everything that comes before the message; false when the turn ended meanwhile. */
-async function readyToSend({ live, fences }: MessageRoad, turn: RunningTurn, agentId: string): Promise<boolean> {
-  const { session } = turn
-  fences.assertRecoveryAdmission(agentId)
-  const manualOnly = fences.isManualOnlyRecovery(agentId)
-  await learnConnection(turn)
-  await turn.validateExecutionSource(turn.executionConnectionId)
-  // What an earlier session left open would hold this message up.
-  if (!manualOnly) await session.recoverPendingApprovals().catch(() => {})
-  if (turn.isOver) return false
-  if (!manualOnly && live.settings.getPermissionMode() === 'unrestricted') {
-    await session.setPermissionMode('unrestricted')
-    if (turn.isOver) return false
+/** Learns under which connection the runtime takes the turn, and makes sure that the chat may still run there. */
+async function checkPlace(turn: RunningTurn): Promise<void> {
+  if (!turn.executionConnectionId) {
+    const reported = (await turn.session.deviceStatus().catch(() => null))?.current_connection_id
+    // Another place is never this application's own runtime, whatever it calls itself.
+    if (reported && !(turn.executionClient && /^app-server(-|$)/.test(reported))) turn.executionConnectionId = reported
   }
-  fences.assertRecoveryAdmission(agentId)
-  await learnConnection(turn)
   await turn.validateExecutionSource(turn.executionConnectionId)
-  return !turn.isOver
-}
-
-/** Under which connection the runtime takes the turn. */
-async function learnConnection(turn: RunningTurn): Promise<void> {
-  if (turn.executionConnectionId) return
-  const reported = (await turn.session.deviceStatus().catch(() => null))?.current_connection_id
-  // Another place is never this application's own runtime, whatever it calls itself.
-  if (reported && !(turn.executionClient && /^app-server(-|$)/.test(reported))) turn.executionConnectionId = reported
 }
 
 function desktopAcceptance({ live }: MessageRoad, turn: RunningTurn, agentId: string): DesktopAcceptance | undefined {
@@ -132,18 +140,10 @@ function recordPlace({ live, execution }: MessageRoad, turn: RunningTurn): void 
   try {
     if (turn.executionClient) execution.states.recordSelectedExecution(conversationId, executionConnectionId)
     else execution.states.recordDesktopExecution(conversationId, executionConnectionId)
+    execution.moves.replyBegan(conversationId, executionConnectionId)
     if (live.connection.cloudLink) execution.publish(conversationId)
   } catch (error) {
     console.warn(`[turn] ${conversationId}: where it runs could not be saved: ${describeError(error)}`)
-  }
-}
-
-async function readWatched(road: MessageRoad, turn: RunningTurn, reply: ReadReply): Promise<void> {
-  const watch = watchSilence(road, turn)
-  try {
-    await readReply(road, turn, reply, watch.heard)
-  } finally {
-    watch.end()
   }
 }
 

@@ -1,4 +1,6 @@
 // The road of a message begins here: at most one send, reply or handed-over message has a chat at any time.
+// It goes on in `prepare-turn.ts` (the chat, its place, the session) and `run-turn.ts` (the message leaves, the reply is
+// read), and ends in `RunningTurn.finish`. A message for whoever has the chat turns off into `elsewhere/`.
 import { randomUUID } from 'node:crypto'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'

@@ -67,6 +67,10 @@ function stopPreparation(live: ChatRuntime, chatId: string): void {
 
 /** For a chat that is about to go. Never fails. */
 export async function stopBeforeRemoval(road: MessageRoad, chatId: string): Promise<void> {
+  const { moves } = road.execution
+  const move = moves.records.getMoveRecord(chatId)
+  // No sandbox is kept for it.
+  if (move) moves.releaseLease(move)
   try {
     await stopTurn(road, chatId)
   } catch {

@@ -30,6 +30,7 @@ export async function inspectNativeTeleport(execution: Execution, turn: Turn, co
     if (!(createdAt >= turn.stream.startedAt && createdAt <= live.clock.now() + AHEAD_MS)) return
 
     const move = moves.records.recordObservedMove(chatId, receipt)
+    if (move.phase === 'unobserved') execution.destinations.leaveEarlier(move)
     moves.publish(chatId)
     if (receipt.status === 'completed') {
       blockHandoffControls(execution, turn, ARRIVED, 'moving')

@@ -30,13 +30,16 @@ const moveRecord = z
     location: z.enum(['source', 'destination', 'unknown']),
     error: nonBlank.optional(),
     startedAt: z.number(),
+    leftBehind: z.literal(true).optional().catch(undefined),
   })
   .refine(record => (record.initiatedBy === 'agent' ? record.teleportId : record.idempotencyKey.trim()))
 
 export type MoveRecord = Readonly<z.output<typeof moveRecord>>
 
 export type MoveChange = Pick<MoveRecord, 'phase'> &
-  Partial<Pick<MoveRecord, 'teleportId' | 'sourceConnectionId' | 'placeName'>> & { error?: string | null }
+  Partial<Pick<MoveRecord, 'teleportId' | 'sourceConnectionId' | 'placeName' | 'leftBehind'>> & {
+    error?: string | null
+  }
 
 type NewMove = Pick<MoveRecord, 'placeId' | 'placeName' | 'targetConnectionId' | 'targetDeviceId'>
 

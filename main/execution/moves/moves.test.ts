@@ -1,8 +1,9 @@
 // Running chats are moved between real listeners, and followed there.
 import { expect, test, vi } from 'vitest'
 import { loadHistory } from '../../chat/history/history.ts'
+import type { MessageRoad } from '../../chat/message-road.ts'
 import { eventually, sent } from '../../chat/road.fixture.ts'
-import { stopTurn } from '../../chat/turn/stop-turn.ts'
+import { stopBeforeRemoval, stopTurn } from '../../chat/turn/stop-turn.ts'
 import { respondApproval } from '../../chat/turn/turn-approvals.ts'
 import { placesFixture } from '../fixture/places.ts'
 import { listExecutionPlaces } from '../places/place-facts.ts'
@@ -104,13 +105,47 @@ test('a reconnect finds the open approval again, and leaves the place that was c
 
   await desk.end()
   await reaches('unobserved', 0)
-  expect(execution.moves.current(chatId)?.error).toBe('Tallowmere stopped hearing from the destination.')
+  const error = 'Tallowmere stopped hearing from the destination.'
+  expect(execution.moves.current(chatId)).toMatchObject({ error, leftBehind: true })
   await expect(stopTurn(road, chatId)).rejects.toThrow('This conversation is running on Desk.')
   fixture.clock.advance(1)
   sent(await send(agentId, '!silent'))
   expect(stop()).toBe('available')
   await stopTurn(road, chatId)
   await ended(4)
+})
+
+test('a second move that cannot be followed ends the watch of the first', async () => {
+  const { chatId, live, computer, move, reaches, stop } = await moved()
+  const attic = await computer('Attic')
+  await move(attic.placeId)
+  await attic.end()
+  await reaches('unobserved')
+  expect([live.destinationWatch(chatId), stop()]).toEqual([undefined, 'at-destination'])
+})
+
+test('a destination that was lost is news only until the chat has gone on', async () => {
+  const { agentId, chatId, desk, computer, reaches, say, execution } = await moved()
+  await say(agentId, '!say There.')
+  await desk.end()
+  await reaches('unobserved', 0)
+  expect(execution.moves.current(chatId)?.leftBehind).toBeUndefined()
+  await computer('Desk')
+  await say(agentId, '!say Back.')
+  expect(execution.moves.current(chatId)?.leftBehind).toBe(true)
+})
+
+test('a reply at the destination outlives a crash of this application’s runtime', async () => {
+  const { chatId, writeFromAfar, asked, allow, ended, runtimes, eventsOf } = await moved()
+  await writeFromAfar(ASKS)
+  await asked()
+  for (const { pid, command } of await runtimes())
+    if (!command.includes('--computer-name')) process.kill(pid, 'SIGKILL')
+  const goingOn = () => eventsOf('connection').flatMap(({ state }) => state.activeRemoteConversationIds ?? [])
+  await eventually(() => expect(goingOn()).toContain(chatId))
+  await allow()
+  await ended(2)
+  expect(eventsOf('turn.finished')[1]?.error).toBeUndefined()
 })
 
 test('Stop ends only the message that waits for a busy destination', async () => {
@@ -161,8 +196,12 @@ test('a move whose answer was lost lands all the same, and one that never began 
   expect(clock.now() - began).toBeGreaterThanOrEqual(150_000)
 })
 
-test('a move to a sandbox keeps one lease, through a second asking, for as long as it is needed', async () => {
-  const { cloud, move, allow, reaches, state, clock, live, passUntil, said, agentId, say, ended } = await running()
+test.each([
+  ['a disconnect', ({ live }: MessageRoad) => live.connection.disconnect()],
+  ['the removal of its chat', stopBeforeRemoval],
+])('a move to a sandbox keeps one lease, through a second asking, until %s', async (_, end) => {
+  const { chatId, cloud, move, allow, reaches, state, clock, passUntil, said, agentId, say, ended, ...fixture } =
+    await running()
   const leases = () => clock.waits.filter(ms => ms > LEASE_MS / 2 && ms <= LEASE_MS).length
   /** A sandbox needs some looks until it is online. */
   async function moveToSandbox() {
@@ -187,7 +226,9 @@ test('a move to a sandbox keeps one lease, through a second asking, for as long 
   expect([state().selected.kind, leases()]).toEqual(['cloud', 1])
   await say(agentId, '!say In the sandbox.')
   expect(said().at(-1)).toBe('In the sandbox.')
-  await live.connection.disconnect()
+  const places = await listExecutionPlaces(fixture.execution, chatId)
+  expect(places.filter(({ kind }) => kind === 'computer').map(({ name }) => name)).toEqual(['Desk'])
+  await end(fixture.road, chatId)
   expect(leases()).toBe(0)
 })
 

@@ -41,7 +41,7 @@ export class Moves {
   current(chatId: string): MoveState | null {
     const record = this.records.getMoveRecord(chatId)
     if (!record) return null
-    const { teleportId: moveId, placeId: id, placeName: name, phase, error } = record
+    const { teleportId: moveId, placeId: id, placeName: name, phase, error, leftBehind } = record
     return {
       conversationId: chatId,
       moveId,
@@ -49,6 +49,7 @@ export class Moves {
       phase,
       location: this.#locationOf(record),
       ...(error && { error }),
+      ...(leftBehind && { leftBehind }),
       revision: this.records.revision,
     }
   }
@@ -78,6 +79,21 @@ export class Moves {
     const turn = this.#execution.live.turns.get(chatId)
     if (turn && record.phase === 'failed') turn.nativeTeleportPending = false
     this.publish(chatId)
+  }
+
+  /** The chat goes on without its last move, whose troubles are then no news to the person any more. */
+  leaveBehind(chatId: string): void {
+    const record = this.records.getMoveRecord(chatId)
+    if (!record || record.leftBehind || !moveSettled(record.phase)) return
+    this.records.advanceMove(record, { phase: record.phase, leftBehind: true })
+    this.#execution.live.emit({ type: 'conversation.move', state: this.current(chatId)! })
+  }
+
+  /** A reply of this application has begun under this connection. */
+  replyBegan(chatId: string, connectionId: string | undefined): void {
+    const record = this.records.getMoveRecord(chatId)
+    // A queued message may start the moment that a move has failed, before anybody has read why.
+    if (record?.phase !== 'failed' && record?.targetConnectionId !== connectionId) this.leaveBehind(chatId)
   }
 
   holdLease(move: MoveRecord, release: () => void): void {

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { runtimeScope } from '../../live/chat-ids.ts'
+import { unlessAborted } from '../../system/unless-aborted.ts'
 import type { Execution } from '../execution.ts'
 import { isStoppedByPerson, stopReason } from '../stop-reason.ts'
 import { AdmissionUnsettled, busyElsewhere, statusReadNeedsThePerson } from './ownership.ts'
@@ -28,7 +29,8 @@ export async function waitWhileBusyElsewhere(
   try {
     for (;;) {
       throwIfStopped()
-      const busy = await busyElsewhere(live, scope).catch(failure => {
+      const busy = await unlessAborted(busyElsewhere(live, scope), signal).catch(failure => {
+        throwIfStopped()
         // Without a chosen computer the reply runs here, and whoever has the chat is asked about again.
         if (!states.executionTarget()) return false
         throw statusReadNeedsThePerson(failure) ? new Error(NOT_CHECKED) : new AdmissionUnsettled(NOT_CHECKED)

@@ -6,7 +6,7 @@ import { helperAwareWebSocket } from '../../runtime/helper-aware-socket.ts'
 import { accountCheck, currentAccount } from '../account.ts'
 import type { Announcer } from '../announcer.ts'
 import { executionClient } from '../computers/registry.ts'
-import type { MoveRecord } from '../moves/move-records.ts'
+import { type MoveRecord, moveKey } from '../moves/move-records.ts'
 import type { Moves } from '../moves/moves.ts'
 import { CLOUD_PLACE_ID } from '../places/place-ids.ts'
 import { DestinationAttachment } from './attachment.ts'
@@ -14,6 +14,7 @@ import { DestinationAttachment } from './attachment.ts'
 const ACCOUNT_CHANGED =
   'The Letta account changed while Tallowmere was attaching, so it is not watching the destination.'
 const MOVED_AGAIN = "This conversation's destination changed while Tallowmere was attaching, so it is not watching it."
+const MOVED_ON = 'This conversation moved on to another computer.'
 const NOT_TAKEN_OVER = 'Tallowmere could not take over watching this conversation, so it did not answer for you.'
 
 const deny = (message: string): PermissionAnswer => ({ behavior: 'deny', message, interrupt: true })
@@ -79,10 +80,18 @@ export class Destinations {
       const reason = sameAccount() ? describeError(error) : ACCOUNT_CHANGED
       console.warn(`[teleport] ${chatId}: moved, but could not be attached to: ${reason}`)
       // After a disconnect the next connection takes the move up, and may have done so already.
-      if (sameAccount()) moves.advance(move, { phase: 'unobserved', error: reason })
+      if (!sameAccount()) return
+      if (moves.latestOf(move)) this.leaveEarlier(move)
+      moves.advance(move, { phase: 'unobserved', error: reason })
     } finally {
       if (attachment) this.#attaching.delete(attachment)
     }
+  }
+
+  /** The chat has arrived somewhere else: Stop would no longer reach it through the watch of an earlier move. */
+  leaveEarlier(move: MoveRecord): void {
+    const earlier = this.#watched.get(move.conversationId)
+    if (earlier && moveKey(earlier.move) !== moveKey(move)) this.#release(earlier, MOVED_ON)
   }
 
   endAll(reason: string): void {
@@ -107,7 +116,7 @@ export class Destinations {
     })
     const watched = { move, watch, attachment }
     const earlier = this.#watched.get(chatId)
-    if (earlier) this.#release(earlier, 'This conversation moved on to another computer.')
+    if (earlier) this.#release(earlier, MOVED_ON)
     this.#watched.set(chatId, watched)
     live.destinationWatches.set(chatId, watch)
     // Its helpers are heard through this session from now on.

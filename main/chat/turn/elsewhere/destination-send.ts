@@ -97,6 +97,9 @@ class DestinationSend implements DestinationTurn {
     } catch (failure) {
       if (failure instanceof CloudConversationRefusedError) throw this.#refused(failure)
       if (!this.#isLive()) return
+      console.warn(
+        `[turn] ${conversationId}: no answer to a handed-over message: ${describeError((failure as Error).cause)}`,
+      )
       this.acceptanceUnknown = true
       this.#show(UNCERTAIN)
       execution.held.follow(conversationId)
