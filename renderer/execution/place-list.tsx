@@ -1,4 +1,3 @@
-import { useDeferredValue } from 'react'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import { isRetryOfSamePlace, moveInFlight } from '../store/move-phases.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
@@ -9,8 +8,8 @@ import { chipName } from './place-words.ts'
 import { openChatOf, type usePlaces } from './use-places.ts'
 
 const OFFLINE = "Offline — can't be moved to until it's back."
-/** More than fit into the menu without scrolling. */
-const FIRST_ROWS = 10
+/** Of hundreds of rows only those in sight are laid out. */
+const ROWS = 'max-h-60 overflow-y-auto *:[contain-intrinsic-height:auto_20px] *:[content-visibility:auto]'
 const LINE = 'wrap-anywhere px-2 py-1.5 text-sm leading-normal'
 const TONES = { progress: '', warning: 'text-warn', error: 'text-bad' }
 
@@ -25,12 +24,10 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
   const move = useAppStore(state => openChatOf(state).move)
   const moveSending = useAppStore(state => openChatOf(state).moveSending)
   const moveError = useAppStore(state => openChatOf(state).moveError)
-  // A move stays on record when the chat has long gone on elsewhere.
+  // The chat may also have been taken elsewhere by somebody else.
   const isPast = move?.phase === 'attached' && marked && marked.kind !== 'follow' && marked.id !== move.place.id
   const notice = isPast ? undefined : moveNotice(move)
   const busy = moveInFlight(move) || moveSending
-  // The rows that can be seen don't wait for hundreds below them.
-  const shown = useDeferredValue(places) === places ? places : places?.slice(0, FIRST_ROWS)
   const failure = error ?? moveError
 
   function choose(placeId: string) {
@@ -66,7 +63,7 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
   }
 
   return (
-    <div className="w-72">
+    <div className="w-77">
       <MenuLabel>Where this runs</MenuLabel>
       {!ready && <p className={`${LINE} text-warn`}>Offline</p>}
       {notice && (
@@ -74,8 +71,8 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
           {notice.line}
         </p>
       )}
-      <div className="max-h-60 overflow-y-auto">
-        {shown?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
+      <div className={ROWS}>
+        {places?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
       </div>
       <MenuSeparator />
       <MenuItem icon={<RefreshIcon />} staysOpen disabled={!ready || loading} onSelect={reload}>

@@ -39,8 +39,17 @@ export function whereabouts(
   if (next) {
     return { marked: next, tooltip: chosenLine(next), label: `${chosenLine(next)} Open this to change where it runs.` }
   }
-  const ownId = defaultDevice && execution?.selected.kind === 'default' ? `computer:${defaultDevice}` : 'app'
-  const impliedId = execution?.followsOwner ? 'follow' : ownId
-  const implied = execution && !execution.requiresDestination ? places.find(({ id }) => id === impliedId) : undefined
+  const impliedId = execution && impliedPlace(execution, defaultDevice)
+  const implied = places.find(({ id }) => id === impliedId)
   return { marked: implied, tooltip: implied ? `Runs on: ${chipName(implied)}` : WHERE, label: WHERE }
+}
+
+/** Where the next message goes though nobody chose it; nowhere while the chat is held or waits for a choice. */
+function impliedPlace(execution: ExecutionView, defaultDevice?: string): string | undefined {
+  const { requiresDestination, followsOwner, status, selected } = execution
+  if (requiresDestination) return undefined
+  if (followsOwner) return 'follow'
+  if (status === 'blocked') return undefined
+  if (selected.kind === 'default') return defaultDevice ? `computer:${defaultDevice}` : 'app'
+  return selected.kind === 'desktop' ? 'app' : undefined
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { type AppState, type ChatState, EMPTY_CHAT } from '../store/state.ts'
@@ -31,21 +31,23 @@ export function usePlaces() {
   const grounds = useAppStore(groundsOf)
   const [asked, setAsked] = useState(0)
   const [reading, setReading] = useState<Reading | null>(null)
+  /** Asked for before the menu is drawn, so that neither waits for the other. */
+  const earlyRead = useRef<Promise<ExecutionPlace[]> | null>(null)
   const subject = `${chatId} ${epoch}`
   const occasion = `${subject} ${asked} ${grounds}`
 
   useEffect(() => {
+    const early = earlyRead.current
+    earlyRead.current = null
     if (!ready || !chatId) return setReading(null)
+    const read = early ?? store.getState().refreshExecutionPlaces(chatId)
     let isCurrent = true
     const take = (outcome: Pick<Reading, 'places' | 'error'>) =>
       isCurrent && setReading({ subject, occasion, ...outcome })
-    store
-      .getState()
-      .refreshExecutionPlaces(chatId)
-      .then(
-        places => take({ places }),
-        failure => take({ error: requestFailure(failure) }),
-      )
+    read.then(
+      places => take({ places }),
+      failure => take({ error: requestFailure(failure) }),
+    )
     return () => {
       isCurrent = false
     }
@@ -61,6 +63,9 @@ export function usePlaces() {
     error: current?.error,
     /** Stays while the next list is read, so that the chip doesn't blink. */
     lastPlaces: last?.places,
-    reload: () => setAsked(count => count + 1),
+    reload() {
+      if (ready && chatId) earlyRead.current = store.getState().refreshExecutionPlaces(chatId)
+      setAsked(count => count + 1)
+    },
   }
 }

@@ -68,6 +68,11 @@ test('an unconfirmed move, also one from before the window, leaves only its own 
   await press('Where this conversation runs')
   screen.getByText('Moving to Desk — not confirmed')
   expect(rows()).toEqual(['(This appnext)', 'Deskask again', 'Check again'])
+  // A chat that is held goes nowhere next, least of all to this application.
+  await after(() =>
+    emit({ type: 'conversation.execution', state: sampleExecution('c1', { revision: 10, status: 'blocked' }) }),
+  )
+  expect(rows()[0]).toBe('(This app)')
   await after(() => connection('lost'))
   screen.getByText('Offline')
   expect(rows()).toEqual(['(Check again)'])
@@ -84,4 +89,8 @@ test('a list that comes late counts for nothing, and neither does a move that th
   await after(() => late.resolve([place('Desk', { current: true })]))
   await press(/^The next message is set to run here, in this app\./)
   expect(screen.queryByText('Running on Desk')).toBeNull()
+  await after(() => emit({ type: 'conversation.move', state: move('unobserved') }))
+  expect(screen.queryByText('!')).not.toBeNull()
+  await after(() => emit({ type: 'conversation.move', state: { ...move('unobserved'), leftBehind: true } }))
+  expect([screen.queryByText('!'), screen.queryByText(/follow/)]).toEqual([null, null])
 })
