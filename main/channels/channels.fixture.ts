@@ -9,6 +9,7 @@ import type { Person } from '../../platform/messengers/fixture/played-bot.ts'
 import { chatModeHelpers } from '../chat/bot-chats.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
+import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { channelHandlers } from '../requests/channels.ts'
 import { createChannels } from './create-channels.ts'
 
@@ -27,7 +28,8 @@ export async function channelsFixture({ fault = '', stored = {} } = {}) {
   onTestFinished(atQuit.close[0]!)
   channels.setChatModeHelpers(chatModeHelpers(live, () => {}))
   const recovery = new MutationGate()
-  const ask = channelHandlers({ channels, recovery })
+  const fences = new RecoveryFences(join(fixture.folder, 'recovery-fences.json'))
+  const ask = channelHandlers({ channels, recovery, road: { fences } })
   const wren = await fixture.newCompanion()
 
   const refusals: { type: string; after: number }[] = []
@@ -51,6 +53,7 @@ export async function channelsFixture({ fault = '', stored = {} } = {}) {
     clock,
     channels,
     recovery,
+    fences,
     ask,
     wren,
     root,

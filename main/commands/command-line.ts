@@ -15,6 +15,9 @@ export interface Command {
 /** The runtime's own command that is no command there, but a request of its own. */
 export const isRecompile = ({ id, isMod }: Command) => id === 'recompile' && !isMod
 
+/** The companion works with its tools for all others, or may: what a mod's command does isn't known. */
+export const needsNoTools = ({ id, isMod }: Command) => !isMod && ['compact', 'recompile', 'reload'].includes(id)
+
 /** By this line the runtime tells which command has ended. */
 export const commandInputLine = ({ id, args }: Command) => (args === '' ? `/${id}` : `/${id} ${args}`)
 

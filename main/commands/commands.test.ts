@@ -177,6 +177,14 @@ test('nothing is sent while the chat works, or with arguments that would be misr
   expect(live.usageByConversation.get(chatId)?.contextTokens).toBeNull()
   fences.fenceAgentForRecovery(agentId)
   await expect(commands.runCommand(chatId, 'compact', '')).rejects.toThrow('fenced for recovery')
+
+  // With a manual-only copy the person may chat, but no command hands it tools.
+  fences.allowManualRecovery(agentId)
+  for (const id of ['doctor', 'init', 'dream'] as const) {
+    await expect(commands.runCommand(chatId, id, '')).rejects.toThrow('Tools are disabled')
+  }
+  await expect(commands.runChatCommand(chatId, 'tell', '!say Hi.')).rejects.toThrow('Tools are disabled')
+  expect(await commands.runCommand(chatId, 'compact', '')).toMatchObject({ success: true })
 })
 
 test('on Ruror Oviva a prompt is built anew only when the service says that nobody works in the chat', async () => {

@@ -9,7 +9,7 @@ import { deviceStatus, observeRuntimeIdle, runtimeIdle } from '../runtime/contro
 import { readAdvertisedCommands } from './advertised-commands.ts'
 import { assertCommandAdmission, type CloudAccount, type CommandLease, type CommandRoad } from './command-admission.ts'
 import { endInStream, isAbout, isReplyTo } from './command-frames.ts'
-import { type BuiltInCommand, type Command, checkArguments, isRecompile } from './command-line.ts'
+import { type BuiltInCommand, type Command, checkArguments, isRecompile, needsNoTools } from './command-line.ts'
 import { CommandRun, CommandUncertain } from './command-run.ts'
 import { CommandSlots, slotKey } from './command-slots.ts'
 
@@ -132,6 +132,9 @@ export class Commands {
     const advertised = readAdvertisedCommands(await deviceStatus(live.control, scope))
     await assertCommandAdmission(this.#road, lease)
     if (generation !== epoch) throw new Error('Tallowmere reconnected before dispatch. Nothing was sent.')
+    if (!needsNoTools(command) && this.#road.fences.isManualOnlyRecovery(scope.agent_id)) {
+      throw new Error(`Tools are disabled for this manual-only recovery copy, so /${command.id} was not sent.`)
+    }
     const known = command.isMod ? advertised.mods.map(({ id }) => id) : [...advertised.supported, 'recompile']
     if (!known.includes(command.id)) {
       throw new Error(`The runtime doesn't have a /${command.id} command for this chat. Nothing was sent.`)

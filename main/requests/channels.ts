@@ -19,8 +19,13 @@ import { listMutedChannels, setDiscordChannelListening } from '../channels/disco
 import { listDiscordPlaces, setDiscordCompanionParticipation, setDiscordPlaceMode } from '../channels/discord/places.ts'
 import type { Services } from './services.ts'
 
-export function channelHandlers({ channels, recovery }: Pick<Services, 'channels' | 'recovery'>) {
+type Needs = Pick<Services, 'channels' | 'recovery'> & { road: Pick<Services['road'], 'fences'> }
+
+export function channelHandlers({ channels, recovery, road }: Needs) {
   const { bots } = channels
+  /** A bot's messages go straight to the runtime, which knows nothing of recovery copies. */
+  const assertMayAnswer = (agentId: string) => road.fences.assertRecoveryAutomationAdmission(agentId)
+
   return {
     getChannelServiceStatus: channels.channelServiceStatus,
     recoverChannelService: channels.recoverChannelService,
@@ -29,9 +34,14 @@ export function channelHandlers({ channels, recovery }: Pick<Services, 'channels
 
     listChannelAccounts: (channel, agentId) =>
       listChannelAccountsForPage(bots, channel, agentId, recovery.withRecoveryMutation),
-    setupChannel: channels.setupChannel,
-    setChannelAccountRunning: (channel, bot, running, agentId) =>
-      setChannelAccountRunning(bots, addressOf(channel, bot), running, agentId),
+    async setupChannel(input) {
+      assertMayAnswer(input.agentId)
+      return channels.setupChannel(input)
+    },
+    async setChannelAccountRunning(channel, bot, running, agentId) {
+      if (running) assertMayAnswer(agentId)
+      return setChannelAccountRunning(bots, addressOf(channel, bot), running, agentId)
+    },
     setChannelAccess: (channel, bot, access, allowedUsers, agentId) =>
       setChannelAccess(bots, addressOf(channel, bot), access, allowedUsers, agentId),
     removeChannelAccount: (channel, bot, agentId) => removeChannelAccount(bots, addressOf(channel, bot), agentId),
@@ -39,7 +49,10 @@ export function channelHandlers({ channels, recovery }: Pick<Services, 'channels
     removeUnassignedChannelBot: (channel, bot) => removeUnassignedChannelBot(bots, addressOf(channel, bot)),
 
     previewChannelBotReassign: (channel, bot, to) => previewChannelBotReassign(bots, addressOf(channel, bot), to),
-    reassignChannelBot: input => reassignChannelBot(bots, input),
+    async reassignChannelBot(input) {
+      assertMayAnswer(input.toAgentId)
+      return reassignChannelBot(bots, input)
+    },
     resumeChannelBotMove: (channel, bot, action) => resumeChannelBotMove(bots, addressOf(channel, bot), action),
 
     listPairings: (channel, agentId) => listPairings(bots, channel, agentId),

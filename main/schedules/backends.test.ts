@@ -27,12 +27,12 @@ const backends = {
 }
 const NOTE = 'TALLOWMERE_CALENDAR_REMINDER\nevent_id: 1'
 
-function served({ live, settings }: ReturnType<typeof withRoad>) {
+function served({ live, road, settings }: ReturnType<typeof withRoad>) {
   const schedules = new RuntimeSchedules(live.control)
   const { backend, apiBaseUrl, apiKey } = settings.getConnectionConfig()
   const auth = async () => ({ baseUrl: apiBaseUrl!, token: apiKey! })
   const cloudSchedules = new CloudSchedules({ auth, backend: () => backend, revision: () => '', clock: live.clock })
-  return { schedules, ...scheduleHandlers({ live, schedules, cloudSchedules }) }
+  return { schedules, ...scheduleHandlers({ live, road, schedules, cloudSchedules }) }
 }
 
 test.each(Object.entries(backends))(
@@ -64,7 +64,21 @@ test.each(Object.entries(backends))(
       { id, status: 'paused', fireCount: 1 },
       { id: once.id },
     ])
+
+    // A recovery copy's schedules can be stopped and deleted, but nothing sets one going.
+    fixture.fences.fenceAgentForRecovery(agentId)
+    fixture.fences.allowManualRecovery(agentId)
+    for (const attempt of [
+      () => requests.addSchedule(input),
+      () => requests.updateSchedule(once.id, { scheduledFor: '9998-01-01T00:00:00.000Z' }),
+      () => requests.setSchedulePaused(id, false),
+      () => requests.runScheduleNow(id),
+    ]) {
+      await expect(attempt()).rejects.toThrow('Automatic turns are disabled for this recovery copy.')
+    }
+    await requests.setSchedulePaused(once.id, true)
     await requests.deleteSchedule(once.id)
+    fixture.fences.unfenceAgentForRecovery(agentId)
 
     fixture.live.conversations.set('volume', { history: { of: 'old' } } as never)
     await expect(requests.addSchedule({ ...input, conversationId: 'volume' })).rejects.toThrow('kept read-only')

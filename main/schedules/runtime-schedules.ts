@@ -46,6 +46,14 @@ export class RuntimeSchedules {
     return records(tasks).map(toSchedule).sort(byName)
   }
 
+  /** Undefined for a schedule that is gone. */
+  async companionOf(id: string): Promise<string | undefined> {
+    const { tasks } = await this.#control.request('cron_list', {})
+    return records(tasks)
+      .map(toSchedule)
+      .find(schedule => schedule.id === id)?.agentId
+  }
+
   async addSchedule(input: ScheduleInput): Promise<Schedule> {
     const { task } = await this.#control.request('cron_add', {
       agent_id: input.agentId,

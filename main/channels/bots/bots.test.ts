@@ -39,6 +39,25 @@ test('a setup that fails leaves nothing, and one token is one bot', async () => 
   expect(await ask.getPresenceChannels(wren)).toMatchObject({ configured: 1, running: 1, problems: 0 })
 })
 
+test('no bot is set going for a recovery copy, which it would reach with all its tools', async () => {
+  const { ask, setUp, telegram, fences, wren, newCompanion } = await channelsFixture()
+  const other = await newCompanion()
+  const own = await setUp('telegram', telegram.newBot().token)
+  const { accountId } = await setUp('telegram', telegram.newBot().token, 'open', other)
+  fences.fenceAgentForRecovery(wren)
+  fences.allowManualRecovery(wren)
+  await ask.setChannelAccountRunning('telegram', own.accountId, false, wren)
+
+  const { connection } = await ask.previewChannelBotReassign('telegram', accountId, wren)
+  for (const attempt of [
+    () => setUp('telegram', telegram.newBot().token),
+    () => ask.setChannelAccountRunning('telegram', own.accountId, true, wren),
+    () => ask.reassignChannelBot({ channelId: 'telegram', accountId, fromAgentId: other, toAgentId: wren, connection }),
+  ]) {
+    await expect(attempt()).rejects.toThrow('Automatic turns are disabled for this recovery copy.')
+  }
+})
+
 test('“just me” is the first person approved; who is taken off the list or disconnected is out at once', async () => {
   const { ask, setUp, listed, approve, telegram, wren, root } = await channelsFixture()
   const bot = telegram.newBot()

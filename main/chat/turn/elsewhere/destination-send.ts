@@ -32,6 +32,8 @@ import type { Send } from '../send.ts'
 const OBSERVE_MS = 3000
 const NEWEST_MESSAGES = 100
 export const CLOUD_UNAVAILABLE = 'Cloud is unavailable; nothing was sent.'
+const NO_TOOLS_ELSEWHERE =
+  'Tools are disabled for this manual-only recovery copy, and the place that has this chat would use them. Choose where this chat runs; nothing was sent.'
 const HOLD_PENDING =
   'A destination-owned input is pending. Do not replay it; destination approvals and Stop remain in Letta.'
 const HOLD_ACCEPTED =
@@ -49,6 +51,8 @@ export async function sendToCurrentDestination(
   const { live } = road
   const link = live.connection.cloudLink
   if (!link) throw new Error(CLOUD_UNAVAILABLE)
+  // A message that is handed on carries no limits: its destination answers with all its tools.
+  if (road.fences.isManualOnlyRecovery(conversation.agentId)) throw new Error(NO_TOOLS_ELSEWHERE)
   const parts = currentDestinationContent(content)
   throwIfStopped(send.signal)
   live.conversations.set(conversation.id, conversation)

@@ -121,6 +121,10 @@ test('a message goes to whoever has the chat; a refused one comes back, and a re
   expect(await send(agentId, 'Hi', { model: 'other/model' })).toMatchObject({
     error: expect.stringContaining('override'),
   })
+  fixture.fences.fenceAgentForRecovery(agentId)
+  fixture.fences.allowManualRecovery(agentId)
+  expect(await send(agentId, 'Hi')).toMatchObject({ error: expect.stringMatching(/^Tools are disabled/) })
+  fixture.fences.unfenceAgentForRecovery(agentId)
   cloud.fail(ENQUEUE, { status: 422 })
   expect(await send(agentId, 'Hi')).toMatchObject({ error: 'Letta refused this message (HTTP 422). Nothing was sent.' })
   expect([state().status, live.isHeld(chatId)]).toEqual(['unknown', false])
