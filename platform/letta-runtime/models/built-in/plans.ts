@@ -21,10 +21,19 @@ const TIME = /\bat (?:(noon)|(\d{1,2})(?:[:.](\d\d))? ?([ap]m)?)\b/g
 
 const EVENT =
   '(?:appointment|meeting|interview|exam|test|call|check-?up|presentation|flight|date|class|lesson|dinner|lunch|party|concert|game|match|operation|surgery|deadline|trip|wedding|audition|session|dentist|doctor)'
-const DOING =
-  '(?:going|meeting|seeing|visiting|flying|driving|travell?ing|moving|leaving|starting|taking|giving|running|playing|having|getting|picking up|planning to)'
+/** "my driving test", "a dentist appointment"; not "passed my exam", nor "a headache from work". */
+const AN_EVENT = String.raw`(?:(?:an?|my|our|the|another) (?:(?!(?:from|after|about|for|of|with) )\S+ ){0,3})?${EVENT}s?\b`
+const DOING = `(?:going (?:to|out|away|on|for)|meeting|seeing|visiting|flying|driving|travell?ing|moving|leaving|starting|playing|picking up|planning to|getting married|(?:taking|giving|running|having|getting) ${AN_EVENT})`
+const WILL_DO = `(?:see|meet|visit|fly|drive|travel|go to|pick up|(?:have|take|give) ${AN_EVENT})`
+/** What people say before they come to the point. */
+const LEAD_IN =
+  /^(?:(?:hi|hey|hello)(?: \w+)?, |(?:by the way|btw|fyi|oh|so|well|also|anyway|and|ok|okay|just so you know),? )+/
+/** At 8:30 these are hardly in the morning. */
+const OF_THE_EVENING = /\b(?:dinner|party|concert|date|drinks|cinema|theat(?:re|er)|game|match)\b/
+/** The time of another place. */
+const ZONE = /\b(?:utc|gmt|[ecmp][sd]?t|ces?t|bst|ist|\w+ time)\b/
 const OWN_PLAN = new RegExp(
-  String.raw`^(?:(?:i|we)(?: have|(?: have|'ve) got) (?:\S+ ){0,3}${EVENT}\b|(?:i'm|i am|we're|we are) ${DOING}\b|(?:i|we) (?:plan|have|need) to \w|(?:my|our) (?:(?!\S+'s )\S+ |(?:doctor|dentist)'s ){0,2}${EVENT} is\b)`,
+  String.raw`^(?:(?:i|we)(?: have|(?: have|'ve) got) ${AN_EVENT}|(?:i'm|i am|we're|we are) ${DOING}\b|(?:i|we)(?:'ll| will) ${WILL_DO}\b|(?:i|we) (?:plan|have|need) to \w|(?:my|our) (?:(?!\S+'s )\S+ |(?:doctor|dentist)'s ){0,2}${EVENT} is\b)`,
 )
 const NOT_PLAIN =
   /["“”`?]|n't\b|\b(?:if|would|could|might|maybe|perhaps|probably|possibly|suppose|imagine|wish|no|not|never|or|cancell?ed|postponed|joking|pretend|last|yesterday|every|ago|since|was|had)\b/
@@ -40,7 +49,7 @@ export function plansIn(text: string, today: string): Plan[] {
 }
 
 function planIn(sentence: string, today: number): Plan | undefined {
-  const said = sentence.toLowerCase().replaceAll('’', "'").replace(/\s+/g, ' ')
+  const said = sentence.toLowerCase().replaceAll('’', "'").replace(/\s+/g, ' ').replace(LEAD_IN, '')
   const [named, ...others] = said.match(DAY) ?? []
   if (!named || others.length > 0 || NOT_PLAIN.test(said)) return
   // The day may come first: "On Friday at 3pm I have an exam".
@@ -75,7 +84,7 @@ function dayOf(named: string, today: number): number {
 
 function timeIn(said: string): Plan['time'] {
   const [phrase, ...others] = said.matchAll(TIME)
-  if (!phrase || others.length > 0) return null
+  if (!phrase || others.length > 0 || ZONE.test(said)) return null
   const [, noon, hours = '', minutes, written] = phrase
   if (noon) return { hour: 12, minute: 0 }
   const hour = Number(hours)
@@ -90,5 +99,5 @@ function timeIn(said: string): Plan['time'] {
   const half = written ?? partOfDay
   if (half) return { hour: (hour % 12) + (half === 'pm' ? 12 : 0), minute }
   // "At 10:30" is read as written; "at 3:30" may well be the afternoon.
-  return minutes && hour >= 8 ? { hour, minute } : null
+  return minutes && hour >= 8 && !OF_THE_EVENING.test(said) ? { hour, minute } : null
 }
