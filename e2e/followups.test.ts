@@ -42,6 +42,8 @@ test('an appointment is mentioned, kept in mind, asked about and settled', { tim
   await tick(/^I understand/)
   await button('Save settings').click()
   await panel.getByText('Noticing is on, using built-in/companion.').waitFor()
+  // The form has gone, and the keyboard isn't lost with it.
+  await button('Manage').and(page.locator(':focus')).waitFor()
   await closePanel()
 
   await application.openMainChat()

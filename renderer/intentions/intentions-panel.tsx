@@ -1,5 +1,5 @@
 // What a companion keeps in mind for one chat, and whether it may.
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import type { Followup, FollowupsView } from '../../bridge/records/followups.ts'
 import { LaterActions } from '../presence/planning/later-actions.tsx'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
@@ -10,6 +10,7 @@ import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
 import { SettingsForm } from './settings-form.tsx'
 import { useFollowups } from './use-followups.ts'
+import { useKeyboardBack } from './use-keyboard-back.ts'
 
 export function IntentionsPanel() {
   const agentId = useAppStore(state => state.agentId)
@@ -28,16 +29,25 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
   const [notice, setNotice] = useState('')
   const [reminding, setReminding] = useState<string | null>(null)
   const [editing, setEditing] = useState<Followup | null>(null)
+  const standing = useRef<HTMLDivElement>(null)
+  const onFocus = useKeyboardBack(busy)
   const status = view?.status ?? (error ? 'Follow-ups unavailable on this connection.' : 'Loading…')
 
   const catchUp = () =>
     run(async () => {
       const { scanned, proposed } = await bridge.scanFollowups(agentId, chatId)
       setNotice(`Caught up on ${scanned} messages; kept ${proposed} new things in mind.`)
+      // The button stands a whole form below.
+      showInView(standing.current)
     })
 
   return (
-    <section aria-labelledby={heading} aria-busy={busy} className="flex flex-col gap-4 leading-normal">
+    <section
+      aria-labelledby={heading}
+      aria-busy={busy}
+      onFocus={onFocus}
+      className="flex flex-col gap-4 leading-normal"
+    >
       <header className="flex flex-col gap-1">
         <h3 id={heading} className="font-semibold text-lg">
           Things your companion is keeping in mind
@@ -55,12 +65,19 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
         model and may cost credits.
       </p>
       {policy.enabled && (
-        <Button className="self-start" aria-expanded={managing} onClick={() => followups.setManaging(!managing)}>
+        <Button
+          data-home
+          className="self-start"
+          aria-expanded={managing}
+          onClick={() => followups.setManaging(!managing)}
+        >
           {managing ? 'Close management' : 'Manage'}
         </Button>
       )}
       <HowThisWorks />
-      <Standing status={notice ? `${status} · ${notice}` : status} view={view} />
+      <div ref={standing}>
+        <Standing status={notice ? `${status} · ${notice}` : status} view={view} />
+      </div>
       <ArchiveNotice failures={view?.capture.archiveFailures ?? 0} />
       {error && (
         // What failed may have been pressed far below.

@@ -50,7 +50,11 @@ export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChang
     })
 
   return (
-    <article aria-labelledby={heading} className="flex flex-col gap-2 rounded-box border border-line bg-card p-4">
+    <article
+      data-part
+      aria-labelledby={heading}
+      className="flex flex-col gap-2 rounded-box border border-line bg-card p-4"
+    >
       <div className="wrap-anywhere">
         <h4 id={heading} className="font-semibold">
           {item.summary}

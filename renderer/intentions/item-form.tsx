@@ -28,7 +28,7 @@ export function ItemForm({ followups, editing, onReset }: ItemFormProps) {
   }
 
   return (
-    <div>
+    <div data-part>
       <QuietToggle open={isOpen} onToggle={keepOpen}>
         <Chevron open={isOpen} />
         {editing ? 'Edit follow-up' : 'Create a follow-up'}
