@@ -2,26 +2,13 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { startModelServer } from '../../e2e/fixture/model-server.ts'
 import { listConversationPreviews } from '../chat/history/chat-previews.ts'
 import { loadHistory } from '../chat/history/history.ts'
 import { eventually } from '../chat/road.fixture.ts'
 import { stopTurn } from '../chat/turn/stop-turn.ts'
-import { roomFixture } from './fixture/room.ts'
+import { never, playModel, type Room, roomFixture } from './fixture/room.ts'
 import { FOLLOWUP_TOOL_NAMES } from './turn/followup-tools.ts'
 import { DAY_MS, iso } from './wall-clock.ts'
-
-type Room = Awaited<ReturnType<typeof roomFixture>>
-
-const never = () => new Promise<string>(() => {})
-
-/** Wren thinks with a model whose answers the test gives. */
-async function playModel({ live, client, wren }: Room, answer: Parameters<typeof startModelServer>[0]) {
-  const server = await startModelServer(answer)
-  await live.control.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: server.url } })
-  await client.agents.update(wren, { model: 'openai-compatible/large' })
-  return server
-}
 
 test.for([
   ['local', 'main'],
@@ -82,14 +69,13 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   await room.switchOn()
   await say(wren, 'Hello')
   expect((await view()).items).toMatchObject([{ summary: 'The seeds', origin: 'agent_created', adoptedBy: 'agent' }])
+  const opened = vi.spyOn(room.client, 'resumeSession')
   await say(wren, 'And now?')
-  expect(
-    tools()
-      .slice(0, 6)
-      .map(({ name }) => name),
-  ).toEqual(FOLLOWUP_TOOL_NAMES)
-  expect(tools()[0]!.description).toContain('\n- The seeds (no time given; open: Ask)\n')
-  expect(tools()[0]!.description).toContain('Elapsed since previous message')
+  const lent = opened.mock.calls.find(([id]) => id === wren)![1]!.tools!
+  expect(lent.slice(0, 6).map(({ name }) => name)).toEqual(FOLLOWUP_TOOL_NAMES)
+  const { description } = tools().find(({ name }) => name === 'list_relevant_followups')!
+  expect(description).toContain('\n- The seeds (no time given; open: Ask)\n')
+  expect(description).toContain('Elapsed since previous message')
 
   await channels.setupChannel({
     channelId: 'telegram',
@@ -113,32 +99,6 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   await room.intentions.tickIntentions()
   expect(JSON.stringify(asked.at(-1)!.messages)).toContain('The interview')
   expect(asked.at(-1)!.tools ?? []).toEqual([])
-})
-
-test('a malformed or silent model keeps nothing, and its conversation is archived all the same', async () => {
-  const room = await roomFixture()
-  const { wren, say, view, live, client } = room
-  const answers = ['Sure! Here you go: {"decisions": [']
-  const { asked } = await playModel(room, () => answers.shift() ?? never())
-  await client.agents.update(wren, { model: 'built-in/companion' })
-  await room.switchOn({ semanticModel: 'openai-compatible/large' })
-  const reason = async () => (await view()).capture.reason
-
-  await say(wren, 'I have an exam tomorrow at 9am')
-  await expect.poll(reason).toMatch(/Last time: The classification failed \(.+\)\. Nothing was recorded\.$/)
-  expect(asked[0]!.tools ?? []).toEqual([])
-  expect(JSON.stringify(asked[0]!.messages)).not.toContain('Wren')
-  await say(wren, 'I have a meeting tomorrow at 9am')
-  await eventually(() => expect(asked).toHaveLength(2))
-  room.clock.endWaitOf(45_000)
-  await expect.poll(reason).toMatch(/Last time: The classification took too long/)
-
-  await room.intentions.tickIntentions()
-  expect(await view()).toMatchObject({ items: [], capture: { usedToday: 2, archiveFailures: 0 } })
-  const query = { agent_id: wren, archive_status: 'all', include_hidden: true }
-  const { conversations } = await live.control.request('conversation_list', { query })
-  const check = { archived: true, summary: expect.stringMatching(/^Tallowmere short-term memory check \w{8}$/) }
-  expect(conversations).toMatchObject([check, check])
 })
 
 test.for<[string, (room: Room) => unknown, string | undefined]>([
@@ -209,18 +169,58 @@ test('on Ruror Oviva a check-in after a restart can be stopped, and the chat sta
   expect(runtime()).toBe(ofCheckIn)
 })
 
-test('a check that outlives its connection keeps nothing, and is not archived on the next one', async () => {
-  const room = await roomFixture()
-  const { wren, live, intentions } = room
-  const { asked } = await playModel(room, never)
-  await room.client.agents.update(wren, { model: 'built-in/companion' })
-  const { scope } = await room.switchOn({ semanticModel: 'openai-compatible/large' })
-  await room.say(wren, 'I have an exam tomorrow at 9am')
+test('another account that is chosen during a check-in hears nothing of it', async () => {
+  const room = await roomFixture('cloud')
+  const { live, intentions, cloud, settings, wren, main } = room
+  await room.say(wren, '!say Hello.')
+  const slow = Promise.withResolvers<string>()
+  const { asked } = await playModel(room, () => slow.promise)
+  const { scope } = await room.switchOn()
+  const { id } = await room.keepDue('The interview')
+  const pass = intentions.tickIntentions()
   await eventually(() => expect(asked).toHaveLength(1))
+
+  // The reply comes in the moment between the new key and the new connection.
+  settings.updateSettings({ apiKey: cloud!.createApiKey('somebody-else') })
+  const from = room.events.length
+  slow.resolve('How was it?')
+  await pass
   await live.connection.reconnect()
-  const left = () => intentions.intentionsStore().unreconciledClassifierJobs(scope)
-  await expect.poll(left).toMatchObject([{ state: 'archive-failed' }])
-  expect(await room.view()).toMatchObject({ items: [], status: expect.stringContaining('could not be archived') })
+  await intentions.tickIntentions()
+  expect(room.events.slice(from).filter(({ type }) => /^turn\.(rows|finished)/.test(type))).toEqual([])
+  expect(intentions.intentionsStore().get(scope, id)).toMatchObject({ dispatch: 'unknown', attemptCount: 1 })
+  expect([asked.length, live.isHeld(main), live.intentionPreparations.size]).toEqual([1, false, 0])
+  expect(await room.view()).toMatchObject({ items: [], policy: { enabled: false } })
+})
+
+test('an archived chat gets its check-in only when it is brought back, and a recorded history has none', async () => {
+  const room = await roomFixture()
+  const { intentions, client, wren, live } = room
+  const { id } = await client.conversations.create(wren, { summary: 'Plans' })
+  const { status } = await room.switchOn({}, id)
+  await room.keepDue('The interview', id)
+  for (const [archived, dispatch] of [
+    [true, 'not-requested'],
+    [false, 'delivered'],
+  ] as const) {
+    await client.conversations.update(id, { archived })
+    await intentions.tickIntentions()
+    expect(await room.view(id)).toMatchObject({ status, items: [{ dispatch }] })
+  }
+  live.isRecordedHistoryVolume = chatId => chatId === id
+  await expect(room.keepDue('More', id)).rejects.toThrow('kept read-only')
+})
+
+test('on the person’s own server follow-ups are refused, and the chat goes on without them', async () => {
+  const room = await roomFixture('remote')
+  const refusal = /^Short-term memory needs a private desktop conversation\. The list of channel bots could not be read/
+  await expect(room.switchOn()).rejects.toThrow(refusal)
+  await expect(room.keepDue('The interview')).rejects.toThrow(refusal)
+  expect(await room.view()).toMatchObject({
+    audienceReason: expect.stringMatching(refusal),
+    policy: { enabled: false },
+  })
+  expect((await room.say(room.wren, '!say Hello.')).end.error).toBeUndefined()
 })
 
 test('a fenced companion gets no check-in, and of a deleted one no word stays', async () => {

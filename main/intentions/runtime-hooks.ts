@@ -1,6 +1,7 @@
 import type { BackupSources } from '../backup/sources/backup-sources.ts'
 import { projectHistory } from '../chat/history/chat-rows.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
+import { mainChatAgent } from '../live/chat-ids.ts'
 import type { AudienceChannels } from './audience/audience.ts'
 import { validateConversation } from './audience/conversation-check.ts'
 import { checkIn, isBusy } from './check-in/check-in.ts'
@@ -35,6 +36,12 @@ export const runtimeHooks = (
       // Fences that can't be read hold everybody back.
       return true
     }
+  },
+
+  async isArchived({ conversationId }) {
+    if (mainChatAgent(conversationId) !== null) return false
+    const { conversations } = await road.live.connection.ensureClient()
+    return (await conversations.retrieve(conversationId)).archived === true
   },
 
   async readPage(scope, options) {

@@ -74,6 +74,7 @@ export class BackgroundPass {
 
   /** Says whether the chat's other items are still looked at. */
   async #checkIn({ scope, id, revision }: Followup): Promise<'stop' | 'go on'> {
+    if (await this.#parts.hooks.isArchived(scope)) return 'stop'
     await this.#recheck(scope)
     if (this.#mustWait(scope)) return 'stop'
     let claim: FollowupClaim

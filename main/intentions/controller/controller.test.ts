@@ -24,6 +24,7 @@ function controlled(policy: Partial<FollowupPolicy> = {}, history: ObservedMessa
     assertScope: vi.fn<Hooks['assertScope']>(async () => {}),
     isBusy: vi.fn(() => false),
     isFenced: () => false,
+    isArchived: async () => false,
     readPage: vi.fn<Hooks['readPage']>(async (_scope, { after, limit }) => ({
       messages: history.slice(history.findLastIndex(({ id }) => id === after) + 1).slice(0, limit),
     })),

@@ -27,6 +27,8 @@ export interface IntentionsControllerHooks {
   isBusy(scope: FollowupScope): boolean
   /** Whether recovery keeps the companion from working by itself. */
   isFenced(scope: FollowupScope): boolean
+  /** Nobody would read a check-in there. */
+  isArchived(scope: FollowupScope): Promise<boolean>
   readPage(
     scope: FollowupScope,
     options: { after?: string; limit: number; order: 'asc' },
