@@ -20,7 +20,7 @@ const SETTINGS = [
   'commit.gpgSign=false',
 ]
 
-const RECOVERY_AUTHOR = {
+export const RECOVERY_AUTHOR = {
   GIT_AUTHOR_NAME: 'Tallowmere Recovery',
   GIT_AUTHOR_EMAIL: 'recovery@localhost',
   GIT_COMMITTER_NAME: 'Tallowmere Recovery',

@@ -3,17 +3,26 @@ import { mkdtempSync, realpathSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { systemClock } from '../system/clock.ts'
 import { type GitOptions, runGit } from '../system/git.ts'
 import type { OwnedWork } from '../system/quit-part.ts'
 
+const LAST_CALL_MS = 5000
+
 class PassingWork {
   #quitting = new AbortController()
+  #lastCall = new AbortController()
   readonly #running = new Set<Promise<unknown>>()
   readonly #folders = new Set<string>()
 
   /** Aborted when the application quits. */
   get signal(): AbortSignal {
     return this.#quitting.signal
+  }
+
+  /** Aborted a little later, for what had better be finished. */
+  get lastCall(): AbortSignal {
+    return this.#lastCall.signal
   }
 
   /** The quit waits for this work, which has to heed `signal`. */
@@ -50,12 +59,16 @@ class PassingWork {
     reopen: [
       () => {
         this.#quitting = new AbortController()
+        this.#lastCall = new AbortController()
       },
     ],
   }
 
   async #close(): Promise<void> {
+    const lastCall = this.#lastCall
+    const cancel = systemClock.after(LAST_CALL_MS, () => lastCall.abort())
     while (this.#running.size > 0) await Promise.allSettled(this.#running)
+    cancel()
     for (const folder of this.#folders) {
       await this.removeFolder(folder).catch(error => console.warn(`[recovery] ${folder} stays: ${error.message}`))
     }

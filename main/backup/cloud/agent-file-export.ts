@@ -46,7 +46,7 @@ export interface AgentFileProvenance {
   quarantined: Record<string, unknown>
 }
 
-function captureRequestError(error: unknown): AgentFileCaptureError {
+export function captureRequestError(error: unknown): AgentFileCaptureError {
   const { status, message, error: said } = (error ?? {}) as { status?: unknown; message?: unknown; error?: unknown }
   const chain = causesOf(error)
   let category: Category = 'request-failed'

@@ -8,7 +8,7 @@ import { inThreadWhenLarge } from './agent-file-thread.ts'
 import type { AgentFileClient } from './cloud-rest.ts'
 
 /** A companion may have been made all the same, so nobody may simply try again. */
-class AgentFileImportError extends Error {
+export class AgentFileImportError extends Error {
   readonly allocation: 'unknown' | 'allocated'
   readonly agentIds: string[]
   readonly retrySafe = false
