@@ -13,6 +13,8 @@ import { median } from './opening.ts'
 const CONVERSATIONS = 5000
 const MESSAGES = 24
 const PREVIEWS = 3
+/** A preview ends the thread of the one before, and what that leaves is cleared away eight seconds later. */
+const AFTERMATH_MS = 10_000
 const REPLIES = 15
 
 export const measure: Measure = async () => {
@@ -66,7 +68,7 @@ async function previews(application: Application, agentId: string, file: string)
         JSON.parse(bytes.toString())
       }),
     )
-    rounds.push(await preview(application, agentId, file))
+    rounds.push(await preview(application, agentId, file, round === PREVIEWS - 1 ? AFTERMATH_MS : 0))
   }
   const reference = { what: 'reading, hashing and JSON.parse alone', ms: median(bare) }
   const figures: Figure[] = [
@@ -86,24 +88,27 @@ async function previews(application: Application, agentId: string, file: string)
   return { token: rounds.at(-1)!.token, figures }
 }
 
-/** The page keeps asking for something small while it waits. */
-async function preview({ page, controls }: Application, agentId: string, file: string) {
+/** The page keeps asking for something small while it waits, and for at least `watchMs`. */
+async function preview({ page, controls }: Application, agentId: string, file: string, watchMs: number) {
   await controls.send({ command: 'answer', paths: [file] })
-  return page.evaluate(async agentId => {
-    const began = performance.now()
-    let ms = 0
-    let slowest = 0
-    const chosen = bridge.chooseHistoryImport(agentId).finally(() => {
-      ms = performance.now() - began
-    })
-    while (ms === 0) {
-      const asked = performance.now()
-      await bridge.getUpdateReady()
-      slowest = Math.max(slowest, performance.now() - asked)
-      await new Promise(resolve => setTimeout(resolve, 5))
-    }
-    return { ms, slowest, token: (await chosen)!.token }
-  }, agentId)
+  return page.evaluate(
+    async ({ agentId, watchMs }) => {
+      const began = performance.now()
+      let ms = 0
+      let slowest = 0
+      const chosen = bridge.chooseHistoryImport(agentId).finally(() => {
+        ms = performance.now() - began
+      })
+      while (ms === 0 || performance.now() - began < watchMs) {
+        const asked = performance.now()
+        await bridge.getUpdateReady()
+        slowest = Math.max(slowest, performance.now() - asked)
+        await new Promise(resolve => setTimeout(resolve, 5))
+      }
+      return { ms, slowest, token: (await chosen)!.token }
+    },
+    { agentId, watchMs },
+  )
 }
 
 async function localImport({ page, userData, folder }: Application, agentId: string, token: string): Promise<Figure> {

@@ -8,12 +8,15 @@ type Method = keyof LoadedExport
 export type Question = { id: number; method: Method; args: unknown[] }
 export type Answer = { id: number; value?: unknown; failure?: string }
 
+const STOPPED = 'The work on that export was stopped.'
+
 /** The thread ended before it answered: it may have done any part of what it was asked. */
 export class ThreadEnded extends Error {}
 
 export class ExportThread {
   readonly #worker = startWorker(new URL('./history-import.worker.ts', import.meta.url))
   readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>()
+  readonly #exited = new Promise(resolve => this.#worker.once('exit', resolve))
   #lastId = 0
   #end: ThreadEnded | undefined
 
@@ -27,7 +30,7 @@ export class ExportThread {
     this.#worker.on('error', ({ code, message }: NodeJS.ErrnoException) =>
       this.#ended(code === 'ERR_WORKER_OUT_OF_MEMORY' ? TOO_LARGE_TO_READ : message),
     )
-    this.#worker.on('exit', () => this.end())
+    this.#worker.on('exit', () => this.#ended(STOPPED))
   }
 
   get hasEnded(): boolean {
@@ -45,9 +48,11 @@ export class ExportThread {
     return asked.promise as Promise<Awaited<ReturnType<LoadedExport[Name]>>>
   }
 
-  end(): void {
-    this.#ended('The work on that export was stopped.')
-    void this.#worker.terminate()
+  /** For a thread that isn't at work. It clears up after itself. */
+  async end(): Promise<void> {
+    if (!this.#end) this.#worker.postMessage('end')
+    this.#ended(STOPPED)
+    await this.#exited
   }
 
   #ended(reason: string): void {

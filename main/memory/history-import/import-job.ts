@@ -43,7 +43,7 @@ export class HistoryImportJob {
   unload(): void {
     if (this.#inUse) return
     this.#cancelUnloading()
-    this.#thread?.end()
+    void this.#thread?.end()
   }
 
   /** Only what the person has seen in the preview is imported. */
@@ -54,7 +54,7 @@ export class HistoryImportJob {
       this.#sha256 ??= sha256
       if (sha256 !== this.#sha256) throw new Error(EXPIRED)
     } catch (error) {
-      thread.end()
+      void thread.end()
       throw this.#sha256 ? new Error(EXPIRED, { cause: error }) : error
     }
     this.#thread = thread
