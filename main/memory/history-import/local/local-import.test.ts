@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { claudeConversation, MAY_3, chatGptConversation as talk } from '../fixture/exports.ts'
@@ -146,6 +146,29 @@ test.each([
   write(obstacle, '')
   await expect(bring([BEES, ARCHIVED])).rejects.toThrow('The import was undone: ')
   expect([git('status', '--porcelain'), has('MEMORY.md'), has(dirname(BEES_FILE))]).toEqual(['', false, false])
+})
+
+test('what an import left when it was cut off is taken over by the next, but nothing else is', async () => {
+  const { bring, beforeCommit, folder, git, write } = inMemory()
+  // The memory as a crash before the commit leaves it.
+  const crashed = temporaryFolder()
+  beforeCommit(`cp -R . '${crashed}'; exit 1`)
+  await expect(bring([BEES, ARCHIVED])).rejects.toThrow('The import was undone')
+  write(BEES_FILE, "Not an import's")
+  await expect(bring([BEES])).rejects.toThrow('unsaved changes')
+  cpSync(crashed, folder, { recursive: true, filter: path => !path.endsWith('.lock') })
+
+  write('history/diary.md', 'Mine')
+  await expect(bring([BEES, ARCHIVED])).rejects.toThrow('unsaved changes')
+  rmSync(join(folder, 'history/diary.md'))
+  await expect(bring([BEES, ARCHIVED])).rejects.toThrow('The import was undone')
+  beforeCommit('')
+  write(BEES_FILE, '')
+  expect(await bring([BEES, ARCHIVED])).toMatchObject({ conversations: 2, written: 1 })
+  expect(git('status', '--porcelain')).toBe('')
+
+  write(BEES_FILE, 'Changed by hand')
+  await expect(bring([BEES])).rejects.toThrow('unsaved changes')
 })
 
 test('the quit waits for the commit, and a second import is refused meanwhile', async () => {

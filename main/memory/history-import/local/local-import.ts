@@ -1,6 +1,6 @@
 // An import into a memory on this computer: straight into its git repository, as one commit, or not at all.
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
 import { runGit } from '../../../system/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
@@ -13,6 +13,7 @@ import { staleImportFiles } from '../files/stale-files.ts'
 import { FileChanges } from './file-changes.ts'
 import { localHistoryFiles, rebuildIndexes } from './history-on-disk.ts'
 import { notFullyUndone } from './not-fully-undone.ts'
+import { isImportsOwn, UNFINISHED_MARK } from './unfinished-import.ts'
 
 const ROOT_INDEX = 'MEMORY.md'
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024
@@ -31,6 +32,9 @@ export interface LocalPlan extends LocalTarget {
   maxFileCharacters: number
   /** All that goes into the commit. */
   ownPaths: string[]
+  mark: string
+  /** Whether files of an import that was cut off lie there. */
+  takesOver: boolean
 }
 
 /** Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. */
@@ -45,7 +49,10 @@ export async function planLocalImport(
   const has = (name: string) => existsSync(join(target.memoryDir, name))
   // In the older layout a root index would take the files under system/ out of the companion's context.
   const ownPaths = has(ROOT_INDEX) || !has('system') ? ['history', ROOT_INDEX] : ['history']
-  if (await git(target, ['status', '--porcelain', '--', 'history', ROOT_INDEX])) {
+  const mark = resolve(target.memoryDir, (await git(target, ['rev-parse', '--git-path', UNFINISHED_MARK])).trim())
+  const unsaved = await unsavedPaths(target)
+  const takesOver = unsaved.length > 0
+  if (takesOver && !(existsSync(mark) && unsaved.every(path => isImportsOwn(target.memoryDir, path)))) {
     throw new Error(
       "This agent's memory has unsaved changes in history/ or MEMORY.md. Let it finish (or save them) and try again.",
     )
@@ -57,19 +64,38 @@ export async function planLocalImport(
     )
   }
   const files = renderAll(chosen.parsed, personName, partBudget(limits))
-  return { ...target, chosen, files, ownPaths, maxFileCharacters: limits.maxFileCharacters }
+  return { ...target, chosen, files, ownPaths, mark, takesOver, maxFileCharacters: limits.maxFileCharacters }
+}
+
+async function unsavedPaths(target: LocalTarget): Promise<string[]> {
+  const eachByItself = ['-z', '--untracked-files=all', '--no-renames']
+  const status = await git(target, ['status', '--porcelain', ...eachByItself, '--', 'history', ROOT_INDEX])
+  // Each stands behind two letters and a space.
+  return status.split('\0').flatMap(entry => entry.slice(3) || [])
 }
 
 export async function runLocalImport(plan: LocalPlan, now: number): Promise<HistoryImportResult> {
   const changes = new FileChanges(plan.memoryDir)
   try {
+    writeFileSync(plan.mark, '')
     const result = writeHistory(plan, changes, now)
     await commit(plan)
+    removeMark(plan)
     return result
   } catch (error) {
     const { message } = error as Error
     const isUnstaged = await unstage(plan)
-    throw changes.putBack() && isUnstaged ? new Error(`The import was undone: ${message}`) : notFullyUndone(message)
+    const isUndone = changes.putBack() && isUnstaged
+    if (!plan.takesOver) removeMark(plan)
+    throw isUndone ? new Error(`The import was undone: ${message}`) : notFullyUndone(message)
+  }
+}
+
+function removeMark({ mark }: LocalPlan): void {
+  try {
+    rmSync(mark, { force: true })
+  } catch {
+    // The import has ended as it has; the next one removes it.
   }
 }
 
