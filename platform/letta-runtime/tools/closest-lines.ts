@@ -5,6 +5,9 @@ const COMMON = new Set(
   ),
 )
 
+/** In these scripts nothing marks where a word ends, so one is looked for anywhere in a line. */
+const WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}]/u
+
 /** The words that count, each by its stem. */
 export const wordsOf = (text: string) =>
   (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [])
@@ -18,7 +21,9 @@ export const isVague = (text: string) => wordsOf(text).length === 0
 export function closestLines<T extends { line: string }>(lines: T[], query: string): T[] {
   const wanted = new Set(wordsOf(query))
   if (wanted.size === 0) return lines
-  const scored = lines.map(hit => ({ hit, score: new Set(wordsOf(hit.line)).intersection(wanted).size }))
+  const unspaced = [...wanted].filter(word => WITHOUT_SPACES.test(word))
+  const wordsIn = (line: string) => new Set([...wordsOf(line), ...unspaced.filter(word => line.includes(word))])
+  const scored = lines.map(hit => ({ hit, score: wordsIn(hit.line).intersection(wanted).size }))
   const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
   return scored
     .filter(({ score }) => score > 0 && score >= best - 1)

@@ -49,6 +49,9 @@ test('an imported history is found when it is asked for, and crowds out none of 
   expect(found[1]).toMatch(/^history\/claude-undated\/hive\.md:1: ….{100}Bees dance\..{289}…$/)
   expect(await look({ query: 'What do you know?' })).not.toContain('history/')
   expect(await look({ path: 'history/claude-undated/' })).toBe('# Claude: undated')
+
+  put('history/claude-undated/trip.md', '去年、東京に行きました。')
+  expect(await look({ query: '東京' })).toBe('history/claude-undated/trip.md:1: 去年、東京に行きました。')
 })
 
 test('the tool for skills names those that a companion has', async () => {
