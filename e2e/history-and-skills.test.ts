@@ -55,6 +55,7 @@ test('a person brings their past conversations, and the companion finds them', a
   await press('Import 1 conversation')
   await page.getByText("Done: 1 conversation are in Ada's memory under history/.").waitFor()
   await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Import past conversations…' }).and(page.locator(':focus')).waitFor()
 
   const files = page.getByRole('navigation', { name: 'Memory files' })
   await files.getByText(/03-keeping-bees-bees/).click()

@@ -15,10 +15,12 @@ interface ButtonProps extends Omit<ComponentProps<'button'>, 'onFocus' | 'onBlur
   small?: boolean
   /** Work that this button began: it shows a spinner and takes no second click. */
   busy?: boolean
+  /** For one to which a closing dialog gives the keyboard back, perhaps while it is off. */
+  staysFocusable?: boolean
 }
 
 export function Button(props: ButtonProps) {
-  const { look = 'normal', small, busy, disabled, className = '', children, onClick, ...rest } = props
+  const { look = 'normal', small, busy, disabled, staysFocusable, className = '', children, onClick, ...rest } = props
   /** A disabled button would lose the keyboard, and the person with it their place. */
   const [hasKeyboard, setHasKeyboard] = useState(false)
   const isOff = disabled || busy
@@ -27,7 +29,7 @@ export function Button(props: ButtonProps) {
     <button
       type="button"
       {...rest}
-      disabled={isOff && !hasKeyboard}
+      disabled={isOff && !hasKeyboard && !staysFocusable}
       aria-disabled={isOff || undefined}
       aria-busy={busy || undefined}
       onClick={event => (isOff ? event.preventDefault() : onClick?.(event))}

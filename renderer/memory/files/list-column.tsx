@@ -34,7 +34,14 @@ export function ListColumn({ session, onImport }: { session: FileSession; onImpo
             {memory?.loading ? <Spinner /> : <RefreshIcon />}
           </IconButton>
         </div>
-        <Button small look="plain" className="justify-start!" disabled={!canWrite} onClick={onImport}>
+        <Button
+          small
+          look="plain"
+          className="justify-start!"
+          disabled={!canWrite}
+          staysFocusable={memory?.loading}
+          onClick={onImport}
+        >
           <HistoryIcon className="-ml-0.5 shrink-0" />
           <span className="truncate">Import past conversations…</span>
         </Button>
