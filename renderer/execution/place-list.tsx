@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import { isRetryOfSamePlace, moveInFlight } from '../store/move-phases.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
@@ -10,6 +11,8 @@ import { openChatOf, type usePlaces } from './use-places.ts'
 const OFFLINE = "Offline — can't be moved to until it's back."
 /** Of hundreds of rows only those in sight are laid out. */
 const ROWS = 'max-h-60 overflow-y-auto *:[contain-intrinsic-height:auto_20px] *:[content-visibility:auto]'
+/** More than fit into the menu without scrolling. */
+const FIRST_ROWS = 10
 const LINE = 'wrap-anywhere px-2 py-1.5 text-sm leading-normal'
 const TONES = { progress: '', warning: 'text-warn', error: 'text-bad' }
 
@@ -28,6 +31,7 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
   const isPast = move?.phase === 'attached' && marked && marked.kind !== 'follow' && marked.id !== move.place.id
   const notice = isPast ? undefined : moveNotice(move)
   const busy = moveInFlight(move) || moveSending
+  const shown = useFirstRowsFirst(places)
   const failure = error ?? moveError
 
   function choose(placeId: string) {
@@ -72,7 +76,7 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
         </p>
       )}
       <div className={ROWS}>
-        {places?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
+        {shown?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
       </div>
       <MenuSeparator />
       <MenuItem icon={<RefreshIcon />} staysOpen disabled={!ready || loading} onSelect={reload}>
@@ -85,4 +89,21 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
       )}
     </div>
   )
+}
+
+/** The rows in sight are painted first. The others follow in one go: a deferred render of them takes much longer. */
+function useFirstRowsFirst(places: ExecutionPlace[] | undefined) {
+  const [painted, setPainted] = useState<ExecutionPlace[]>()
+  useEffect(() => {
+    if (!places || places.length <= FIRST_ROWS) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const frame = requestAnimationFrame(() => {
+      timer = setTimeout(() => setPainted(places))
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+    }
+  }, [places])
+  return painted === places ? places : places?.slice(0, FIRST_ROWS)
 }

@@ -94,3 +94,11 @@ test('a list that comes late counts for nothing, and neither does a move that th
   await after(() => emit({ type: 'conversation.move', state: { ...move('unobserved'), leftBehind: true } }))
   expect([screen.queryByText('!'), screen.queryByText(/follow/)]).toEqual([null, null])
 })
+
+test('the last of many computers is offered too', async () => {
+  await showInChat(<ExecutionPlaces />, {
+    listExecutionPlaces: () => Array.from({ length: 30 }, (_, index) => place(`Desk ${index + 1}`)),
+  })
+  await press('Where this conversation runs')
+  await screen.findByText('Desk 30', {}, { timeout: 15_000 })
+})
