@@ -288,6 +288,8 @@ export interface Memory {
   notes(): Promise<MemoryEntry[]>
   /** The further repositories that an agent of an account may read, each as a fresh copy on this computer. */
   attached?(): Promise<AttachedCopy[]>
+  /** Before the agent works in it: a repository that was made elsewhere, as by a restore, may name no author. */
+  ensureAuthor?(): Promise<void>
   /** The whole text, front matter included; fails with "File not found: <path>". */
   read(path: string): Promise<string>
   /** Commits with exactly this message; without one the file only comes back to a clean state. */

@@ -59,6 +59,10 @@ export async function newExchange(
     signal,
     commitPrefix: place.commitPrefix ?? '',
   })
+  await store
+    .memory(agent.id)
+    .ensureAuthor?.()
+    .catch(error => runtime.log(`The memory of ${agent.id} names no author: ${error.message}`))
   let system: Promise<string> | undefined
   const tools = await toolsFor(runtime, loop, place, further)
   const exchange: Exchange = {

@@ -208,6 +208,14 @@ export class GitMemory implements Memory {
     await git(this.folder, ['config', 'user.email', GIT_AUTHOR_EMAIL])
   }
 
+  ensureAuthor(): Promise<void> {
+    return this.#work.run(async () => {
+      // Read without git, since every turn asks.
+      const config = await readFile(join(this.folder, '.git', 'config'), 'utf8').catch(nullWhenMissing)
+      if (config !== null && !/^\s*\[user\][^[]*^\s*name\s*=/im.test(config)) await this.nameAuthor()
+    })
+  }
+
   /** Completes when no operation is under way. */
   idle(): Promise<void> {
     return this.#work.idle()
