@@ -28,6 +28,7 @@ function run(): void {
   app.on('second-instance', (_event, argv) => {
     const callback = callbackFromArgv(argv)
     if (callback) lettaSignIn.deliverLettaCallback(callback)
+    application.replayChatIfAsked(argv)
     void window.show()
   })
   app.on('open-url', (event, url) => {

@@ -42,6 +42,7 @@ function stepsOf(application: Application) {
 
   return {
     notifications: system.nameForNotifications,
+    'chat replay': () => application.replayChatIfAsked(process.argv),
     'search for programs': system.findProgramsByPathAlone,
     'calendar reminders': () =>
       application.reminders.startCalendar({

@@ -6,6 +6,7 @@ import { manualRecovery } from './copies/manual-recovery.ts'
 import { copyObserver, type ObserverNeeds } from './copies/observe-copy.ts'
 import { createRecoveryReceiptStore } from './copies/receipts.ts'
 import { passingWork } from './passing-work.ts'
+import { runChatReplayFromArgv } from './replay/chat-replay.ts'
 import { type RestoreNeeds, restoreRequests } from './restore/restore-requests.ts'
 
 /** Brings a companion back from its backup, as a copy. Its records lie in `userData`. */
@@ -17,6 +18,11 @@ export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = u
   let send: (event: AppEvent) => void = () => {}
   const restore = restoreRequests(needs, { receipts, diagnosticsFolder, send: event => send(event) })
   const manual = manualRecovery({ gate, fences, settings: live.settings, identity, receipts, observer })
+  const replayNeeds = {
+    diagnosticsFolder,
+    resolveLettaCli: () => needs.program.resolveLettaCli(),
+    openStore: () => needs.backupFolder.openStore(),
+  }
 
   return {
     recoveryCopies: {
@@ -26,6 +32,12 @@ export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = u
       confirmManualRecoveryCopy: awaitedAtQuit(manual.confirmManualRecoveryCopy),
       getRecoveryReceipt: receipts.get,
       listRecoveryCopies: () => listRecoveryCopies(receipts, join(userData, 'recovery-handovers')),
+    },
+    /** Begins a replay when the arguments ask for one. Nobody waits for it, so its failure goes to the log. */
+    replayChatIfAsked(argv: readonly string[]): void {
+      passingWork
+        .hold(runChatReplayFromArgv(replayNeeds, argv))
+        .catch(error => console.error('[tallowmere] replay', error))
     },
     initRecovery(): void {
       historyRegistry.configureHistoryRegistry(join(userData, 'recovery-history.json'), () => historyEvidence(receipts))
