@@ -211,13 +211,26 @@ test('an archived chat gets its check-in only when it is brought back, and a rec
   await expect(room.keepDue('More', id)).rejects.toThrow('kept read-only')
 })
 
+const NO_CHANNEL_SERVICE =
+  /^Short-term memory needs a private desktop conversation\. The list of channel bots could not/
+
+test('while replies run on another computer, what is due waits', async () => {
+  const room = await roomFixture('cloud')
+  await room.switchOn()
+  await room.keepDue('The interview')
+  room.settings.updateSettings({ executionComputer: { deviceId: 'desk', name: 'Desk' } })
+  await room.live.connection.reconnect()
+  await room.intentions.tickIntentions()
+  const audienceReason = expect.stringMatching(NO_CHANNEL_SERVICE)
+  expect(await room.view()).toMatchObject({ audienceReason, items: [{ dispatch: 'not-requested' }] })
+})
+
 test('on the person’s own server follow-ups are refused, and the chat goes on without them', async () => {
   const room = await roomFixture('remote')
-  const refusal = /^Short-term memory needs a private desktop conversation\. The list of channel bots could not be read/
-  await expect(room.switchOn()).rejects.toThrow(refusal)
-  await expect(room.keepDue('The interview')).rejects.toThrow(refusal)
+  await expect(room.switchOn()).rejects.toThrow(NO_CHANNEL_SERVICE)
+  await expect(room.keepDue('The interview')).rejects.toThrow(NO_CHANNEL_SERVICE)
   expect(await room.view()).toMatchObject({
-    audienceReason: expect.stringMatching(refusal),
+    audienceReason: expect.stringMatching(NO_CHANNEL_SERVICE),
     policy: { enabled: false },
   })
   expect((await room.say(room.wren, '!say Hello.')).end.error).toBeUndefined()

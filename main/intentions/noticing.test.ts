@@ -1,5 +1,6 @@
 // What a model makes of a message, on the real runtime: also one that is wrong, silent or cut off.
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { eventually } from '../chat/road.fixture.ts'
 import { never, playModel, roomFixture } from './fixture/room.ts'
 
@@ -64,4 +65,22 @@ test('a check that outlives its connection keeps nothing, and is not archived on
   const left = () => intentions.intentionsStore().unreconciledClassifierJobs(scope)
   await expect.poll(left).toMatchObject([{ state: 'archive-failed' }])
   expect(await room.view()).toMatchObject({ items: [], status: expect.stringContaining('could not be archived') })
+})
+
+test('a check that outlives its account is archived on that account', async () => {
+  const room = await roomFixture('cloud')
+  const { wren, live, cloud, client, settings, intentions } = room
+  const { asked } = await playModel(room, never)
+  await client.agents.update(wren, { model: 'built-in/companion' })
+  const { scope } = await room.switchOn({ semanticModel: 'openai-compatible/large' })
+  const recorded = vi.spyOn(intentions.intentionsStore(), 'markClassifierArchived')
+  const query = vi.spyOn(client, 'query')
+  await room.say(wren, 'I have an exam tomorrow at 9am')
+  await eventually(() => expect(asked).toHaveLength(1))
+
+  settings.updateSettings({ apiKey: cloud!.createApiKey('somebody-else') })
+  await live.connection.reconnect()
+  await eventually(() => expect(recorded).toHaveBeenCalledWith(scope, expect.any(String), 'archived'))
+  const id = query.mock.results[0]!.value.conversationId()
+  expect((await callerOf(cloud!)(`GET /v1/conversations/${id}`)).body).toMatchObject({ archived: true })
 })

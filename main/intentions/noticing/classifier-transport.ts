@@ -1,6 +1,9 @@
 // A classification as a one-shot query of the agents' client: no persona, no memory, no tools.
+import type { AgentClient } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
+import { callService, servicePath } from '../../execution/account.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { CloudLink } from '../../live/cloud-link.ts'
 import type { ClassifierTransport } from './classifier.ts'
 
 export const classifierTransport = ({ connection }: ChatRuntime): ClassifierTransport => ({
@@ -13,7 +16,7 @@ export const classifierTransport = ({ connection }: ChatRuntime): ClassifierTran
       outputSchema: schema,
       canUseTool: async () => ({ behavior: 'deny', message: 'This classification cannot use tools.', interrupt: true }),
     })
-    return { ...query, archive: conversationId => client.conversations.update(conversationId, { archived: true }) }
+    return { ...query, archive: archiveOn(client, connection.cloudLink) }
   },
 
   unsupported(error) {
@@ -24,3 +27,16 @@ export const classifierTransport = ({ connection }: ChatRuntime): ClassifierTran
       : null
   },
 })
+
+/** The client is closed with its connection. Ruror Oviva can still be told then, with the token of this moment. */
+function archiveOn(client: AgentClient, link: CloudLink | null) {
+  const token = link?.token() ?? ''
+  const change = { archived: true }
+  return (id: string) =>
+    client.conversations.update(id, change).catch(failure => {
+      if (!link) throw failure
+      return callService({ ...link, token: () => token }, 'PATCH', servicePath`/v1/conversations/${id}`, {
+        body: change,
+      })
+    })
+}
