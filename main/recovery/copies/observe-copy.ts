@@ -6,6 +6,7 @@ import type { Conversations } from '../../chat/conversations.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { runtimeIdle } from '../../runtime/control-probes.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { readCloudRecoveryCopy } from '../cloud-copy/cloud-readback.ts'
 import { readLocalRecoveryCopy } from '../local-copy/local-readback.ts'
 import type { RecoveryReadback } from './readback.ts'
 
@@ -22,7 +23,13 @@ export interface ObserverNeeds {
 
 export type CopyObserver = ReturnType<typeof copyObserver>
 
-export function copyObserver({ live, connectionIdentity, conversations, channelInventory }: ObserverNeeds) {
+export function copyObserver({
+  live,
+  lettaSignIn,
+  connectionIdentity,
+  conversations,
+  channelInventory,
+}: ObserverNeeds) {
   const isOnThisConnection = ({ target, targetConnectionIdentity }: RecoveryReceipt) =>
     connectionIdentity.isCurrent({ connection: target.connection, identity: targetConnectionIdentity })
 
@@ -56,8 +63,27 @@ export function copyObserver({ live, connectionIdentity, conversations, channelI
       }
       return readLocalRecoveryCopy({ agentId, runtimeHome: connectionIdentity.home(), assertQuiescent })
     }
-    throw new Error('This destination has no verified recovery readback adapter.')
+    if (config.backend !== 'cloud') throw new Error('This destination has no verified recovery readback adapter.')
+    const baseUrl = connectionIdentity.baseUrl()
+    const token = await lettaSignIn.cloudToken(config)
+    if (!token) throw new Error("Sign in to the recovery copy's Cloud account first.")
+    const shared = sharedRepositoriesOf(receipt)
+    return readCloudRecoveryCopy({
+      agentId,
+      baseUrl,
+      token,
+      connectionIdentity: receipt.targetConnectionIdentity,
+      shared,
+    })
   }
 
   return { isOnThisConnection, targetIdle, automationOff, readRecoveryTarget }
 }
+
+const sharedRepositoriesOf = ({ mappings }: RecoveryReceipt) =>
+  mappings
+    .filter(({ kind }) => kind === 'repository')
+    .map(({ destinationId: id, destinationName: name }) => {
+      if (!name) throw new Error('Recovery repository mapping is incomplete.')
+      return { id, name }
+    })

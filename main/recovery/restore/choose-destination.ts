@@ -4,6 +4,7 @@ import type { LocalRecovery } from '../../backup/sources/local-recovery.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { createCloudRestoreDestination } from '../cloud-copy/cloud-destination.ts'
 import { createLocalRestoreDestination } from '../local-copy/local-destination.ts'
 import type { RecoveryFences } from '../recovery-fences.ts'
 import { beforeAllocation, type RestoreDestination } from './destination.ts'
@@ -23,7 +24,10 @@ export async function chooseDestination(
   assertBinding: () => void,
 ): Promise<RestoreDestination> {
   const onAllocated = (id: string) => needs.fences.fenceAgentForRecovery(id)
-  const destination = onThisComputer(needs, onAllocated)
+  const isLocal = needs.live.settings.getConnectionConfig().backend === 'local'
+  const destination = isLocal
+    ? onThisComputer(needs, onAllocated)
+    : await onRurorOviva(needs, onAllocated, assertBinding)
   const create = destination.createInactiveAgent.bind(destination)
   destination.createInactiveAgent = async input => {
     await beforeAllocation(assertBinding)
@@ -49,5 +53,19 @@ function onThisComputer(needs: DestinationNeeds, onAllocated: OnAllocated): Rest
         if (live.recoveryHasActiveTurns()) throw new Error('Wait for all active turns before native recovery.')
       },
     },
+  })
+}
+
+async function onRurorOviva(needs: DestinationNeeds, onAllocated: OnAllocated, assertBinding: () => void) {
+  const { live, lettaSignIn, connectionIdentity } = needs
+  const token = await lettaSignIn.cloudToken(live.settings.getConnectionConfig())
+  if (!token) throw new Error('Sign in to Ruror Oviva or supply an API key before previewing recovery.')
+  assertBinding()
+  return createCloudRestoreDestination({
+    baseUrl: connectionIdentity.baseUrl(),
+    token,
+    connectionIdentity: connectionIdentity.recoveryConnectionIdentity(),
+    assertConnection: async () => assertBinding(),
+    onAllocated,
   })
 }
