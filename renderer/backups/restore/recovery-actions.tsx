@@ -11,6 +11,7 @@ import { coverageText } from './wording.ts'
 export function RecoveryActions({ receiptId }: { receiptId: string }) {
   const bridge = useBridge()
   const refreshAgents = useAppStore(state => state.refreshAgents)
+  const selectAgent = useAppStore(state => state.selectAgent)
   const [receipt, setReceipt] = useState<RecoveryReceipt | null>(null)
   const [manual, setManual] = useState<ManualRecoveryPreview | null>(null)
   const [busy, setBusy] = useState(false)
@@ -44,8 +45,8 @@ export function RecoveryActions({ receiptId }: { receiptId: string }) {
       const { destinationAgentId } = await bridge.confirmManualRecoveryCopy(token)
       setManual(null)
       setMessage({ text: `Opened ${destinationAgentId} for manual-only use. Not an exclusive migration.` })
-      // Nothing else tells the window of the new selection.
-      void refreshAgents()
+      // The window may hold a choice of its own that it couldn't store while the restore ran.
+      void selectAgent(destinationAgentId).then(refreshAgents)
     })
 
   return (

@@ -56,7 +56,7 @@ async function previewOf(change: Partial<RestorePlan>, replies: Replies = {}) {
 test('a restore shows its steps, and its copy is opened by two steps of the person', async () => {
   const restoring = Promise.withResolvers<RestoreResult>()
   const manual = { token: 'm', receiptId: 'receipt', destinationAgentId: 'copy', warning: 'Mind.', omissions: [] }
-  const { emit, replies } = await previewOf(
+  const { emit, replies, store } = await previewOf(
     {},
     {
       restoreBackupCopy: () => restoring.promise,
@@ -64,7 +64,7 @@ test('a restore shows its steps, and its copy is opened by two steps of the pers
       confirmManualRecoveryCopy: refuses('It is busy.'),
     },
   )
-  const listAgents = vi.fn(() => [])
+  const listAgents = vi.fn(() => [...store.getState().agents, { ...store.getState().agents[0]!, id: 'copy' }])
   replies.listAgents = listAgents
   await press('Restore local copy')
   await after(() => emit({ type: 'recovery.progress', phase: 'restore', step: 'check', done: 30, total: 120 }))
@@ -80,7 +80,7 @@ test('a restore shows its steps, and its copy is opened by two steps of the pers
   replies.confirmManualRecoveryCopy = () => ({ ...manual, manualOnly: true, exclusiveMigration: false })
   await press('Confirm standalone manual-only opening')
   screen.getByText('Opened copy for manual-only use. Not an exclusive migration.')
-  expect(listAgents).toHaveBeenCalledTimes(2)
+  expect([listAgents.mock.calls.length, store.getState().agentId]).toEqual([2, 'copy'])
 })
 
 test('on Ruror Oviva a failure says what may be left there', async () => {
