@@ -1,7 +1,8 @@
 // The one attempt to make a recovery copy on Ruror Oviva. Its failure says what may exist there.
 import type { RecoveryMapping } from '../../../bridge/recovery-records.ts'
-import { validateAgentFile } from '../../backup/cloud/agent-file.ts'
+import { agentOfFile } from '../../backup/cloud/agent-file.ts'
 import { AgentFileImportError, importAgentFile } from '../../backup/cloud/agent-file-import.ts'
+import { inThreadWhenLarge } from '../../backup/cloud/agent-file-thread.ts'
 import { cloudAgents } from '../../backup/cloud/cloud-rest.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { beforeAllocation, CopyFailure, type NewCopy } from '../restore/destination.ts'
@@ -48,7 +49,9 @@ async function createPlainCopy({ service, input, operationTag }: Attempt): Promi
 
 async function importCopy({ service, input, operationTag, fence }: Attempt, agentFile: Uint8Array) {
   const { sourceAgentId } = input.provenance
-  const fileAgentId = await beforeAllocation(() => validateAgentFile(agentFile).agents[0].id)
+  const { agentId: fileAgentId } = await beforeAllocation(() =>
+    inThreadWhenLarge('agentOfFile', agentOfFile, agentFile),
+  )
   // An answer may name the source, which must never be fenced.
   const isNew = (id: unknown): id is string =>
     typeof id === 'string' && /^agent-[A-Za-z0-9-]+$/.test(id) && id !== sourceAgentId && id !== fileAgentId

@@ -140,8 +140,12 @@ test('a throw-away runtime lets no stranger in, and goes with its home when it f
   const runtime = await startPrivateRuntime({ ...launch, cliPath: program.resolveLettaCli() })
   await expect(openAppServerClient({ url: runtime.url }).finally(runtime.stop)).rejects.toThrow('401')
 
-  const temporary = temporaryFolder()
   const input = { storageDir: home, agentId: 'agent-local-1', expectedConversations: [] }
+  await expect(verifyNativeStateWithRuntime(input, { cliPath: program.resolveLettaCli() })).rejects.toThrow(
+    /^Native recovery: native agent_retrieve failed: .*not found/,
+  )
+
+  const temporary = temporaryFolder()
   const verify = (script: string, timeoutMs = 60_000, version = '0.34.36') => {
     const manifest = JSON.stringify({ name: '@letta-ai/letta-code', version })
     writeFile(join(home, 'package.json'), manifest)

@@ -2,8 +2,7 @@
 import type { ExpectedConversation } from '../../backup/native/inspect-archive.ts'
 import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
 import { type Fields, filledText, recordOf, refuse, textList } from '../../backup/native/native-rules.ts'
-import { breathe } from '../../system/breathe.ts'
-import type { NativeObservation, ObservedConversation, VerificationInput } from './compare-observation.ts'
+import type { NativeObservation, ObservedConversation } from './compare-observation.ts'
 
 const CHATS_A_PAGE = 100
 const READBACK_PAGE = 1_000_000
@@ -12,7 +11,23 @@ const MAX_PAGES = 1000
 /** Gives the reply to a request that succeeded. */
 export type Ask = (type: string, body: Fields) => Promise<Fields>
 
-export async function observeStore(ask: Ask, input: VerificationInput): Promise<NativeObservation> {
+type Written = Pick<ExpectedConversation, 'id' | 'messageIds'>
+
+interface Subject {
+  agentId: string
+  expectedConversations: Written[]
+}
+
+/** What the thread that does it is given. */
+export interface ObservationOrder {
+  url: string
+  authToken: string
+  /** For each request. */
+  timeoutMs: number
+  subject: Subject
+}
+
+export async function observeStore(ask: Ask, input: Subject): Promise<NativeObservation> {
   const { agentId } = input
   const expected = new Map(input.expectedConversations.map(chat => [chat.id, chat]))
   const agent = recordOf((await ask('agent_retrieve', { agent_id: agentId })).agent, 'native agent')
@@ -27,7 +42,7 @@ export async function observeStore(ask: Ask, input: VerificationInput): Promise<
     const id = filledText(record.id, 'native conversation ID')
     if (record.agent_id !== agentId) refuse('native runtime returned foreign conversation')
     const written = expected.get(id) ?? refuse('native runtime returned unexpected conversation')
-    conversations.push(await observed(written, record, await listMessages(ask, agentId, id)))
+    conversations.push(observed(written, record, await listMessages(ask, agentId, id)))
   }
   return { runtimeVersion: NATIVE_RUNTIME_VERSION, agentId, conversations }
 }
@@ -57,7 +72,6 @@ async function listMessages(ask: Ask, agent_id: string, conversation_id: string)
     const { messages, has_more, next_before } = await ask('conversation_messages_list', { conversation_id, query })
     if (!Array.isArray(messages)) refuse('invalid native messages page')
     const known = found.size
-    await breathe()
     for (const item of messages) {
       const message = recordOf(item, 'native projected message')
       const id = filledText(message.id, 'native message ID')
@@ -71,18 +85,11 @@ async function listMessages(ask: Ask, agent_id: string, conversation_id: string)
   return found
 }
 
-async function observed(
-  written: ExpectedConversation,
-  record: Fields,
-  messages: Map<string, Fields>,
-): Promise<ObservedConversation> {
-  await breathe()
+function observed(written: Written, record: Fields, messages: Map<string, Fields>): ObservedConversation {
   const storedId = storedIds(written.messageIds)
   const messageIds = new Set<string>()
   const compactions: ObservedConversation['compactions'] = []
   for (const [id, { message_type, summary }] of messages) {
-    const pause = breathe()
-    if (pause) await pause
     const messageId = storedId(id)
     messageIds.add(messageId)
     if (message_type !== 'summary_message') continue

@@ -1,13 +1,13 @@
 // Has a throw-away runtime read a store: only the runtime itself can prove that it understands what was written.
 import { realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { type AppServerClient, type Frame, openAppServerClient } from '#letta-client'
 import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
 import { filledText, parseRecord, refuse } from '../../backup/native/native-rules.ts'
 import { readSafe } from '../../backup/native/safe-read.ts'
+import { startWorker } from '../../system/worker.ts'
 import { passingWork } from '../passing-work.ts'
 import type { NativeObservation, VerificationInput } from './compare-observation.ts'
-import { type Ask, observeStore } from './observe-store.ts'
+import type { ObservationOrder } from './observe-store.ts'
 import { type PrivateRuntime, startPrivateRuntime } from './private-runtime.ts'
 
 export async function verifyNativeStateWithRuntime(
@@ -17,7 +17,6 @@ export async function verifyNativeStateWithRuntime(
   await assertKnownRuntime(cliPath)
   const home = passingWork.makeFolder('tallowmere-native-runtime-')
   let runtime: PrivateRuntime | undefined
-  let client: AppServerClient | undefined
   try {
     runtime = await startPrivateRuntime({
       cliPath,
@@ -38,10 +37,10 @@ export async function verifyNativeStateWithRuntime(
       tooSlow: () => 'Native runtime startup timeout',
       endedEarly: () => 'Native runtime exited before readiness',
     })
-    client = await openAppServerClient({ url: runtime.url, authToken: runtime.authToken })
-    return await observeStore(askOf(client, timeoutMs), input)
+    const expectedConversations = input.expectedConversations.map(({ id, messageIds }) => ({ id, messageIds }))
+    const subject = { agentId: input.agentId, expectedConversations }
+    return await observeInThread({ url: runtime.url, authToken: runtime.authToken, timeoutMs, subject })
   } finally {
-    await client?.close().catch(() => {})
     await runtime?.stop()
     await passingWork.removeFolder(home)
   }
@@ -55,12 +54,10 @@ async function assertKnownRuntime(cliPath: string): Promise<void> {
   if (filledText(version, 'runtime version') !== NATIVE_RUNTIME_VERSION) refuse(`unsupported runtime ${version}`)
 }
 
-function askOf(client: AppServerClient, timeoutMs: number): Ask {
-  let asked = 0
-  return async (type, body) => {
-    const request_id = `native-verify-${++asked}`
-    const isReply = (frame: Frame) => frame.type === `${type}_response` && frame.request_id === request_id
-    const reply = await client.request({ type, request_id, ...body }, isReply, { timeoutMs })
-    return reply.success === true ? reply : refuse(`native ${type} failed: ${String(reply.error)}`)
-  }
+function observeInThread(workerData: ObservationOrder): Promise<NativeObservation> {
+  const thread = startWorker(new URL('./observe-store.worker.ts', import.meta.url), { workerData })
+  return new Promise<NativeObservation>((resolve, reject) => {
+    thread.on('message', resolve).on('error', reject)
+    thread.on('exit', () => reject(new Error('The reading of the restored chats ended without a result.')))
+  }).finally(() => thread.terminate())
 }
