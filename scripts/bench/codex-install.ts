@@ -32,7 +32,7 @@ type Release = Awaited<ReturnType<typeof serveRelease>>
 export const measure: Measure = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'bench-codex-'))
   const large = await serveRelease(join(folder, 'large'), 150)
-  const double = await serveRelease(join(folder, 'double'), 300)
+  const small = await serveRelease(join(folder, 'small'), 50)
   async function install(how: 'ours' | 'plain', { url, digest }: Release): Promise<{ ms: number; megabytes: number }> {
     const script = fileURLToPath(new URL('../../main/providers/image-setup/fixture/timed-install.ts', import.meta.url))
     const { stdout } = await promisify(execFile)(process.execPath, [script, how, join(folder, 'codex'), url, digest])
@@ -44,6 +44,7 @@ export const measure: Measure = async () => {
       rounds.push({
         ours: await install('ours', large),
         plain: await install('plain', large),
+        small: await install('ours', small),
       })
     }
     return [
@@ -56,19 +57,18 @@ export const measure: Measure = async () => {
         },
         goal: { timesReference: 1.3 },
       },
-      // Up to about 100 MB it does grow: the pieces that were written wait until enough have gathered to be collected.
       {
-        what: 'the memory of an install of 300 MB',
-        ms: (await install('ours', double)).megabytes,
+        what: 'the memory of that install',
+        ms: median(rounds.map(({ ours }) => ours.megabytes)),
         unit: 'MB',
-        reference: { what: 'of one of 150 MB', ms: median(rounds.map(({ ours }) => ours.megabytes)) },
+        reference: { what: 'of one of 50 MB', ms: median(rounds.map(({ small }) => small.megabytes)) },
         goal: { timesReference: 1.15 },
       },
       ...(await throughTheCard(large)),
     ]
   } finally {
     large.close()
-    double.close()
+    small.close()
     rmSync(folder, { recursive: true, force: true })
   }
 }

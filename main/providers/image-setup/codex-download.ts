@@ -1,13 +1,11 @@
 import { createHash } from 'node:crypto'
-import { open } from 'node:fs/promises'
-import { pipeline } from 'node:stream/promises'
+import { writeFile } from 'node:fs/promises'
 import { isOfficialDownloadUrl } from './codex-release.ts'
 import { CodexInstallError, writeFailure } from './install-error.ts'
 
 export const MAX_DOWNLOAD_BYTES = 600 * 1024 * 1024
 const MAX_REDIRECTS = 5
-/** How far the network may run ahead of the disk. */
-const WRITE_AHEAD_BYTES = 1024 * 1024
+const BLOCK_BYTES = 1024 * 1024
 
 export type Fetch = (address: string, init: RequestInit) => Promise<Response>
 
@@ -36,14 +34,33 @@ export async function download(address: string, path: string, { fetch, signal, o
     }
   }
   try {
-    // Opened first: a file that was still being opened at a cancel would appear after it had been cleared away.
-    const file = await open(path, 'w')
-    await pipeline(counted, file.createWriteStream({ highWaterMark: WRITE_AHEAD_BYTES }), { signal })
+    await writeFile(path, inBlocks(counted()), { signal })
   } catch (error) {
     await body.cancel().catch(() => {})
     throw writeFailure(error)
   }
   return hash.digest('hex')
+}
+
+/**
+ * Gathers the pieces in one block, which is filled anew once it is written. Each piece is given back at once: left to
+ * the garbage collector, those that waited for the disk would pile up, the more the larger the package.
+ */
+async function* inBlocks(pieces: AsyncIterable<Uint8Array<ArrayBuffer>>): AsyncGenerator<Uint8Array> {
+  const block = Buffer.alloc(BLOCK_BYTES)
+  let filled = 0
+  for await (const piece of pieces) {
+    for (let taken = 0; taken < piece.length; ) {
+      const part = piece.subarray(taken, taken + BLOCK_BYTES - filled)
+      block.set(part, filled)
+      taken += part.length
+      filled = (filled + part.length) % BLOCK_BYTES
+      if (filled === 0) yield block
+    }
+    // A piece that is only a part of its memory shares that with others.
+    if (piece.length === piece.buffer.byteLength) piece.buffer.transfer(0)
+  }
+  yield block.subarray(0, filled)
 }
 
 /** Follows redirects by hand, so that nothing is asked of anybody else. */

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
-import { existsSync, readdirSync } from 'node:fs'
+import { createHash, randomBytes } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -102,11 +102,23 @@ test('a download of unknown size is cancelled, and leaves nothing', async () => 
   expect(readdirSync(root)).toEqual([])
 })
 
+test('pieces of any size reach the file as they came, and are let go of', async () => {
+  const path = join((await playedComputer()).home, 'package')
+  const own = [1, 2 ** 20 - 1, 70_000, 3_000_000].map(size => new Uint8Array(randomBytes(size)))
+  const shared = new Uint8Array(randomBytes(10))
+  const pieces = [...own, shared.subarray(0, 4), shared.subarray(4)]
+  const whole = Buffer.concat(pieces)
+  const fetch = async () => new Response(ReadableStream.from(pieces))
+  await download('https://github.com/a', path, { fetch, signal: new AbortController().signal, onProgress() {} })
+  expect(readFileSync(path).equals(whole)).toBe(true)
+  expect(own.map(piece => piece.length)).toEqual([0, 0, 0, 0])
+})
+
 test('a download ends at its largest size', async () => {
-  const piece = Buffer.alloc(MAX_DOWNLOAD_BYTES / 100)
-  const pieces = [...Array(100).fill(piece), Buffer.alloc(1)]
+  const sizes = [...Array(100).fill(MAX_DOWNLOAD_BYTES / 100), 1]
   let accepted = 0
-  const fetch = async () => new Response(new ReadableStream({ pull: stream => stream.enqueue(pieces.shift()) }))
+  const fetch = async () =>
+    new Response(new ReadableStream({ pull: stream => stream.enqueue(new Uint8Array(sizes.shift())) }))
   const watch = { fetch, signal: new AbortController().signal, onProgress: () => accepted++ }
   await expect(download('https://github.com/a', '/dev/null', watch)).rejects.toThrow('far larger')
   expect(accepted).toBe(100)
