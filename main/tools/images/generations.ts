@@ -1,5 +1,5 @@
 // Has pictures made, one after the other, and puts each among the person's own.
-import { copyFile, lstat, mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { access, constants, copyFile, lstat, mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import type { ImageComputer } from '../../providers/image-setup/image-programs.ts'
@@ -69,6 +69,8 @@ export class Generations {
     this.#folders.add(folder)
     try {
       const line = engineLine(computer, order, folder)
+      // Before the picture is paid for: one that has nowhere to go would be lost.
+      const pictures = await writableFolder(this.#studio.picturesFolder())
       const since = Date.now() - LOOK_BACK_MS
       const places = [
         folder,
@@ -81,7 +83,7 @@ export class Generations {
       await this.#run(line, order, closing)
       const picture = (await askedPicture(folder)) ?? (await newImages(places, since)).find(isNew)?.path
       if (!picture) throw new Error('The image tool finished, but no new image could be found.')
-      return await this.#save(picture)
+      return await save(picture, pictures)
     } finally {
       // There is no later attempt then, so the program must have written its last. One that lives on stops the quit.
       if (closing.aborted) await this.#programs.whenEnded().catch(() => {})
@@ -110,15 +112,6 @@ export class Generations {
     throw new Error(`The image tool stopped with an error (code ${code}). ${detail}`.trim())
   }
 
-  async #save(picture: string): Promise<string> {
-    const folder = this.#studio.picturesFolder()
-    await mkdir(folder, { recursive: true })
-    const time = new Date().toISOString().replace(/[:.]/g, '-')
-    const path = join(folder, `image-${time}${extname(picture).toLowerCase()}`)
-    await copyFile(picture, path)
-    return path
-  }
-
   /** A program that is still ending may hold on to it. */
   async #remove(folder: string, attempts: number): Promise<void> {
     try {
@@ -135,4 +128,18 @@ async function askedPicture(folder: string): Promise<string | null> {
   const path = join(folder, ASKED_PICTURE)
   const entry = await lstat(path).catch(() => null)
   return entry?.isFile() && entry.size > 0 ? path : null
+}
+
+async function writableFolder(folder: string): Promise<string> {
+  await mkdir(folder, { recursive: true })
+  await access(folder, constants.W_OK)
+  return folder
+}
+
+async function save(picture: string, folder: string): Promise<string> {
+  const time = new Date().toISOString().replace(/[:.]/g, '-')
+  // Minutes have passed, in which the folder may have been tidied away.
+  const path = join(await writableFolder(folder), `image-${time}${extname(picture).toLowerCase()}`)
+  await copyFile(picture, path)
+  return path
 }

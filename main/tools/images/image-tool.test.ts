@@ -123,6 +123,13 @@ test("a run without a picture of its own fails, and doesn't take the one before 
   expect(readdirSync(pictures)).toHaveLength(1)
 })
 
+test('no picture is paid for that could not be saved', async () => {
+  const { ask, installCodex, write, pictures, runs } = await studio()
+  installCodex()
+  write(pictures, 'A file in the place of the folder')
+  expect([await ask('A fox'), runs()]).toEqual([expect.stringMatching(/^Failed: EEXIST/), []])
+})
+
 test('a silent program is stopped after five minutes, and the quit ends the running one and starts no other', async () => {
   const { ask, installCodex, play, begun, runs, clock, quit, atQuit } = await studio()
   installCodex()
