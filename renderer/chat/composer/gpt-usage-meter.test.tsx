@@ -26,3 +26,17 @@ test("the plan is read at the first look, shows its tightest limit, and isn't ke
   await press('ChatGPT plan usage')
   expect(calls('getGptUsage')).toHaveLength(2)
 })
+
+test('after a spend that failed, reopening reads again, as the failure advises', async () => {
+  const { store, calls } = await openScreen(<GptUsageMeter />, {
+    getGptUsage: () => sampleView(),
+    useGptReset: () => Promise.reject(new Error('Reopen usage and try again.')),
+  })
+  await after(() => store.setState({ providers: [planProvider] }))
+  for (const name of ['ChatGPT plan usage', 'View resets and readings', 'Use this reset', 'Yes, use this reset'])
+    await press(name)
+  screen.getByText('Reopen usage and try again.')
+  for (let presses = 0; presses < 4; presses++) await press('ChatGPT plan usage: Weekly 20% left')
+  expect(calls('getGptUsage')).toEqual([[false], [true]])
+  expect(screen.queryByText('Reopen usage and try again.')).toBeNull()
+})

@@ -8,11 +8,14 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 import { Chevron } from '../../ui/disclosure.tsx'
 import { MeterRing } from '../../ui/meter-ring.tsx'
 import { Popover } from '../../ui/overlays/popover.tsx'
+import { catchFocus } from '../../ui/take-focus.ts'
 import { backToWriting } from './composer-focus.ts'
 import { ToolbarChip } from './toolbar-chip.tsx'
 
 const ROW =
   'flex min-h-8 w-full items-center justify-between rounded-control px-2 text-left -outline-offset-2 transition-colors hover:bg-hover'
+
+const holdAtTop = (element: HTMLElement | null) => element?.focus({ preventScroll: true })
 
 /** What is left of the connected ChatGPT plan. Nothing is read until the person first looks. */
 export function GptUsageMeter() {
@@ -37,6 +40,8 @@ function Meter() {
     setOpen(next)
     if (!next) return
     setOpened(true)
+    // A refused spend tells the person to reopen usage.
+    if (state.isInDoubt) state.refresh()
     // Not at the closing, when it would change its shape while it fades.
     setDetail(false)
   }
@@ -63,7 +68,8 @@ function Meter() {
       }
     >
       {detail && view ? (
-        <div className="p-3">
+        // Left to the popover, the keyboard would land on the last reset, far below the figures.
+        <div key="detail" ref={holdAtTop} tabIndex={-1} className="p-3 outline-none">
           <PlanCard view={view} state={state} open onToggle={() => setDetail(false)} />
         </div>
       ) : (
@@ -72,7 +78,7 @@ function Meter() {
             <GptUsageSummary state={state} />
           </div>
           {view?.connected && (
-            <button type="button" className={ROW} onClick={() => setDetail(true)}>
+            <button type="button" ref={catchFocus} className={ROW} onClick={() => setDetail(true)}>
               View resets and readings
               <Chevron open={false} />
             </button>

@@ -13,6 +13,8 @@ interface Known {
   spending: boolean
   /** What came of the last spend. */
   notice: Pick<GptResetOutcome, 'tone' | 'message'> | null
+  /** A spend failed since the last read: the view may offer a reset that is gone, or be an earlier connection's. */
+  isInDoubt: boolean
   /** For "in 5 minutes", which moves on without a read. */
   now: number
 }
@@ -31,6 +33,7 @@ export function useGptUsage(enabled: boolean): UsageState {
     busy: true,
     spending: false,
     notice: null,
+    isInDoubt: false,
     now: Date.now(),
   }))
   const change = (part: Partial<Known>) => setKnown(before => ({ ...before, ...part }))
@@ -38,7 +41,7 @@ export function useGptUsage(enabled: boolean): UsageState {
   async function read(refresh: boolean): Promise<void> {
     change({ busy: true, error: null })
     try {
-      change({ view: await bridge.getGptUsage(refresh), now: Date.now(), busy: false })
+      change({ view: await bridge.getGptUsage(refresh), isInDoubt: false, now: Date.now(), busy: false })
     } catch (failure) {
       change({ error: requestFailure(failure), busy: false })
     }
@@ -59,7 +62,7 @@ export function useGptUsage(enabled: boolean): UsageState {
       })
       change({ view, notice: { tone, message }, now: Date.now(), spending: false })
     } catch (failure) {
-      change({ error: requestFailure(failure), spending: false })
+      change({ error: requestFailure(failure), isInDoubt: true, spending: false })
     }
   }
 
