@@ -107,3 +107,16 @@ test('a cancel wins over a start that is under way, and leaving the card cancels
   await after(unmount)
   expect(calls('cancelImageSetup')).toEqual([['1'], ['2']])
 })
+
+test('a start after a cancel waits for the one before it, whose session it would be given and lose', async () => {
+  const { tell, begins, calls } = await card()
+  await press('Set up image generation')
+  await press('Cancel')
+  await press('Set up image generation')
+  expect(calls('startImageSetup')).toHaveLength(1)
+  await begins('1')
+  await begins('2')
+  await tell(update('2', { progress: 0.5 }))
+  screen.getByRole('progressbar')
+  expect(calls('cancelImageSetup')).toEqual([['1']])
+})

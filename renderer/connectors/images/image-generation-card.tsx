@@ -13,9 +13,19 @@ import { createSetupSession, type SetupPhase, type SetupSession } from './setup-
 
 type Engine = SettingsView['imageEngine']
 
-export function ImageGenerationCard({ engine, onEngine }: { engine: Engine; onEngine: (engine: Engine) => void }) {
+interface Choice {
+  engine: Engine
+  onEngine: (engine: Engine) => void
+}
+
+export function ImageGenerationCard(choice: Choice) {
   const { platform } = useBridge()
-  const { status, ...setup } = useImageSetup()
+  return <ImageConnectionPanel {...choice} {...useImageSetup()} isWindows={platform === 'win32'} />
+}
+
+type PanelProps = Choice & ReturnType<typeof useImageSetup> & { isWindows: boolean }
+
+function ImageConnectionPanel({ status, engine, onEngine, isWindows, ...setup }: PanelProps) {
   const option = (value: Engine, name: string, isReady?: boolean) => (
     <option value={value} disabled={!isReady}>
       {isReady ? name : `${name} (not connected)`}
@@ -52,9 +62,7 @@ export function ImageGenerationCard({ engine, onEngine }: { engine: Engine; onEn
         <ChatGptSection codex={status?.codex} {...setup} />
         <GrokSection grok={status?.grok} />
         <p className="text-hint">
-          {platform === 'win32'
-            ? 'Pictures are saved in Pictures\\Tallowmere.'
-            : 'Pictures are saved in Pictures/Tallowmere.'}
+          {isWindows ? 'Pictures are saved in Pictures\\Tallowmere.' : 'Pictures are saved in Pictures/Tallowmere.'}
         </p>
       </div>
     </BuiltInCard>
@@ -93,7 +101,7 @@ function useImageSetup() {
   return {
     status,
     phase,
-    onStart: (...what: Parameters<SetupSession['start']>) => void session.current?.start(...what),
+    onStart: (...what: Parameters<SetupSession['start']>) => session.current?.start(...what),
     onCancel: () => session.current?.cancel(),
   }
 }

@@ -15,7 +15,7 @@ export type StartSetup<Result = void> = (step: ImageSetupState['step'], mode?: '
 
 interface Operations {
   start: StartSetup<Promise<{ sessionId: string }>>
-  cancel(sessionId: string): Promise<unknown>
+  cancel(sessionId: string): Promise<void>
   onPhase(phase: SetupPhase): void
   /** It has ended, in whatever way. */
   onSettled(): void
@@ -28,8 +28,10 @@ export function createSetupSession({ start, cancel, onPhase, onSettled }: Operat
   /** What came while a start is under way. Each start has its own list, and one that was given up no longer has this one. */
   let early: SetupEvent[] | null = null
   let disposed = false
+  /** Completes when it is answered and, if it was given up meanwhile, cancelled. */
+  let lastStart = Promise.resolve()
 
-  const cancelQuietly = (id: string) => void cancel(id).catch(() => {})
+  const cancelQuietly = (id: string) => cancel(id).catch(() => {})
 
   function apply(event: SetupEvent): void {
     if (event.sessionId !== sessionId) return
@@ -43,29 +45,35 @@ export function createSetupSession({ start, cancel, onPhase, onSettled }: Operat
   }
 
   function giveUp(): void {
-    if (sessionId) cancelQuietly(sessionId)
+    if (sessionId) void cancelQuietly(sessionId)
     sessionId = early = null
   }
 
-  return {
-    async start(...what: Parameters<StartSetup>): Promise<void> {
-      if (disposed || early || sessionId) return
-      const events: SetupEvent[] = []
-      early = events
-      onPhase({ at: 'starting' })
-      try {
-        const started = await start(...what)
-        if (early !== events) return cancelQuietly(started.sessionId)
-        sessionId = started.sessionId
-      } catch (failure) {
-        if (early !== events) return
-        early = null
-        onPhase({ at: 'failed', error: requestFailure(failure) })
-        return onSettled()
-      }
+  async function begin(events: SetupEvent[], what: Parameters<StartSetup>): Promise<void> {
+    // Asked any earlier, the main process would answer with the session that is about to be cancelled.
+    await lastStart
+    if (early !== events) return
+    try {
+      const started = await start(...what)
+      if (early !== events) return cancelQuietly(started.sessionId)
+      sessionId = started.sessionId
+    } catch (failure) {
+      if (early !== events) return
       early = null
-      onPhase({ at: 'running', sessionId, state: null })
-      for (const event of events) apply(event)
+      onPhase({ at: 'failed', error: requestFailure(failure) })
+      return onSettled()
+    }
+    early = null
+    onPhase({ at: 'running', sessionId, state: null })
+    for (const event of events) apply(event)
+  }
+
+  return {
+    start(...what: Parameters<StartSetup>): void {
+      if (disposed || early || sessionId) return
+      early = []
+      onPhase({ at: 'starting' })
+      lastStart = begin(early, what)
     },
 
     handleEvent(event: AppEvent): void {
