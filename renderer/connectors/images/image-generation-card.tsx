@@ -40,24 +40,16 @@ function ImageConnectionPanel({ status, engine, onEngine, isWindows, ...setup }:
       }
       name="Image generation"
       about="Agents can make pictures using an account you already have."
-      controls={
-        <>
-          <span aria-hidden className="text-quiet text-sm">
-            Use for images:
-          </span>
-          <Select
-            label="Image engine"
-            quietLabel
-            value={engine}
-            onChange={event => onEngine(event.target.value as Engine)}
-          >
-            <option value="off">Off</option>
-            {option('codex', 'ChatGPT', isConnected(status?.codex))}
-            {option('grok', 'Grok', status?.grok.signedIn)}
-          </Select>
-        </>
-      }
+      controls={null}
     >
+      {/* Beside the name it would leave a narrow window no room for words. */}
+      <span aria-hidden>Use for images:</span>
+      <Select label="Image engine" quietLabel value={engine} onChange={event => onEngine(event.target.value as Engine)}>
+        <option value="off">Off</option>
+        {option('codex', 'ChatGPT', isConnected(status?.codex))}
+        {option('grok', 'Grok', status?.grok.signedIn)}
+      </Select>
+
       <div className="flex w-full flex-col gap-4 leading-normal">
         <ChatGptSection codex={status?.codex} {...setup} />
         <GrokSection grok={status?.grok} />
