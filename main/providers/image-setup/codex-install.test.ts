@@ -108,7 +108,8 @@ test('pieces of any size reach the file as they came, and are let go of', async 
   const shared = new Uint8Array(randomBytes(10))
   const pieces = [...own, shared.subarray(0, 4), shared.subarray(4)]
   const whole = Buffer.concat(pieces)
-  const fetch = async () => new Response(ReadableStream.from(pieces))
+  const body = new ReadableStream({ pull: stream => (pieces.length ? stream.enqueue(pieces.shift()) : stream.close()) })
+  const fetch = async () => new Response(body)
   await download('https://github.com/a', path, { fetch, signal: new AbortController().signal, onProgress() {} })
   expect(readFileSync(path).equals(whole)).toBe(true)
   expect(own.map(piece => piece.length)).toEqual([0, 0, 0, 0])
