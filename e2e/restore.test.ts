@@ -1,6 +1,6 @@
 import { globSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Application, eventually } from './fixture/application.ts'
 import { AGENT, plantChat, plantCompanion, plantMemory } from './fixture/planted-chat.ts'
 
@@ -54,7 +54,7 @@ test('on a new computer a companion comes back from its backup, after a quit and
 
   // A quit while a runtime of the restore's own reads the chats.
   await beginRestore()
-  await eventually(() => expect(leftovers().join()).toContain('native-runtime'))
+  await vi.waitFor(() => expect(leftovers().join()).toContain('native-runtime'), { timeout: 90_000, interval: 20 })
   expect(await here.quit()).toBe(0)
   expect([leftovers(), globSync('sandbox-home/.letta/*/memfs/*/tallowmere-*', { cwd: here.userData })]).toEqual([
     [],

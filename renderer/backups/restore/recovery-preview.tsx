@@ -36,9 +36,14 @@ export function RecoveryPreview({ plan, result, busy, progress, onConfirm, onClo
   const changes = conversion ? compromises(conversion) : []
   const onCloud = backend === 'cloud'
   const confirmLabel = onCloud ? 'Restore copy on Ruror Oviva' : 'Restore local copy'
-  // It appears below a list that may be long.
+  const isRestoring = busy && !result && progress?.phase === 'restore'
+  // It appears below a list that may be long, and then grows at its end.
   const section = useRef<HTMLElement>(null)
   useEffect(() => void section.current?.scrollIntoView?.({ block: 'nearest' }), [])
+  const buttons = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isRestoring || result) buttons.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [isRestoring, result])
 
   return (
     <section
@@ -78,12 +83,10 @@ export function RecoveryPreview({ plan, result, busy, progress, onConfirm, onClo
         </div>
       )}
       <Fold title="Details">{() => <PlanDetails {...plan} />}</Fold>
-      {busy && !result && progress?.phase === 'restore' && (
-        <RecoveryProgressLine progress={progress} steps={restoreSteps(plan)} />
-      )}
+      {isRestoring && <RecoveryProgressLine progress={progress} steps={restoreSteps(plan)} />}
       {result && <RestoreOutcome result={result} onCloud={onCloud} />}
       {result?.ok && result.receiptId && <RecoveryActions receiptId={result.receiptId} />}
-      <div className="mt-1 flex flex-wrap gap-2">
+      <div ref={buttons} className="mt-1 flex scroll-mb-8 flex-wrap gap-2">
         <Button small look="first" disabled={busy || result !== null || blockers.length > 0} onClick={onConfirm}>
           {busy ? 'Working…' : confirmLabel}
         </Button>
