@@ -1,6 +1,6 @@
 // The state folder: small JSON files that are replaced whole.
 import { readFileSync } from 'node:fs'
-import { writeWhole } from '../letta-runtime/server/state-file.ts'
+import { writeWhole } from '../letta-runtime/system/state-file.ts'
 
 /** What the file holds, or `fallback` when there is none yet. A damaged file is an error, never an empty state. */
 export function readJson<T>(path: string, fallback: T): T {

@@ -3,7 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { untilAborted } from '../letta-runtime/until-aborted.ts'
+import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
 import { LettaError } from './errors.ts'
 
 /** For the library to read what came last in a stream. */

@@ -9,7 +9,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { untilAborted } from '../letta-runtime/until-aborted.ts'
+import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
 import type { ToolServerSignIn, ToolServerTokens } from './contract.ts'
 import { LettaError } from './errors.ts'
 

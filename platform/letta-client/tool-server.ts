@@ -9,7 +9,7 @@ import {
   McpError,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js'
-import { untilAborted } from '../letta-runtime/until-aborted.ts'
+import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
 import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
 import { LettaError } from './errors.ts'

@@ -2,9 +2,9 @@
 import { parseCommandLine } from './command-line.ts'
 import { searchMessages } from './commands/search-messages.ts'
 import { signIn } from './commands/sign-in.ts'
-import { endWhenLeftAlone } from './left-alone.ts'
 import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
+import { endWhenLeftAlone } from './system/left-alone.ts'
 
 const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect | channel-gateway'
 

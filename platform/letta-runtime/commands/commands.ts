@@ -1,7 +1,8 @@
 // Slash commands. Some are done here and leave the chat idle; others have the companion answer, like a message would.
+
+import type { Connection } from '../audience.ts'
+import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
-import type { Connection } from '../server/audience.ts'
-import { type Handlers, scopeOf, text } from '../server/requests.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { compact, roomFor } from '../turns/compaction.ts'
 import { contextWindow } from '../turns/context-window.ts'

@@ -9,12 +9,12 @@ import type { AddressInfo } from 'node:net'
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CommandLine } from '../command-line.ts'
-import { failureText } from '../failure-text.ts'
 import { explanation, sentence } from '../models/asking/explanation.ts'
 import { providerOf } from '../models/connections/catalogue.ts'
 import { Connections } from '../models/connections/connections.ts'
 import { accountAccess, stateFolder } from '../open-store.ts'
 import { callService } from '../store/account-service.ts'
+import { failureText } from '../system/failure-text.ts'
 
 const LOCAL = { codex: 'openai-codex-oauth' }
 /** The kinds of the account's providers that are connected by signing in, by their id in its catalogue. */

@@ -1,8 +1,8 @@
 // One bot from its start to its stop: its platform, and the messages that wait for the runtime.
 import { setTimeout as wait } from 'node:timers/promises'
-import { failureText } from '../failure-text.ts'
 import { Serial } from '../store/serial.ts'
-import { untilAborted } from '../until-aborted.ts'
+import { failureText } from '../system/failure-text.ts'
+import { untilAborted } from '../system/until-aborted.ts'
 import type { Inbox } from './kept/inbox.ts'
 import type { Host, Incoming, Platform } from './platforms/platform.ts'
 

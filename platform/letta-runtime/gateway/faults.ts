@@ -1,12 +1,12 @@
-// Failures on demand, for the tests of the application. CHANNEL_GATEWAY_FAULT holds rules as `server/faults.ts` reads them:
+// Failures on demand, for the tests of the application. CHANNEL_GATEWAY_FAULT holds rules as `../faults.ts` reads them:
 //
 //   start silent                 no ready line                  channels_list slow 31000       the answer comes so late
 //   start exit-after 500 3       ends half a second later       channel_account_bind refuse No   refused with these words
 //   stop ignore                  a polite signal does nothing   approval write-back            each listing puts them back
 //   channel open 12345           sets the channel to "open" once a bot's listening is a map
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Faults } from '../faults.ts'
 import type { Json } from '../protocol.ts'
-import type { Faults } from '../server/faults.ts'
 import type { Channel } from './channel.ts'
 
 const approvedSoFar: { accountId: string; senderId: string }[] = []

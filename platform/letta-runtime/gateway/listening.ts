@@ -1,6 +1,6 @@
 // Where in a Discord server a bot listens, to whom, and in which permission mode it answers there.
 import type { Json, PermissionMode } from '../protocol.ts'
-import { record } from '../server/requests.ts'
+import { record } from '../requests.ts'
 import type { Incoming } from './platforms/platform.ts'
 
 const MODES = ['standard', 'acceptEdits', 'unrestricted'] as const

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { WebSocket } from 'ws'
 import type { ChannelCallFrame, ChannelCallResult, Json } from '../protocol.ts'
-import { untilAborted } from '../until-aborted.ts'
+import { untilAborted } from '../system/until-aborted.ts'
 
 const AGAIN_AFTER_MS = 1_000
 

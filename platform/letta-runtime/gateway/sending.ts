@@ -1,8 +1,8 @@
 // Carries out a call of `MessageChannel`. It is done only once the platform has taken it.
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { failureText } from '../failure-text.ts'
 import type { ChannelCallFrame, ChannelCallResult, Json } from '../protocol.ts'
+import { failureText } from '../system/failure-text.ts'
 import type { Channel } from './channel.ts'
 import { type Destination, destinationOf, given, idIn } from './destination.ts'
 import { NoAnswer, type Platform } from './platforms/platform.ts'

@@ -2,9 +2,9 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { patiently } from '../files-in-use.ts'
-import { isAlive } from '../server/live-process.ts'
-import { StateFile } from '../server/state-file.ts'
+import { patiently } from '../system/files-in-use.ts'
+import { isAlive } from '../system/live-process.ts'
+import { StateFile } from '../system/state-file.ts'
 
 export interface Task {
   id: string

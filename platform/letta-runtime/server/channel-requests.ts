@@ -1,10 +1,10 @@
 // What the channel gateway asks beside the ordinary requests.
 import type { ChannelCallResult, ChannelOffer } from '../protocol.ts'
+import { type Call, type Handlers, record } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { LATEST } from '../turns/exchange.ts'
 import { isMode } from '../turns/permissions.ts'
-import { type Call, type Handlers, record } from './requests.ts'
 
 export const channelRequests: Handlers = {
   channel_offer({ runtime, connection, frame }) {

@@ -1,7 +1,8 @@
 // Requests about a companion's memory files and their history.
-import { failureText } from '../failure-text.ts'
+
+import { type Frame, type Handler, type Handlers, text } from '../requests.ts'
 import type { Memory, MemoryEntry } from '../store/store.ts'
-import { type Frame, type Handler, type Handlers, text } from './requests.ts'
+import { failureText } from '../system/failure-text.ts'
 
 /** What goes into one frame of a large memory. */
 const CHUNK_CHARACTERS = 1_000_000

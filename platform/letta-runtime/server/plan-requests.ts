@@ -2,8 +2,8 @@
 import { type Plan, PlanFailure } from '../models/plan/plan.ts'
 import { PracticePlan } from '../models/plan/practice-plan.ts'
 import { realPlan } from '../models/plan/real-plan.ts'
+import { codedFailure, type Handlers, record, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { codedFailure, type Handlers, record, text } from './requests.ts'
 
 async function planOf({ connections, practicePlan }: Runtime, name: unknown): Promise<Plan> {
   await connections.refresh()

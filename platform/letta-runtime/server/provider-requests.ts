@@ -1,6 +1,7 @@
 // Requests about model providers, models and dreaming.
+
+import { type Handlers, record, scopeOf, text } from '../requests.ts'
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
-import { type Handlers, record, scopeOf, text } from './requests.ts'
 
 const optional = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 const providers = async (runtime: Runtime) => ({ providers: await runtime.connections.providers() })

@@ -5,8 +5,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommandLine } from '../command-line.ts'
-import { endWhenLeftAlone } from '../left-alone.ts'
-import { Faults } from './faults.ts'
+import { Faults } from '../faults.ts'
+import { endWhenLeftAlone } from '../system/left-alone.ts'
 import { Service } from './service.ts'
 
 const MAX_FRAME = 256 * 1024 * 1024

@@ -1,12 +1,12 @@
 // Requests about what happens in a chat now: sessions, input, approvals, stop.
 import { commandsFor, SUPPORTED_COMMANDS } from '../commands/commands.ts'
 import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent, Scope } from '../protocol.ts'
+import { type Call, type Handlers, record, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { AgentUpdate, UserMessage } from '../store/store.ts'
 import { TOOLSETS } from '../tools/toolset.ts'
 import { isMode } from '../turns/permissions.ts'
 import { takeFromGuest } from './channel-requests.ts'
-import { type Call, type Handlers, record, scopeOf, text } from './requests.ts'
 import { VERSION } from './version.ts'
 
 export const sessionRequests: Handlers = {

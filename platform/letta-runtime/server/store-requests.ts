@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
+import { type Handlers, record, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type {
   Agent,
@@ -13,7 +14,6 @@ import type {
 } from '../store/store.ts'
 import { closeOpenCalls, LATEST } from '../turns/exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
-import { type Handlers, record, text } from './requests.ts'
 
 const chatOf = (frame: Record<string, unknown>, agentId: unknown) => ({
   conversation_id: text(frame, 'conversation_id'),

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../files-in-use.ts'
+import { renamePatiently } from '../system/files-in-use.ts'
 import type { AccountAccess } from './account-service.ts'
 import { REMOTE_MAIN } from './memory/account-copy.ts'
 import { accountGit } from './memory/account-git.ts'

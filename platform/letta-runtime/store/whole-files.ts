@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../files-in-use.ts'
+import { renamePatiently } from '../system/files-in-use.ts'
 
 const LEFTOVER = /^\.(writing|removing)-[0-9a-f-]{36}$/
 

@@ -2,10 +2,10 @@
 // far too large to be held at once.
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { failureText } from '../failure-text.ts'
 import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { nullWhenMissing } from '../store/whole-files.ts'
+import { failureText } from '../system/failure-text.ts'
 import { closestLines, type PlacedLine, wordsOf, writtenLines } from './closest-lines.ts'
 
 const AT_ONCE = 32

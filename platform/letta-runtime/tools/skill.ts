@@ -1,8 +1,8 @@
 // Skills: folders with a SKILL.md that tells how to do something. Read when they are needed, not before.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { StateFile, writeWhole } from '../server/state-file.ts'
 import { frontMatter } from '../store/memory/memory-files.ts'
+import { StateFile, writeWhole } from '../system/state-file.ts'
 import { optional, record, string, type Tool, text } from './tool.ts'
 
 export interface Skill {

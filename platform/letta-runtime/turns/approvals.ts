@@ -1,8 +1,8 @@
 // The tool calls of a chat that wait for a permission. They wait for hours if need be, whatever becomes of the socket
 // and the session that saw them first.
 import { randomUUID } from 'node:crypto'
+import type { Audience, Connection } from '../audience.ts'
 import type { ApprovalDecision, ControlRequestFrame, Scope } from '../protocol.ts'
-import type { Audience, Connection } from '../server/audience.ts'
 
 interface Pending {
   frame: ControlRequestFrame

@@ -2,9 +2,9 @@
 // out; the tool is there in every turn of a companion that has a bot, whoever began the turn.
 import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
+import type { Connection } from '../audience.ts'
 import type { ChannelCallFrame, ChannelCallResult, ChannelOffer, Guest } from '../protocol.ts'
-import type { Connection } from '../server/audience.ts'
-import type { StateFile } from '../server/state-file.ts'
+import type { StateFile } from '../system/state-file.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext } from '../tools/tool.ts'
 
 export const CHANNEL_TOOL = 'MessageChannel'

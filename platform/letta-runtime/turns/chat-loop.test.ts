@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { Audience } from '../server/audience.ts'
+import { Audience } from '../audience.ts'
 import { temporaryHome } from '../server.fixture.ts'
 import type { UserMessage } from '../store/store.ts'
 import { ChatLoop, type Outcome } from './chat-loop.ts'

@@ -1,6 +1,7 @@
 // The life of one chat in this process: what runs, what waits in the queue, who may be asked.
 // Its state is pushed at every change, and "busy" is true to the moment: a turn counts from the input on.
 import { randomUUID } from 'node:crypto'
+import type { Audience, Connection } from '../audience.ts'
 import type {
   ApprovalDecision,
   Delta,
@@ -14,7 +15,6 @@ import type {
   SubagentFrame,
   TurnFinishedFrame,
 } from '../protocol.ts'
-import type { Audience, Connection } from '../server/audience.ts'
 import type { UserMessage } from '../store/store.ts'
 import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'

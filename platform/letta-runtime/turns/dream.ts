@@ -1,9 +1,10 @@
 // Dreaming: a helper reads what was said lately and keeps in the memory what will matter. It works beside the chat,
 // which stays idle.
+
+import type { Connection } from '../audience.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol.ts'
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
-import type { Connection } from '../server/audience.ts'
 import { withoutReminders } from '../store/message-records.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { sendHelper } from './subagents.ts'

@@ -1,13 +1,13 @@
 // The heart of a turn: the model answers, its tools run, it reads their results, until it has nothing more to call.
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
-import { failureText } from '../failure-text.ts'
 import { type Model, type ModelEvent, ModelFailure, plainText, TooLong } from '../models/model.ts'
 import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
+import { failureText } from '../system/failure-text.ts'
+import { untilAborted } from '../system/until-aborted.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
-import { untilAborted } from '../until-aborted.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 
 const MAX_TRIES = 4

@@ -1,8 +1,9 @@
 // What a turn and a subagent's work have in common: the chosen model, the tools, and who is asked for a permission.
+
+import type { Connection } from '../audience.ts'
 import { ModelFailure } from '../models/model.ts'
 import type { Guest, Scope } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
-import type { Connection } from '../server/audience.ts'
 import type { Agent, Conversation } from '../store/store.ts'
 import { skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'

@@ -4,9 +4,9 @@ import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Scope } from '../protocol.ts'
-import { isAlive } from '../server/live-process.ts'
-import { writeWhole } from '../server/state-file.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
+import { isAlive } from '../system/live-process.ts'
+import { writeWhole } from '../system/state-file.ts'
 import { closeOpenCalls, LATEST } from './exchange.ts'
 
 interface Note {

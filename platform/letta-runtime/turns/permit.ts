@@ -1,9 +1,10 @@
 // Whether a tool call may run: by the mode, by what mods say, by the person's answer.
-import { failureText } from '../failure-text.ts'
+
+import type { Connection } from '../audience.ts'
 import type { ApprovalDecision, Guest } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
-import type { Connection } from '../server/audience.ts'
 import type { ToolCallPart } from '../store/store.ts'
+import { failureText } from '../system/failure-text.ts'
 import { readTool } from '../tools/files.ts'
 import { optional, type Tool, type ToolContext } from '../tools/tool.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'

@@ -1,9 +1,10 @@
 // One turn of a chat from the person's message to the end of the reply.
-import { failureText } from '../failure-text.ts'
+
 import { ModelFailure } from '../models/model.ts'
 import type { Runtime } from '../runtime.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import { NotFound, type UserMessage } from '../store/store.ts'
+import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { contextWindow, readAgain } from './context-window.ts'

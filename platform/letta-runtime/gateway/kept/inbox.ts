@@ -1,7 +1,7 @@
 // What a bot has taken from its platform and not yet handed to the runtime, with the place up to which it has read.
 // Both reach the disk in one write before anything else happens, so a kill loses no message; and since a message leaves
 // only after the runtime has it, one that is found here at a start may have been handed over already.
-import { writeWhole } from '../../server/state-file.ts'
+import { writeWhole } from '../../system/state-file.ts'
 import type { Incoming } from '../platforms/platform.ts'
 import { readObject } from './kept-file.ts'
 

@@ -1,8 +1,8 @@
 // The gateway's files. One that can't be read is a failure: taken for empty, a shared chat would pass for a private one.
 import { readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { writeWhole } from '../../server/state-file.ts'
 import { isMissing } from '../../store/whole-files.ts'
+import { writeWhole } from '../../system/state-file.ts'
 
 const isObject = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value)
 

@@ -3,7 +3,7 @@
 import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
-import { untilAborted } from '../../until-aborted.ts'
+import { untilAborted } from '../../system/until-aborted.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'

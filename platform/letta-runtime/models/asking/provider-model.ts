@@ -1,5 +1,5 @@
 // A model of a provider, as a turn sees it. The library that asks it is loaded with the first question.
-import { untilAborted } from '../../until-aborted.ts'
+import { untilAborted } from '../../system/until-aborted.ts'
 import { WHERE_TO_RAISE } from '../listing/local-servers.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import type { Model } from '../model.ts'

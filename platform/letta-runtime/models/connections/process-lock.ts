@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { patiently } from '../../files-in-use.ts'
-import { isAlive } from '../../server/live-process.ts'
+import { patiently } from '../../system/files-in-use.ts'
+import { isAlive } from '../../system/live-process.ts'
 
 /** Longer than any work under it takes. */
 const LONGEST_MS = 60_000

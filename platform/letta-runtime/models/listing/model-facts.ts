@@ -1,6 +1,6 @@
 // What is known of the providers' models: what they said in their lists, and what their refusals have taught. It is kept,
 // so that nobody needs to be asked before a turn, and nobody has to refuse twice.
-import type { StateFile } from '../../server/state-file.ts'
+import type { StateFile } from '../../system/state-file.ts'
 
 export interface ModelFacts {
   name: string

@@ -1,4 +1,4 @@
-import { failureText } from '../../failure-text.ts'
+import { failureText } from '../../system/failure-text.ts'
 import { explanation, sentence } from '../asking/explanation.ts'
 import type { Connections, PlanCredential, SavedConnection } from '../connections/connections.ts'
 import { ModelFailure } from '../model.ts'

@@ -1,6 +1,6 @@
 // The practice plan that tests and the stand-in for the account connect in place of a subscription: its model is the
 // built-in one under another name, and it has usage to show and resets to spend.
-import type { StateFile } from '../../server/state-file.ts'
+import type { StateFile } from '../../system/state-file.ts'
 import type { Model } from '../model.ts'
 import type { Plan } from './plan.ts'
 

@@ -1,5 +1,5 @@
 // The usage and the resets of a person's ChatGPT plan, asked of ChatGPT each time. What it doesn't say stays unknown.
-import { failureText } from '../../failure-text.ts'
+import { failureText } from '../../system/failure-text.ts'
 import { explanation, sentence } from '../asking/explanation.ts'
 import type { Connections, PlanCredential } from '../connections/connections.ts'
 import { type Plan, PlanFailure } from './plan.ts'

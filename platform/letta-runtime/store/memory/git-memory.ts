@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { glob, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { renamePatiently } from '../../files-in-use.ts'
+import { renamePatiently } from '../../system/files-in-use.ts'
 import { Serial } from '../serial.ts'
 import type {
   Memory,

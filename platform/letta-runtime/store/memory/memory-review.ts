@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { renamePatiently } from '../../files-in-use.ts'
+import { renamePatiently } from '../../system/files-in-use.ts'
 import type { MemoryStatus, ReviewInventory, ReviewOutcome, ReviewProposal } from '../store.ts'
 import { isMissing, writeDurably } from '../whole-files.ts'
 import { conflictsWithAccount } from './account-copy.ts'

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { expect, test } from 'vitest'
-import { TestServer } from '../server.fixture.ts'
+import { TestServer } from './server.fixture.ts'
 
 test('failures come as they are asked for, and go again', async () => {
   const server = await TestServer.start({
