@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { appendFileSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -5,8 +6,10 @@ import { sha256 } from '../../backup/digests.ts'
 import { temporaryFolder, writeFile } from '../../backup/fixture/store.ts'
 import { gitIn } from '../fixture/recovery.ts'
 import { nativeRestoreFixture } from '../native/fixture/native-restore.ts'
+import { gitEvidence } from './git-evidence.ts'
 import { createLocalRestoreDestination, type LocalDestinationOptions } from './local-destination.ts'
 import { readLocalRecoveryCopy } from './local-readback.ts'
+import { LocalTarget } from './local-target.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 
@@ -86,6 +89,23 @@ test('a starter that somebody has written in is not written over', async () => {
   await destination.createInactiveAgent(NEW)
   writeFile(join(memory, 'MEMORY.md'), '# Mine!!\n')
   await expect(destination.writeMemoryFile(ID, 'MEMORY.md', bytes)).rejects.toThrow('New memory scaffold changed')
+})
+
+test('a history of SHA-256 commits is read back, and a named pipe is refused instead of listened to', async () => {
+  const source = temporaryFolder()
+  gitIn(source, 'init', '--quiet', '--object-format=sha256')
+  gitIn(source, '-c', 'user.name=A', '-c', 'user.email=a@localhost', 'commit', '--allow-empty', '-m', 'First')
+  gitIn(source, 'bundle', 'create', 'all.bundle', '--all')
+  const runtimeHome = temporaryFolder()
+  const memory = join(runtimeHome, '.letta/lc-local-backend/memfs', ID, 'memory')
+  mkdirSync(memory, { recursive: true })
+  const target = new LocalTarget(memory)
+  await target.git.importBundle(readFileSync(join(source, 'all.bundle')))
+  await target.git.finalize()
+  expect(JSON.parse(`${await gitEvidence(join(memory, '.git'))}`).head).toMatch(/^[0-9a-f]{64}$/)
+
+  execFileSync('mkfifo', [join(memory, 'pipe')])
+  await expect(readLocalRecoveryCopy({ agentId: ID, runtimeHome })).rejects.toThrow('Unsafe recovery readback file')
 })
 
 test('a large archive goes over the disk, and the readback notices every change of the copy', async () => {

@@ -2,7 +2,7 @@
 // nothing but its own staging: a copy that failed stays for the person to look at.
 import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
-import { appendFile, rm, statfs } from 'node:fs/promises'
+import { rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecoveryMapping } from '../../../bridge/recovery-records.ts'
 import { isHash, objectHash } from '../../backup/digests.ts'
@@ -24,6 +24,7 @@ import { AGENT_FILE_ARCHIVES } from '../restore/reserved-paths.ts'
 import { type CreatingClient, createAgent } from './create-agent.ts'
 import { readLocalRecoveryCopy } from './local-readback.ts'
 import { LocalTarget } from './local-target.ts'
+import { appendLines, indentedList, jsonLines } from './long-lists.ts'
 import { conversationMappings, messageMappings } from './native-mappings.ts'
 import { directory, isCopyId, recordsFolderOf } from './real-folders.ts'
 
@@ -65,6 +66,7 @@ export const createLocalRestoreDestination = (options: LocalDestinationOptions) 
 
 class LocalDestination implements RestoreDestination {
   readonly capabilities: RestoreDestination['capabilities']
+  readonly refusesFoldersAlikeButForCase = true
   readonly #options: LocalDestinationOptions
   readonly #storageDir: string
   readonly #copies = new Map<string, Copy>()
@@ -141,7 +143,7 @@ class LocalDestination implements RestoreDestination {
       if (records) await appendLines(join(records, 'message-mappings.jsonl'), pairs)
       else for (const pair of pairs) mappings.push(pair)
     }
-    if (!records) await copy.memory.writeRecord('native-mappings.json', mappings)
+    if (!records) await copy.memory.writeOwnFile('native-mappings.json', indentedList(mappings))
     return { mappings }
   }
 
@@ -253,14 +255,4 @@ class LocalDestination implements RestoreDestination {
 
 async function removePlanFolder({ planFolder }: Copy): Promise<void> {
   if (planFolder) await rm(planFolder, { recursive: true, force: true })
-}
-
-const jsonLines = (records: unknown[]) => records.map(record => `${JSON.stringify(record)}\n`).join('')
-
-async function appendLines(path: string, records: unknown[]): Promise<void> {
-  const AT_ONCE = 5000
-  for (let at = 0; at < records.length; at += AT_ONCE) {
-    const isLast = at + AT_ONCE >= records.length
-    await appendFile(path, jsonLines(records.slice(at, at + AT_ONCE)), { mode: 0o600, flush: isLast })
-  }
 }

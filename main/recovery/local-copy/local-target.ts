@@ -1,7 +1,7 @@
 // One folder that a restore fills: a copy's memory, or its copy of a shared repository. It follows no link, replaces no
 // file, and notices when the folder itself is exchanged.
 import { type BigIntStats, constants, lstatSync, readdirSync } from 'node:fs'
-import { type FileHandle, open, unlink } from 'node:fs/promises'
+import { type FileHandle, open, unlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isSafeRestorePath } from '../../backup/safe-paths.ts'
 import { RecoveryGitHistory } from '../git-history.ts'
@@ -12,6 +12,9 @@ import { directory } from './real-folders.ts'
 const STARTER = { name: 'MEMORY.md', content: '# Memory\n' }
 
 const { O_CREAT, O_EXCL, O_NOFOLLOW = 0, O_RDWR, O_WRONLY } = constants
+
+/** Whole, or as the parts of a text. */
+type Content = string | Uint8Array | Iterable<string>
 
 const statusOf = (path: string) => lstatSync(path, { bigint: true })
 const isSameNode = (a: BigIntStats, b: BigIntStats) => a.dev === b.dev && a.ino === b.ino
@@ -60,7 +63,7 @@ export class LocalTarget {
   }
 
   /** For what the restore says of itself; `name` is inside the folder of such records. */
-  async writeOwnFile(name: string, content: string | Uint8Array): Promise<void> {
+  async writeOwnFile(name: string, content: Content): Promise<void> {
     const path = `${RECOVERY_ARCHIVES}/${name}`
     if (!isSafeRestorePath(path) || !inertFile(name)) throw new Error(`Unsafe recovery path: ${path}`)
     await this.#write(path, content)
@@ -70,7 +73,7 @@ export class LocalTarget {
     return this.writeOwnFile(name, JSON.stringify(record, null, 2))
   }
 
-  async #write(path: string, content: string | Uint8Array): Promise<void> {
+  async #write(path: string, content: Content): Promise<void> {
     this.assertUnchanged()
     const folded = path.toLowerCase()
     if (this.#written.has(folded)) throw new Error(`Recovery collision: ${path}`)
@@ -132,7 +135,7 @@ export class LocalTarget {
   }
 }
 
-async function fill(file: FileHandle, content: string | Uint8Array): Promise<void> {
-  await file.writeFile(content)
+async function fill(file: FileHandle, content: Content): Promise<void> {
+  await writeFile(file, content)
   await file.sync()
 }

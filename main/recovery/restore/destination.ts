@@ -7,6 +7,8 @@ import type { RecoveryReadback } from '../copies/readback.ts'
 
 export interface RestoreDestination {
   capabilities: { gitHistory?: 'ancestry'; nativeState?: boolean; agentFile?: boolean }
+  /** It can't take "Notes/a.md" beside "notes/b.md". */
+  refusesFoldersAlikeButForCase?: boolean
   /** The working folder of converted chats; the person's home folder without it. */
   sessionCwd?: string
   /** Where the copy is written; null when that can't be told. */

@@ -163,6 +163,16 @@ test('without native state the memory comes back in its own layout, and a refuse
   expect(await fixture.wordsIn(`main:${copy}`)).toHaveLength(2)
 })
 
+test('folders that this computer would refuse halfway through are told by the preview', async () => {
+  const { store, preview } = await recoveryFixture()
+  const snapshot = await plantSnapshot(store, [
+    ['memory/Notes/a.md', 'memory', 'A'],
+    ['memory/Notes/b.md', 'memory', 'B'],
+    ['memory/notes/c.md', 'memory', 'C'],
+  ])
+  expect((await preview(snapshot)).blockers).toEqual(['Conflicting memory destination: notes/c.md'])
+})
+
 test('a token serves once, and only for the snapshot and the folder that were previewed', async () => {
   const fixture = await recoveryFixture()
   const { store, gate, preview, restoreBackupCopy, backupFolder } = fixture

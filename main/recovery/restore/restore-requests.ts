@@ -13,6 +13,7 @@ import type { RestoreOptions } from '../../../bridge/requests/recovery.ts'
 import type { RecoveryConnectionReference } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
+import { breathe } from '../../system/breathe.ts'
 import { assertRecoveryReadback } from '../copies/readback.ts'
 import type { ReceiptStore } from '../copies/receipts.ts'
 import { type HistoryRegistry, historyVolumesFromMappings } from '../history-registry.ts'
@@ -118,6 +119,8 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
       stage = 'What was read back from the copy was incomplete.'
       assertRecoveryReadback(readback)
 
+      // A receipt may list every message of the copy: the window has a turn before it is written, and one after.
+      await breathe()
       stage = 'The connection or backup folder changed while the copy was being checked.'
       if (identity.target(store) !== preview.binding) throw new Error('Recovery connection changed during verification')
 
@@ -143,6 +146,7 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
         unrestoredParts: result.unrestoredParts,
         artifacts: readback.artifacts,
       })
+      await breathe()
       return { ...result, receiptId: receipt.id }
     } catch (failure) {
       // Its own words may quote the copy.

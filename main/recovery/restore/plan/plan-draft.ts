@@ -20,7 +20,7 @@ export class PlanDraft {
   readonly #store: BackupStore
   readonly #entries: Map<string, SnapshotEntry>
   readonly #handled = new Set<string>()
-  readonly #memoryPaths = new FileTree()
+  readonly #memoryPaths: FileTree
 
   constructor(store: BackupStore, snapshot: Snapshot, destination: RestoreDestination, prepared: PreparedRestore) {
     this.#store = store
@@ -28,6 +28,7 @@ export class PlanDraft {
     this.destination = destination
     this.prepared = prepared
     this.plan = prepared.plan
+    this.#memoryPaths = new FileTree(destination)
     this.#entries = new Map(snapshot.entries.map(entry => [entry.path, entry]))
   }
 
@@ -103,17 +104,27 @@ export class PlanDraft {
 /** Paths that can stand side by side on every system. */
 export class FileTree {
   readonly #paths = new Set<string>()
-  readonly #folders = new Set<string>()
+  /** As they are spelt, by their lower case. */
+  readonly #folders = new Map<string, string>()
+  readonly #hasOneSpelling: boolean
+
+  /** With a destination, also by that one's own rule for folders. */
+  constructor(destination?: RestoreDestination) {
+    this.#hasOneSpelling = destination?.refusesFoldersAlikeButForCase === true
+  }
 
   /** False for a path that equals a known one, lies inside one or holds one, whatever its case. */
   add(path: string): boolean {
     const folded = path.toLowerCase()
-    const parts = folded.split('/')
+    const parts = path.split('/')
     const folders = parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('/'))
     if (this.#paths.has(folded) || this.#folders.has(folded)) return false
-    if (folders.some(folder => this.#paths.has(folder))) return false
+    for (const folder of folders) {
+      const known = this.#folders.get(folder.toLowerCase()) ?? folder
+      if (this.#paths.has(folder.toLowerCase()) || (this.#hasOneSpelling && known !== folder)) return false
+    }
     this.#paths.add(folded)
-    for (const folder of folders) this.#folders.add(folder)
+    for (const folder of folders) this.#folders.set(folder.toLowerCase(), folder)
     return true
   }
 }

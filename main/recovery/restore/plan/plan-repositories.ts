@@ -80,7 +80,7 @@ async function planShared(draft: PlanDraft, record: Fields, prefix: string): Pro
   if (!Array.isArray(listed)) throw new Error('Shared repository requires explicit files')
 
   const repository: SharedRepository = { originalId: id as string, name, permissions, files: [] }
-  const tree = new FileTree()
+  const tree = new FileTree(draft.destination)
   for (const stored of listed) {
     if (!isFileUnder(draft, prefix, stored)) throw new Error('Shared repository references unavailable file')
     const path = stored.slice(prefix.length)
