@@ -139,7 +139,7 @@ class LocalDestination implements RestoreDestination {
     })
 
     const mappings = conversationMappings(archive, copy.plan)
-    for await (const pairs of messageMappings(archive, copy.plan)) {
+    for (const pairs of messageMappings(copy.plan)) {
       if (records) await appendLines(join(records, 'message-mappings.jsonl'), pairs)
       else for (const pair of pairs) mappings.push(pair)
     }

@@ -21,7 +21,11 @@ function renamer(newId: () => string): (old: string) => string {
   }
 }
 
-export async function rebuildConversation(source: ArchiveIndex, prefix: string, agentId: string) {
+/** A message's id in the source, and in the copy. */
+export type IdPair = readonly [original: string, rebuilt: string]
+
+/** `pairs` gains one for each entry of the transcript. */
+export async function rebuildConversation(source: ArchiveIndex, prefix: string, agentId: string, pairs: IdPair[]) {
   const sourceFile = (name: string) => source.files.get(`${prefix}/${name}`)
   // The lines need the new id before the chat has passed its rules, which name whatever is wrong with its record.
   const recordFile = sourceFile('conversation.json')
@@ -39,6 +43,7 @@ export async function rebuildConversation(source: ArchiveIndex, prefix: string, 
       parentId: entry.parentId === null ? null : entryId(entry.parentId),
       message: { ...message, id: messageId(message.id) },
     }
+    pairs.push([message.id, copy.message.id])
     if (typeof entry.firstKeptEntryId === 'string') copy.firstKeptEntryId = entryId(entry.firstKeptEntryId)
     if (message.metadata) {
       copy.message.metadata = { ...message.metadata }

@@ -17,7 +17,7 @@ import { parseRecord, refuse } from '../../backup/native/native-rules.ts'
 import { directory } from '../../backup/native/safe-read.ts'
 import { breathe } from '../../system/breathe.ts'
 import { passingWork } from '../passing-work.ts'
-import { rebuildConversation, recordBytes } from './rebuild-conversation.ts'
+import { type IdPair, rebuildConversation, recordBytes } from './rebuild-conversation.ts'
 import { identityFingerprint, stageFile } from './store-files.ts'
 
 export interface NativeRestorePlan {
@@ -27,6 +27,8 @@ export interface NativeRestorePlan {
   readonly expectedConversations: ExpectedConversation[]
   /** Each chat's new id by its old one. */
   readonly conversationIds: ReadonlyMap<string, string>
+  /** A list for each chat, with a pair for each entry of its transcript. */
+  readonly messageIds: readonly IdPair[][]
 }
 
 /** Each fails when its condition isn't met. */
@@ -90,10 +92,13 @@ export async function createNativeRestorePlan(options: PlanOptions): Promise<Nat
   const agent = { ...source.agent, id: destinationAgentId, name, tags, hidden: hidden ?? false }
   await keep(agentPath(destinationAgentId), recordBytes(agent))
   const conversationIds = new Map<string, string>()
+  const messageIds: IdPair[][] = []
   for (const prefix of source.prefixes) {
     await breathe()
     passingWork.signal.throwIfAborted()
-    const chat = await rebuildConversation(source, prefix, destinationAgentId)
+    const pairs: IdPair[] = []
+    const chat = await rebuildConversation(source, prefix, destinationAgentId, pairs)
+    messageIds.push(pairs)
     conversationIds.set(chat.originalId, chat.id)
     for (const { path, bytes } of chat.files) await keep(path, bytes)
   }
@@ -107,6 +112,7 @@ export async function createNativeRestorePlan(options: PlanOptions): Promise<Nat
     archive: Object.freeze(archive),
     expectedConversations,
     conversationIds,
+    messageIds,
   }
   unused.set(plan, {
     before,

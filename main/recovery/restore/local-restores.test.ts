@@ -59,8 +59,13 @@ test('a companion comes back whole and locked, is opened by hand, goes on, and i
   const copied = (id: string) => result.mappings.find(({ originalId }) => originalId === id)!.destinationId
   expect(copied(`main:${agentId}`)).toBe(`main:${copy}`)
   for (const id of [`main:${agentId}`, chat.id]) expect(await wordsIn(copied(id))).toEqual(await wordsIn(id))
-  const { messages } = await fixture.backupSources.backupMessages(`main:${agentId}`, { limit: 1, order: 'asc' })
-  expect(copied(messages[0]!.id!.split(':')[0]!)).toMatch(/^ui-msg-/)
+  async function messageIdsOf(owner: string) {
+    const { messages } = await fixture.backupSources.backupMessages(`main:${owner}`, { limit: 10, order: 'asc' })
+    return messages.map(({ id }) => id!.split(':')[0]!)
+  }
+  const copiedIds = (await messageIdsOf(agentId)).map(copied)
+  expect(copiedIds[0]).toMatch(/^ui-msg-/)
+  expect(copiedIds).toEqual(await messageIdsOf(copy))
   expect(readFileSync(join(memoryOf(copy), 'notes/tea.md'), 'utf8')).toBe('Earl Grey')
   expect(existsSync(join(memoryOf(copy), 'skills'))).toBe(false)
   expect(gitIn(memoryOf(copy), 'rev-parse', 'HEAD^')).toBe(gitIn(memoryOf(agentId), 'rev-parse', 'HEAD'))
