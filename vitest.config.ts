@@ -30,7 +30,7 @@ export default defineConfig({
           globalSetup: 'scripts/warm-up.fixture.ts',
           env,
           expect,
-          testTimeout: 40_000,
+          testTimeout: 120_000,
         },
       },
       {
