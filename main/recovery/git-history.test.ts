@@ -70,7 +70,7 @@ test('a bundle that is partial, damaged or without HEAD is refused', async () =>
     [bundle('v1..HEAD'), 'Recovery requires a complete Git bundle without prerequisites'],
     [bundle('main'), 'Git bundle does not identify its original HEAD commit'],
     [bundle().subarray(0, -30), /index-pack/],
-    [Buffer.from(bundle().toString('latin1').replace('tags/v1', '../../x'), 'latin1'), 'git ended with status 1.'],
+    [Buffer.from(bundle().toString('latin1').replace('tags/v1', '../../x'), 'latin1'), /invalid ref format/],
   ]
   for (const [bytes, message] of cases) {
     await expect(new RecoveryGitHistory(memory().root).importBundle(bytes)).rejects.toThrow(message)
@@ -80,6 +80,8 @@ test('a bundle that is partial, damaged or without HEAD is refused', async () =>
 test.each<[string, (root: string) => void]>([
   ['Unsafe recovery Git tree: link', root => symlinkSync('/etc', join(root, 'link'))],
   ['Unsafe recovery Git file: a.md', root => linkSync(join(root, 'a.md'), join(root, '..', 'twin'))],
+  // Git would leave it out of the commit, and succeed.
+  ['Unsafe recovery Git file: ä b/GIT~1/c.md', root => writeFile(join(root, 'ä b/GIT~1/c.md'), 'C')],
   [
     'Recovery Git scaffold was replaced',
     root => {

@@ -12,6 +12,7 @@ const MAX_BUNDLE = 256 * 1024 * 1024
 const MAX_HEADER = 1024 * 1024
 const LIMITS = { timeoutMs: 30_000, maxOutputBytes: 2 * 1024 * 1024 }
 const BRANCH = 'refs/heads/recovered'
+const ORIGINAL = 'refs/recovery/original/'
 const SETTINGS = [
   'core.fsmonitor=false',
   'gc.auto=0',
@@ -64,12 +65,10 @@ export class RecoveryGitHistory {
       throw new Error('Git bundle does not identify its original HEAD commit')
     }
     await this.#git(['fsck', '--full', '--no-reflogs', '--no-dangling'])
-    for (const { id, name } of references) {
-      const kept = `refs/recovery/original/${name.replace(/^refs\//, '')}`
-      await this.#git(['check-ref-format', kept])
-      await this.#git(['update-ref', kept, id])
-    }
-    await this.#git(['update-ref', BRANCH, head])
+    // One process for all of them. It checks every name, and writes none when one is malformed.
+    const kept = new Map(references.map(({ id, name }) => [`${ORIGINAL}${name.replace(/^refs\//, '')}`, id]))
+    const updates = [...kept.set(BRANCH, head)].map(([name, id]) => `update ${name} ${id}\n`)
+    await this.#git(['update-ref', '--stdin'], updates.join(''))
     this.#originalHead = head
   }
 

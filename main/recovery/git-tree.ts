@@ -11,6 +11,8 @@ const MAX_TREE = 1024 * 1024 * 1024
 const MAX_INDEX = 16 * 1024 * 1024
 /** A process for each file would use up the time before an imported history of some thousand chats is stored. */
 const BATCH = { files: 5000, bytes: 16 * 1024 * 1024 }
+/** What some system takes for ".git". Git leaves such a path out of the index, and reports success all the same. */
+const RESERVED_BY_GIT = /(?:^|\/)(?:\.git|git~1)[. ]*(?:[/\\:]|$)/i
 
 type Git = (args: string[], input?: string | Uint8Array) => Promise<string>
 
@@ -66,7 +68,7 @@ function filesOf(root: string): AsyncGenerator<TreeFile> {
         yield* walk(`${path}/`)
         continue
       }
-      if (!status.isFile() || status.nlink > 1 || status.size > MAX_FILE) {
+      if (!status.isFile() || status.nlink > 1 || status.size > MAX_FILE || RESERVED_BY_GIT.test(path)) {
         throw new Error(`Unsafe recovery Git file: ${path}`)
       }
       count++
