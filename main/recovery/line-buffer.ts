@@ -1,3 +1,5 @@
+import { breathe } from '../system/breathe.ts'
+
 const BLOCK_CHARACTERS = 256 * 1024
 
 /** Gathers the lines of a file as bytes, a block at a time: one text of a long chat would take a long pause to encode. */
@@ -12,7 +14,14 @@ export class LineBuffer {
     this.#text = ''
   }
 
-  bytes(): Buffer {
-    return Buffer.concat([...this.#blocks, Buffer.from(this.#text)])
+  async bytes(): Promise<Buffer> {
+    const blocks = [...this.#blocks, Buffer.from(this.#text)]
+    const whole = Buffer.allocUnsafe(blocks.reduce((sum, block) => sum + block.length, 0))
+    let at = 0
+    for (const block of blocks) {
+      await breathe()
+      at += block.copy(whole, at)
+    }
+    return whole
   }
 }

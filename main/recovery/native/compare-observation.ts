@@ -39,7 +39,7 @@ export async function compareObservation(
   for (const [position, chat] of written.entries()) {
     await breathe()
     const read = listed[position]!
-    if (areAlike(chat, read)) continue
+    if (await areAlike(chat, read)) continue
     await tellMismatch(chat, read)
     refuse(
       `${DIFFERS} in conversation ${chat.id}: ${differences(chat, read).join(' | ') || 'same IDs, different order'}`,
@@ -49,16 +49,34 @@ export async function compareObservation(
 
 const sameOrder = (a: string[], b: string[]) => a.length === b.length && a.every((id, index) => id === b[index])
 
-function areAlike(written: ObservedConversation, read: ObservedConversation): boolean {
+/** A long chat has so many that one go would hold up the window. */
+async function sameIds(ours: string[], theirs: string[]): Promise<boolean> {
+  const wasRead = new Map<string, boolean>()
+  for (const id of ours) {
+    const pause = breathe()
+    if (pause) await pause
+    wasRead.set(id, false)
+  }
+  let unread = wasRead.size
+  for (const id of theirs) {
+    const pause = breathe()
+    if (pause) await pause
+    const known = wasRead.get(id)
+    if (known === undefined) return false
+    if (!known) unread--
+    wasRead.set(id, true)
+  }
+  return unread === 0
+}
+
+async function areAlike(written: ObservedConversation, read: ObservedConversation): Promise<boolean> {
   const summariesOf = ({ compactions }: ObservedConversation) =>
     compactions.map(({ messageId, summary }) => JSON.stringify([messageId, summary])).sort()
-  const [ours, theirs] = [new Set(written.messageIds), new Set(read.messageIds)]
   return (
     written.id === read.id &&
     sameOrder(written.inContextMessageIds, read.inContextMessageIds) &&
-    ours.size === theirs.size &&
-    ours.isSubsetOf(theirs) &&
-    sameOrder(summariesOf(written), summariesOf(read))
+    sameOrder(summariesOf(written), summariesOf(read)) &&
+    sameIds(written.messageIds, read.messageIds)
   )
 }
 

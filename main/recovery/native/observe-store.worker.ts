@@ -1,10 +1,11 @@
 // A long chat comes back from the runtime as one frame, which would hold up the window while it is parsed.
-import { parentPort, workerData } from 'node:worker_threads'
+import { once } from 'node:events'
+import { parentPort } from 'node:worker_threads'
 import { type Frame, openAppServerClient } from '#letta-client'
 import { refuse } from '../../backup/native/native-rules.ts'
 import { type Ask, type ObservationOrder, observeStore } from './observe-store.ts'
 
-const { url, authToken, timeoutMs, subject } = workerData as ObservationOrder
+const [{ url, authToken, timeoutMs, subject }] = (await once(parentPort!, 'message')) as [ObservationOrder]
 const client = await openAppServerClient({ url, authToken })
 let asked = 0
 

@@ -67,6 +67,6 @@ export async function rebuildConversation(source: ArchiveIndex, prefix: string, 
     const file = sourceFile(name)
     if (file) files.push({ path: `${folder}/${name}`, bytes: await fileBytes(file) })
   }
-  if (sourceFile('messages.jsonl')) files.push({ path: `${folder}/messages.jsonl`, bytes: transcript.bytes() })
+  if (sourceFile('messages.jsonl')) files.push({ path: `${folder}/messages.jsonl`, bytes: await transcript.bytes() })
   return { originalId: record.id, id, files }
 }

@@ -1,6 +1,7 @@
 // Has a throw-away runtime read a store: only the runtime itself can prove that it understands what was written.
 import { realpathSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import type { Worker } from 'node:worker_threads'
 import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
 import { filledText, parseRecord, refuse } from '../../backup/native/native-rules.ts'
 import { readSafe } from '../../backup/native/safe-read.ts'
@@ -17,7 +18,13 @@ export async function verifyNativeStateWithRuntime(
   await assertKnownRuntime(cliPath)
   const home = passingWork.makeFolder('tallowmere-native-runtime-')
   let runtime: PrivateRuntime | undefined
+  let thread: Worker | undefined
   try {
+    // It gets ready while the runtime does.
+    thread = startWorker(new URL('./observe-store.worker.ts', import.meta.url))
+    const observation = observationOf(thread)
+    // Its failure counts only once there is a runtime to read from.
+    observation.catch(() => {})
     runtime = await startPrivateRuntime({
       cliPath,
       home,
@@ -39,9 +46,15 @@ export async function verifyNativeStateWithRuntime(
     })
     const expectedConversations = input.expectedConversations.map(({ id, messageIds }) => ({ id, messageIds }))
     const subject = { agentId: input.agentId, expectedConversations }
-    return await observeInThread({ url: runtime.url, authToken: runtime.authToken, timeoutMs, subject })
+    thread.postMessage({
+      url: runtime.url,
+      authToken: runtime.authToken,
+      timeoutMs,
+      subject,
+    } satisfies ObservationOrder)
+    return await observation
   } finally {
-    await runtime?.stop()
+    await Promise.all([thread?.terminate(), runtime?.stop()])
     await passingWork.removeFolder(home)
   }
 }
@@ -54,10 +67,9 @@ async function assertKnownRuntime(cliPath: string): Promise<void> {
   if (filledText(version, 'runtime version') !== NATIVE_RUNTIME_VERSION) refuse(`unsupported runtime ${version}`)
 }
 
-function observeInThread(workerData: ObservationOrder): Promise<NativeObservation> {
-  const thread = startWorker(new URL('./observe-store.worker.ts', import.meta.url), { workerData })
-  return new Promise<NativeObservation>((resolve, reject) => {
+function observationOf(thread: Worker): Promise<NativeObservation> {
+  return new Promise((resolve, reject) => {
     thread.on('message', resolve).on('error', reject)
     thread.on('exit', () => reject(new Error('The reading of the restored chats ended without a result.')))
-  }).finally(() => thread.terminate())
+  })
 }
