@@ -1,7 +1,8 @@
 import { isRecord } from '../../system/is-record.ts'
-import { sha256 } from '../digests.ts'
+import { canonical, sha256 } from '../digests.ts'
 import { causesOf, failureStatus, isConnectionFailure, isTimeout } from '../source-error.ts'
-import { sanitizeAgentFile } from './agent-file.ts'
+import { withoutFields } from '../values.ts'
+import { sanitizeAgentFile, validateAgentFile } from './agent-file.ts'
 import { inThreadWhenLarge } from './agent-file-thread.ts'
 import type { AgentFileClient } from './cloud-rest.ts'
 
@@ -74,6 +75,11 @@ export function exportedText(answer: unknown): string {
   if (isRecord(value)) return JSON.stringify(value)
   throw new SyntaxError('The export is neither a text nor an object.')
 }
+
+/** An export as a text that is the same for as long as its companion is: without the time at which it was made. */
+export const comparableExport = (answer: unknown) => ({
+  bytes: Buffer.from(canonical(withoutFields(validateAgentFile(exportedText(answer)), ['created_at']))),
+})
 
 /** What is stored of an export's answer, and what is to say of it. */
 export function storedExport(answer: unknown) {

@@ -2,7 +2,7 @@
 import { once } from 'node:events'
 import { startWorker } from '../../system/worker.ts'
 
-export type AgentFileJob = 'storedExport' | 'fileToImport' | 'importedMessageIds' | 'agentOfFile'
+export type AgentFileJob = 'storedExport' | 'comparableExport' | 'fileToImport' | 'importedMessageIds' | 'agentOfFile'
 
 /** Less is done sooner than a thread starts. */
 const LARGE_BYTES = 512 * 1024

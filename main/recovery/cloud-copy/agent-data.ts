@@ -1,9 +1,8 @@
 // Everything that Ruror Oviva tells of a companion, its repositories' contents aside.
 import type { RestClient } from '#letta-client'
-import { validateAgentFile } from '../../backup/cloud/agent-file.ts'
-import { captureRequestError, exportedText } from '../../backup/cloud/agent-file-export.ts'
+import { captureRequestError, comparableExport } from '../../backup/cloud/agent-file-export.ts'
+import { inThreadWhenLarge } from '../../backup/cloud/agent-file-thread.ts'
 import { cloudAgents } from '../../backup/cloud/cloud-rest.ts'
-import { withoutFields } from '../../backup/values.ts'
 import { agentAddress } from './cloud-service.ts'
 
 const PAGE = 100
@@ -58,14 +57,14 @@ async function* everyConversation(rest: RestClient, agent_id: string): AsyncGene
   }
 }
 
-/** Null from a service that has no exports. */
-async function exportedContext(rest: RestClient, agentId: string, conversationId?: string): Promise<object | null> {
+/** As the bytes of its canonical JSON; null from a service that has no exports. */
+async function exportedContext(rest: RestClient, agentId: string, conversationId?: string): Promise<Uint8Array | null> {
   let answer: unknown
   try {
-    answer = await cloudAgents(rest).exportFile(agentId, conversationId)
+    answer = await cloudAgents(rest).exportFile(agentId, conversationId, { unparsed: true })
   } catch (error) {
     if (captureRequestError(error).category === 'unsupported') return null
     throw error
   }
-  return withoutFields(validateAgentFile(exportedText(answer)), ['created_at'])
+  return (await inThreadWhenLarge('comparableExport', comparableExport, answer)).bytes
 }

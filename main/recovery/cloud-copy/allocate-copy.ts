@@ -42,7 +42,7 @@ async function createPlainCopy({ service, input, operationTag }: Attempt): Promi
       tags: ['tallowmere-recovery', 'recovery-inactive', operationTag],
     })
   } catch (error) {
-    const isRefused = (error as Error).message.includes(`unknown model: ${model}`)
+    const isRefused = !service.hasAskedForAgent || (error as Error).message.includes(`unknown model: ${model}`)
     throw isRefused ? new CopyFailure(error, { allocation: 'none' }) : outcomeUnknown(operationTag, error)
   }
 }

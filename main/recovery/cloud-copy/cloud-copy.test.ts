@@ -3,11 +3,12 @@ import { readdirSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRestClient } from '#letta-client'
 import { startCloud } from '../../../platform/cloud/index.ts'
-import { sha256 } from '../../backup/digests.ts'
+import { canonical, sha256 } from '../../backup/digests.ts'
 import { backupsFixture } from '../../backup/fixture/backups.ts'
 import { temporaryFolder } from '../../backup/fixture/store.ts'
 import { assertRecoveryReadback } from '../copies/readback.ts'
 import { readAgentData } from './agent-data.ts'
+import { canonicalDigest } from './canonical-digest.ts'
 import { createCloudRestoreDestination } from './cloud-destination.ts'
 import { readCloudRecoveryCopy } from './cloud-readback.ts'
 import { CloudService } from './cloud-service.ts'
@@ -105,6 +106,17 @@ test('a copy gets the main chat, memory with its past, and repositories of its o
   expect((await say(id, '!say Here again.')).end.error).toBeUndefined()
   expect((await read()).dataMark).not.toBe(readback.dataMark)
   expect((await (await backUp(id)).check()).ok).toBe(true)
+})
+
+test('what is hashed piece by piece is the canonical JSON of the whole', async () => {
+  const context = { z: ['ä', {}], a: null }
+  const rest = {
+    messages: [{ id: 'b', gone: undefined, calls: [[], { y: 1, x: '😀' }] }, { id: 'a' }],
+    gone: undefined,
+  }
+  const whole = canonical({ ...rest, context })
+  const digest = await canonicalDigest({ ...rest, context: Buffer.from(canonical(context)) })
+  expect(digest).toEqual({ hash: sha256(whole), size: Buffer.byteLength(whole) })
 })
 
 test('a failed creation says what exists, and is never tried again', async () => {

@@ -3,6 +3,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Repository } from '#letta-client'
 import { isHash, objectHash } from '../../backup/digests.ts'
+import { breathe } from '../../system/breathe.ts'
+import { LineBuffer } from '../line-buffer.ts'
 import {
   beforeAllocation,
   type ConversationArchive,
@@ -95,7 +97,12 @@ class CloudDestination implements RestoreDestination {
     const { originalId, metadata, provenance, messages, attachments } = archive
     const archiveId = `archive-${randomUUID()}`
     const folder = `${RECOVERY_ARCHIVES}/${archiveId}`
-    await memory.stage(`${folder}/messages.jsonl`, messages.map(message => `${JSON.stringify(message)}\n`).join(''))
+    const lines = new LineBuffer()
+    for (const message of messages) {
+      await breathe()
+      lines.add(JSON.stringify(message))
+    }
+    await memory.stage(`${folder}/messages.jsonl`, await lines.bytes())
     for (const { hash, bytes } of attachments) {
       if (!isHash(hash) || hash !== (await objectHash(bytes))) throw new Error('Archive attachment integrity failure')
       await memory.stage(`${folder}/attachments/${hash}`, bytes)

@@ -6,6 +6,7 @@ import { isSafeRestorePath } from '../../backup/safe-paths.ts'
 import type { RecoveryReadback } from '../copies/readback.ts'
 import { passingWork } from '../passing-work.ts'
 import { readAgentData } from './agent-data.ts'
+import { canonicalDigest } from './canonical-digest.ts'
 import { type CloudConnection, CloudService, isCloudAgentId } from './cloud-service.ts'
 import { MAIN, type RemoteRepository } from './remote-repository.ts'
 
@@ -39,11 +40,11 @@ export async function readCopy(
   agentId: string,
   shared: Repository[],
 ): Promise<RecoveryReadback> {
-  const agentArtifact = async () =>
-    artifactOf(
-      'agent/configuration-and-context.json',
-      Buffer.from(canonical(await readAgentData(service.rest, agentId))),
-    )
+  async function agentArtifact(): Promise<ReadbackArtifact> {
+    const { hash, size } = await canonicalDigest(await readAgentData(service.rest, agentId))
+    if (size > MAX_ARTIFACT) throw new Error(TOO_LARGE)
+    return { path: 'agent/configuration-and-context.json', hash, size }
+  }
   await service.assertConnection()
   const agent = await agentArtifact()
   const artifacts = [agent]

@@ -41,6 +41,11 @@ export class CloudService {
     this.rest = createRestClient({ apiKey: token, baseUrl, maxRetries: 0, timeoutMs: 30_000, fetch: fetchUntilQuit })
   }
 
+  /** Whether the creation request has left. */
+  get hasAskedForAgent(): boolean {
+    return this.#hasAskedForAgent
+  }
+
   async assertConnection(): Promise<void> {
     passingWork.signal.throwIfAborted()
     await this.#connection.assertConnection?.()
