@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { HandoverJournal } from '../handover-records.ts'
 import type {
   ManualRecoveryOpening,
   ManualRecoveryPreview,
@@ -51,10 +52,10 @@ export const recoveryRequests = {
   getRecoveryReceipt: read<RecoveryReceipt>().with(receiptId),
   listRecoveryCopies: read<RecoveryCopyInfo[]>().with(),
 
-  previewRecoveryHandover: request<unknown>().with(receiptId),
-  confirmRecoveryHandover: request<unknown>().with(token, capabilities),
-  rollbackRecoveryHandover: request<unknown>().with(handoverId),
-  getRecoveryHandover: read<unknown>().with(handoverId),
+  previewRecoveryHandover: request<HandoverJournal>().with(receiptId),
+  confirmRecoveryHandover: request<HandoverJournal>().with(token, capabilities),
+  rollbackRecoveryHandover: request<HandoverJournal>().with(handoverId),
+  getRecoveryHandover: read<HandoverJournal>().with(handoverId),
 
   previewManualRecoveryCopy: read<ManualRecoveryPreview>().with(receiptId),
   confirmManualRecoveryCopy: request<ManualRecoveryOpening>().with(token),

@@ -6,6 +6,14 @@ import type { ForeignRecord } from './stored-settings.ts'
 
 const MAX_DECLINED = 200
 
+/** Where a Discord bot's server messages go. The chats are under their keys in the settings. */
+export interface DiscordChatTargets {
+  /** Null: none was ever chosen. */
+  mode: ChatMode | null
+  serverChats: Record<string, string>
+  channelChats: Record<string, string>
+}
+
 /** What is remembered of the Telegram and Discord bots, each under its account id. */
 export function channelSettings(file: SettingsFile) {
   const withoutChatTargets = (accountId: string) => ({
@@ -83,6 +91,21 @@ export function channelSettings(file: SettingsFile) {
     forgetDiscordChatTargets(accountId: string): void {
       const channelChatModes = withEntry(file.load().channelChatModes, accountId, 'main')
       file.change({ channelChatModes, ...withoutChatTargets(accountId) })
+    },
+    discordChatTargets(accountId: string): DiscordChatTargets {
+      const { channelChatModes, discordServerChats, discordChannelChats } = file.load()
+      const own = (chats: Record<string, string> = {}) =>
+        Object.fromEntries(Object.entries(chats).filter(([key]) => key.startsWith(`${accountId}:`)))
+      const mode = channelChatModes?.[accountId] ?? null
+      return { mode, serverChats: own(discordServerChats), channelChats: own(discordChannelChats) }
+    },
+    restoreDiscordChatTargets(accountId: string, { mode, serverChats, channelChats }: DiscordChatTargets): void {
+      const others = withoutChatTargets(accountId)
+      file.change({
+        channelChatModes: withEntry(file.load().channelChatModes, accountId, mode),
+        discordServerChats: { ...others.discordServerChats, ...serverChats },
+        discordChannelChats: { ...others.discordChannelChats, ...channelChats },
+      })
     },
 
     declinedPairings: () => file.load().declinedPairings ?? [],

@@ -40,7 +40,7 @@ function configOf({ config }: Fields): Fields {
   return config
 }
 
-function channelBinding(account: Fields): InventoryBot['binding'] {
+export function channelBinding(account: Fields): InventoryBot['binding'] {
   const config = configOf(account)
   const { agent_id, conversation_id } = isRecord(config.binding) ? config.binding : config
   return {

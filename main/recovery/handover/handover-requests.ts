@@ -1,0 +1,47 @@
+// The requests with which a person hands a companion's duties over to a recovery copy, and takes them back.
+import { join } from 'node:path'
+import type { RecoveryCapability, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
+import type { ReceiptStore } from '../copies/receipts.ts'
+import type { MutationGate } from '../mutation-gate.ts'
+import { passingWork } from '../passing-work.ts'
+import type { CutoverHooks } from './inspection/cutover-hooks.ts'
+import { createCutoverService } from './journal/cutover-service.ts'
+import type { LiveSystem } from './live-system.ts'
+import { createAppCutoverAdapter } from './mutations/app-adapter.ts'
+
+export interface HandoverNeeds extends LiveSystem {
+  recovery: MutationGate
+  connectionIdentity: ConnectionIdentity
+}
+
+export function handoverRequests(needs: HandoverNeeds, receipts: ReceiptStore, userData: string) {
+  const { recovery: gate, connectionIdentity } = needs
+  let hooks: CutoverHooks | undefined
+
+  function receipt(id: string): RecoveryReceipt {
+    const found = receipts.get(id)
+    const current = connectionIdentity.recoveryConnectionIdentity()
+    if (found.sourceConnectionIdentity === current && found.targetConnectionIdentity === current) return found
+    throw new Error('Exclusive handover requires proven control of the same source and target connection/account.')
+  }
+
+  function service() {
+    if (!hooks) throw new Error('Recovery handover writer ownership inspection is unavailable; copies remain inactive.')
+    const quitting = passingWork.signal
+    const logFolder = join(userData, 'recovery-handover-operations')
+    const adapter = createAppCutoverAdapter(logFolder, { ...hooks, receipt }, needs, quitting)
+    return createCutoverService(join(userData, 'recovery-handovers'), adapter, { quitting })
+  }
+
+  return {
+    configureRecoveryHandover(given: CutoverHooks): void {
+      hooks = given
+    },
+    previewRecoveryHandover: (receiptId: string) => gate.recoveryOperation(() => service().preview(receiptId)),
+    confirmRecoveryHandover: (token: string, capabilities: RecoveryCapability[]) =>
+      gate.recoveryOperation(() => service().confirm(token, capabilities)),
+    rollbackRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().rollback(id)),
+    getRecoveryHandover: (id: string) => service().get(id),
+  }
+}

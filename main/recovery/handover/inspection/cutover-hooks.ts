@@ -1,0 +1,119 @@
+// Tells a handover what has to move, and where the live system stands. Nothing is kept from one inspection to the next.
+import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
+import { listAgents } from '../../../companions/list-agents.ts'
+import { assertRecoveryReadback, type RecoveryReadback } from '../../copies/readback.ts'
+import type { SnapshotView } from '../inventory.ts'
+import type { HandoverInspection, Stage } from '../journal/cutover-adapter.ts'
+import { type LiveSystem, readLiveState } from '../live-system.ts'
+import { baseline } from '../planning/baseline.ts'
+import { makePlan } from '../planning/handover-plan.ts'
+import { listenerActivity } from '../planning/listener-activity.ts'
+import { automationOff, type Census, censusBlockers, lockedCopyBlockers } from './census.ts'
+import { sourceFingerprint } from './source-fingerprint.ts'
+
+const NO_EXCLUSIVE_OWNERSHIP =
+  'Exclusive writer ownership is unavailable for Cloud, shared homes, or externally overridden runtimes; only a private app-managed local runtime can hand over.'
+
+/** An incremental snapshot counts only its new ones, so these notes differ though nothing has changed. */
+const COUNTING_NOTE = /^\d+ (pictures? left out|attachments could not be captured)/
+
+export interface CutoverSources {
+  sourceSnapshot(receipt: RecoveryReceipt): Promise<SourceSnapshot>
+  targetReadback(receipt: RecoveryReceipt): Promise<RecoveryReadback>
+  idle(agentId: string): Promise<boolean>
+}
+
+export type CutoverHooks = ReturnType<typeof createAppCutoverHooks>
+
+export function createAppCutoverHooks(system: LiveSystem, sources: CutoverSources, plansFolder: string) {
+  const { live, program, fences } = system
+  const { settings } = live
+
+  const planFrom = (receipt: RecoveryReceipt, view: SnapshotView) =>
+    makePlan(receipt, view, listeners => listenerActivity(system, plansFolder, receipt, listeners))
+
+  /** Fails without the source. */
+  async function whoRemains({ source, target }: RecoveryReceipt): Promise<{ isCopyDeleted: boolean }> {
+    const ids = (await listAgents(live)).map(({ id }) => id)
+    if (!ids.includes(source.agentId)) {
+      throw new Error('The original companion no longer exists, so there is nothing to roll back to.')
+    }
+    return { isCopyDeleted: !ids.includes(target.agentId) }
+  }
+
+  function* ownershipBlockers({ source, target }: RecoveryReceipt) {
+    const isPrivate = settings.getConnectionConfig().backend === 'local' && program.resolveRuntimeHome().sandbox
+    if (!isPrivate || process.env.LETTA_LOCAL_BACKEND_DIR) yield NO_EXCLUSIVE_OWNERSHIP
+    if ([source, target].some(({ connection }) => connection !== settings.connectionKey())) {
+      yield 'Source and target must belong to this exact connection'
+    }
+  }
+
+  async function readCopyBack(receipt: RecoveryReceipt): Promise<RecoveryReadback> {
+    const readback = await sources.targetReadback(receipt)
+    assertRecoveryReadback(readback)
+    return readback
+  }
+
+  async function captureSource(census: Census) {
+    const { receipt } = census
+    const capture = await sources.sourceSnapshot(receipt)
+    try {
+      return {
+        hasNewOmissions: capture.omissions.some(note => !receipt.omissions.includes(note) && !COUNTING_NOTE.test(note)),
+        fingerprint: await sourceFingerprint(census, capture, fences.isAgentRecoveryFenced(receipt.source.agentId)),
+      }
+    } finally {
+      capture.dispose()
+    }
+  }
+
+  async function inspect(receipt: RecoveryReceipt, stage: Stage): Promise<HandoverInspection> {
+    const { source, target } = receipt
+    const isRollback = stage === 'rollback'
+    const isCopyDeleted = isRollback && (await whoRemains(receipt)).isCopyDeleted
+    const isCopyLocked = isCopyDeleted || fences.isAgentRecoveryFenced(target.agentId)
+    const view = await baseline(system, receipt)
+    const plan = await planFrom(receipt, view)
+    const blockers = [...ownershipBlockers(receipt)]
+
+    const census = { system, receipt, plan, baseline: view, stage, ...(await readLiveState(system, plan.accounts)) }
+    blockers.push(...(isRollback && isCopyLocked ? lockedCopyBlockers(census) : await censusBlockers(census)))
+    const { sourceAutomationOff, targetAutomationOff } = automationOff(census)
+
+    const readsCopy = isRollback ? !isCopyLocked : stage === 'handover'
+    const [readback, sourceIdle, targetIdle] = await Promise.all([
+      readsCopy ? readCopyBack(receipt) : null,
+      sources.idle(source.agentId),
+      isCopyDeleted || sources.idle(target.agentId),
+    ])
+
+    const selected = settings.getSettings().agentId
+    if (!isCopyDeleted && selected !== source.agentId && selected !== target.agentId) {
+      blockers.push('Selected companion changed outside handover')
+    }
+    const captured = isRollback ? null : await captureSource(census)
+    if (captured?.hasNewOmissions) blockers.push('Fresh source capture has new omissions')
+
+    return {
+      source,
+      target,
+      sourceFingerprint: captured?.fingerprint ?? null,
+      targetFingerprint: readback?.fingerprint ?? null,
+      targetDataMark: readback?.dataMark ?? null,
+      sourceFenced: fences.isAgentRecoveryFenced(source.agentId) && sourceAutomationOff,
+      targetFenced: isCopyLocked && targetAutomationOff,
+      sourceIdle,
+      targetIdle,
+      selected: selected === target.agentId ? 'target' : 'source',
+      blockers,
+    }
+  }
+
+  return {
+    plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baseline(system, receipt)),
+    inspect,
+    assertSourceExists: async (receipt: RecoveryReceipt) => void (await whoRemains(receipt)),
+  }
+}

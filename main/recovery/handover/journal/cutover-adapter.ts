@@ -1,0 +1,66 @@
+// What the journal needs of the live system.
+import type {
+  HandoverAction,
+  HandoverJournal,
+  HandoverOutcome,
+  HandoverStep,
+} from '../../../../bridge/handover-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+
+/**
+ * How much an inspection can expect to be unchanged.
+ * - "handover": everything.
+ * - "enabling": the copy has been switched on, and may have begun to work.
+ * - "rollback": either companion may have got a message before it was silenced, and nothing is deleted.
+ */
+export type Stage = 'handover' | 'enabling' | 'rollback'
+
+type Companion = RecoveryReceipt['source']
+
+export interface HandoverInspection {
+  source: Companion
+  target: Companion
+  /** Each of these three is null where the stage doesn't read it. */
+  sourceFingerprint: string | null
+  targetFingerprint: string | null
+  targetDataMark: string | null
+  /** It has its fence, and none of its schedules or bots runs. */
+  sourceFenced: boolean
+  targetFenced: boolean
+  sourceIdle: boolean
+  targetIdle: boolean
+  selected: 'source' | 'target'
+  blockers: string[]
+}
+
+export interface CutoverAdapter {
+  receipt(id: string): RecoveryReceipt
+  inspect(receipt: RecoveryReceipt, stage: Stage): Promise<HandoverInspection>
+  assertSourceExists(receipt: RecoveryReceipt): Promise<void>
+  /** Whether the step got as far as the intent of a change. */
+  hasAttempted(step: HandoverStep): boolean
+  /** Fails when any of its changes can't be verified. */
+  apply(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<void>
+  reconcile(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<HandoverOutcome>
+}
+
+export function stageOf({ direction, steps }: HandoverJournal, hasAttempted: CutoverAdapter['hasAttempted']): Stage {
+  if (direction === 'rollback') return 'rollback'
+  return steps.some(step => step.action === 'enable-target' && hasAttempted(step)) ? 'enabling' : 'handover'
+}
+
+export const same = (a: Companion, b: Companion) => a.connection === b.connection && a.agentId === b.agentId
+
+export const sourceHasChanged = ({ sourceFingerprint }: HandoverInspection, receipt: RecoveryReceipt) =>
+  sourceFingerprint !== null && sourceFingerprint !== receipt.sourceFingerprint
+
+export const targetHasNewData = ({ targetDataMark }: HandoverInspection, receipt: RecoveryReceipt) =>
+  targetDataMark !== null && targetDataMark !== receipt.targetDataMark
+
+export const sourceRests = (seen: HandoverInspection) => seen.sourceFenced && seen.sourceIdle
+
+export const targetRests = (seen: HandoverInspection) => seen.targetFenced && seen.targetIdle
+
+/** The steps that give the copy something, and so need the source at rest. */
+export const activatesTarget = (action?: HandoverAction) =>
+  action === 'configure-target' || action === 'select-target' || action === 'enable-target'

@@ -1,0 +1,190 @@
+// Drives a handover from its journal, which is rewritten before and after every step. So after a failure or a kill it
+// is known which steps were applied, which were not, and which are in doubt; nothing is ever tried again blindly.
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { HandoverAction, HandoverJournal, HandoverStep } from '../../../../bridge/handover-records.ts'
+import type { RecoveryCapability } from '../../../../bridge/recovery-records.ts'
+import { messageOf } from '../../../system/message-of.ts'
+import { recordIdsIn } from '../../copies/receipts.ts'
+import { recordFolder } from '../record-folder.ts'
+import { type CutoverAdapter, same } from './cutover-adapter.ts'
+import { check, verifySingleWriter } from './guards.ts'
+
+const PREVIEW_VALID_MS = 15 * 60_000
+const BLOCKED =
+  'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
+
+const ACTIONS: Record<HandoverJournal['direction'], HandoverAction[]> = {
+  forward: ['fence-source', 'configure-target', 'select-target', 'enable-target'],
+  rollback: ['fence-target', 'restore-source'],
+}
+
+/** The folders with an operation under way. Every request has a service of its own. */
+const locks = new Set<string>()
+
+const isOpen = ({ outcome }: HandoverStep) => outcome === 'intent' || outcome === 'unknown'
+const isUnfinished = ({ state }: HandoverJournal) => state !== 'preview' && state !== 'rolled-back'
+
+interface Options {
+  now?(): number
+  /** Once it is aborted, the journal stays as it is. */
+  quitting?: AbortSignal
+}
+
+export function createCutoverService(directory: string, adapter: CutoverAdapter, options: Options = {}) {
+  const { now = Date.now, quitting } = options
+  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  const journals = recordFolder<HandoverJournal>(directory, '.json', 'Invalid handover ID')
+
+  function save(journal: HandoverJournal): void {
+    quitting?.throwIfAborted()
+    journals.write(journal.id, journal)
+  }
+
+  function get(id: string): HandoverJournal {
+    const journal = journals.read(id)
+    if (journal === undefined) throw new Error('There is no such handover on this computer.')
+    if (journal?.version !== 1 || journal.id !== id) throw new Error('Invalid handover journal')
+    return journal
+  }
+
+  const list = () => recordIdsIn(directory).map(get)
+
+  async function exclusive(operation: () => Promise<HandoverJournal>): Promise<HandoverJournal> {
+    const folder = resolve(directory)
+    if (locks.has(folder)) throw new Error('Another handover operation is running')
+    locks.add(folder)
+    try {
+      return await operation()
+    } finally {
+      locks.delete(folder)
+    }
+  }
+
+  async function preview(receiptId: string): Promise<HandoverJournal> {
+    const receipt = adapter.receipt(receiptId)
+    if (receipt.verified !== true || same(receipt.source, receipt.target)) {
+      throw new Error('A verified recovery into a distinct target is required')
+    }
+    const journal: HandoverJournal = {
+      version: 1,
+      id: randomUUID(),
+      token: randomUUID(),
+      expiresAt: 0,
+      receipt,
+      approvedCapabilities: [],
+      state: 'preview',
+      direction: 'forward',
+      steps: [],
+      blockers: [],
+    }
+    await check(adapter, journal)
+    // Only now: the inspection of a large companion would use up the person's time.
+    journal.expiresAt = now() + PREVIEW_VALID_MS
+    save(journal)
+    return journal
+  }
+
+  async function confirm(token: string, approved: RecoveryCapability[]): Promise<HandoverJournal> {
+    const all = list()
+    const journal = all.find(journal => journal.token === token)
+    if (journal?.state !== 'preview' || journal.expiresAt < now()) {
+      throw new Error('Handover preview expired or already consumed')
+    }
+    if (all.some(isUnfinished)) throw new Error('Resolve the existing handover before starting another')
+    if (!approved.every(capability => journal.receipt.capabilities.includes(capability))) {
+      throw new Error('Capability was not in the recovery preview')
+    }
+    journal.approvedCapabilities = [...new Set(approved)]
+    journal.state = 'running'
+    save(journal)
+    return run(journal)
+  }
+
+  async function rollback(id: string): Promise<HandoverJournal> {
+    const journal = get(id)
+    if (!isUnfinished(journal)) throw new Error('No confirmed handover to roll back')
+    if (!journal.steps.some(adapter.hasAttempted)) {
+      for (const step of journal.steps.filter(isOpen)) step.outcome = 'not-applied'
+      journal.direction = 'rollback'
+      return finish(journal)
+    }
+    await adapter.assertSourceExists(journal.receipt)
+    for (const step of journal.steps.filter(isOpen)) {
+      // Read by the rules of a rollback, though the journal turns round only when nothing is in doubt.
+      step.outcome = await adapter.reconcile(step.action, { ...journal, direction: 'rollback' }, step.operationId)
+      save(journal)
+      if (step.outcome === 'unknown') throw new Error('Resolve unknown operations before rollback')
+    }
+    journal.direction = 'rollback'
+    journal.state = 'rolling-back'
+    save(journal)
+    return run(journal)
+  }
+
+  async function resume(id: string): Promise<HandoverJournal> {
+    const journal = get(id)
+    if (!isUnfinished(journal) || journal.state === 'active') throw new Error('No interrupted handover to resume')
+    return run(journal)
+  }
+
+  async function run(journal: HandoverJournal): Promise<HandoverJournal> {
+    try {
+      const open = journal.steps.find(isOpen)
+      if (open) {
+        open.outcome = await adapter.reconcile(open.action, journal, open.operationId)
+        save(journal)
+        if (open.outcome !== 'applied') throw new Error('Mutation outcome unresolved; no automatic retry')
+      }
+      for (const action of ACTIONS[journal.direction]) {
+        const earlier = journal.steps.findLast(step => step.action === action)?.outcome
+        if (earlier === 'applied') continue
+        const mayRepeat = earlier === 'not-applied' && journal.direction === 'rollback'
+        if (earlier && !mayRepeat) throw new Error('Mutation was not applied; start no blind retry')
+        await check(adapter, journal, action)
+        await takeStep(journal, action)
+      }
+      await verifySingleWriter(adapter, journal)
+      return finish(journal)
+    } catch (error) {
+      journal.state = 'blocked'
+      journal.blockers = [BLOCKED]
+      save(journal)
+      throw error
+    }
+  }
+
+  async function takeStep(journal: HandoverJournal, action: HandoverAction): Promise<void> {
+    const step: HandoverStep = { action, operationId: randomUUID(), outcome: 'intent' }
+    journal.steps.push(step)
+    save(journal)
+    try {
+      await adapter.apply(action, structuredClone(journal), step.operationId)
+      step.outcome = await adapter.reconcile(action, journal, step.operationId)
+      if (step.outcome !== 'applied') throw new Error(`It read back as ${step.outcome}.`)
+    } catch (error) {
+      console.warn(`[recovery] handover step ${action}: ${messageOf(error)}`)
+      step.outcome = 'unknown'
+      save(journal)
+      throw new Error('Mutation response unknown; reconcile before continuing')
+    }
+    save(journal)
+  }
+
+  function finish(journal: HandoverJournal): HandoverJournal {
+    journal.state = journal.direction === 'forward' ? 'active' : 'rolled-back'
+    journal.blockers = []
+    save(journal)
+    return journal
+  }
+
+  return {
+    get,
+    list,
+    preview: (receiptId: string) => exclusive(() => preview(receiptId)),
+    confirm: (token: string, approved: RecoveryCapability[]) => exclusive(() => confirm(token, approved)),
+    rollback: (id: string) => exclusive(() => rollback(id)),
+    resume: (id: string) => exclusive(() => resume(id)),
+  }
+}

@@ -1,0 +1,55 @@
+// What must hold before each step and after the last, so that only one of the two companions acts at any moment.
+import type { HandoverAction, HandoverJournal } from '../../../../bridge/handover-records.ts'
+import {
+  activatesTarget,
+  type CutoverAdapter,
+  same,
+  sourceHasChanged,
+  sourceRests,
+  stageOf,
+  targetHasNewData,
+  targetRests,
+} from './cutover-adapter.ts'
+
+const inspect = (adapter: CutoverAdapter, journal: HandoverJournal) =>
+  adapter.inspect(journal.receipt, stageOf(journal, adapter.hasAttempted))
+
+/** Without an action, it is the check of a preview. */
+export async function check(adapter: CutoverAdapter, journal: HandoverJournal, action?: HandoverAction) {
+  const { receipt } = journal
+  const stored = adapter.receipt(receipt.id)
+  if (JSON.stringify(stored) !== JSON.stringify(receipt) || stored.verified !== true) {
+    throw new Error('Recovery receipt changed or is unverified')
+  }
+  const seen = await inspect(adapter, journal)
+  if (!same(seen.source, receipt.source) || !same(seen.target, receipt.target) || same(seen.source, seen.target)) {
+    throw new Error('Source/target identity mismatch')
+  }
+  if (seen.blockers.length > 0) throw new Error(seen.blockers.join('; '))
+  if (sourceHasChanged(seen, receipt)) throw new Error('Source changed since the recovered snapshot')
+  if (targetHasNewData(seen, receipt)) throw new Error('Target contains new user data; retained without rollback')
+
+  if (action === undefined || action === 'fence-source') {
+    if (seen.targetFingerprint !== receipt.targetFingerprint || !targetRests(seen) || seen.selected !== 'source') {
+      throw new Error('Recovery destination diverged or is not inactive')
+    }
+  } else if (activatesTarget(action)) {
+    if (!sourceRests(seen)) throw new Error('Source must be fenced and idle before target activation')
+    if (action !== 'enable-target' && !targetRests(seen)) throw new Error('Target writers started before activation')
+  } else if (action === 'restore-source' && !targetRests(seen)) {
+    throw new Error('Target must be fenced and idle before restoring source')
+  }
+}
+
+export async function verifySingleWriter(adapter: CutoverAdapter, journal: HandoverJournal): Promise<void> {
+  const { receipt, direction } = journal
+  const seen = await inspect(adapter, journal)
+  if (seen.blockers.length > 0 || !same(seen.source, receipt.source) || !same(seen.target, receipt.target)) {
+    throw new Error('Final ownership verification failed')
+  }
+  const hasOneWriter =
+    direction === 'forward'
+      ? sourceRests(seen) && seen.selected === 'target'
+      : targetRests(seen) && seen.selected === 'source'
+  if (!hasOneWriter) throw new Error('Final single-writer verification failed')
+}

@@ -1,0 +1,162 @@
+// Carries out a step of the journal as a row of small changes. Each is in the step's log before it is made, is read
+// back afterwards, and is made only while the application alone commands both companions.
+import { mkdirSync } from 'node:fs'
+import type {
+  HandoverAction,
+  HandoverJournal,
+  HandoverOutcome,
+  HandoverStep,
+} from '../../../../bridge/handover-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import { messageOf } from '../../../system/message-of.ts'
+import type { CutoverHooks } from '../inspection/cutover-hooks.ts'
+import {
+  activatesTarget,
+  type CutoverAdapter,
+  sourceHasChanged,
+  sourceRests,
+  stageOf,
+  targetHasNewData,
+  targetRests,
+} from '../journal/cutover-adapter.ts'
+import type { LiveSystem } from '../live-system.ts'
+import { recordFolder } from '../record-folder.ts'
+import { carryOut } from './carry-out.ts'
+import type { HandoverMutation, StepContext } from './mutation.ts'
+import { mutations, type SavedChatTargets } from './mutation-list.ts'
+import { verify } from './read-back.ts'
+
+export interface HandoverOperation {
+  action: HandoverAction
+  entries: { mutation: HandoverMutation; outcome: HandoverStep['outcome'] }[]
+  /** Every change was made and read back. */
+  complete: boolean
+}
+
+type Hooks = CutoverHooks & Pick<CutoverAdapter, 'receipt'>
+
+/** Once `quitting` is aborted, no further change begins. */
+export function createAppCutoverAdapter(
+  directory: string,
+  hooks: Hooks,
+  system: LiveSystem,
+  quitting: AbortSignal,
+): CutoverAdapter {
+  const { settings } = system.live
+  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  const logs = recordFolder<HandoverOperation>(directory, '.operation.json', 'Invalid operation ID')
+  const chatTargets = recordFolder<SavedChatTargets>(directory, '.discord-chats.json', 'Invalid handover ID')
+
+  const hasAttempted = ({ operationId }: HandoverStep) => Boolean(logs.read(operationId)?.entries.length)
+
+  const isOnThisConnection = ({ source, target }: RecoveryReceipt) =>
+    source.connection === target.connection && source.connection === settings.connectionKey()
+
+  async function assertOwned(journal: HandoverJournal, action?: HandoverAction): Promise<void> {
+    const { receipt } = journal
+    quitting.throwIfAborted()
+    if (!isOnThisConnection(receipt)) {
+      throw new Error('Cross-connection handover ownership cannot be verified by this runtime')
+    }
+    const seen = await hooks.inspect(receipt, stageOf(journal, hasAttempted))
+    if (seen.blockers.length > 0) {
+      console.warn(`[recovery] handover: ${seen.blockers.join('; ')}`)
+      throw new Error('Writer ownership is unknown or unavailable')
+    }
+    if (action && (sourceHasChanged(seen, receipt) || targetHasNewData(seen, receipt))) {
+      throw new Error('Source or target data changed during handover; both copies retained')
+    }
+    if (activatesTarget(action) && !sourceRests(seen)) throw new Error('Source is not fenced and idle')
+    if (action === 'restore-source' && !targetRests(seen)) throw new Error('Target is not fenced and idle')
+    const isAsExpected = (side: 'source' | 'target') =>
+      seen[side].agentId === receipt[side].agentId && seen[side].connection === settings.connectionKey()
+    if (!isAsExpected('source') || !isAsExpected('target')) throw new Error('Runtime identity changed')
+    quitting.throwIfAborted()
+  }
+
+  async function contextOf(journal: HandoverJournal): Promise<StepContext> {
+    const { receipt } = journal
+    return { system, receipt, plan: await hooks.plan(receipt), stage: stageOf(journal, hasAttempted) }
+  }
+
+  /** Binding a Discord bot makes it forget them, and no snapshot holds them. */
+  function saveChatTargets(journal: HandoverJournal, { plan }: StepContext): void {
+    const bots = plan.accounts.filter(({ channelId }) => channelId === 'discord')
+    const saved = bots.map(({ accountId }) => [accountId, settings.discordChatTargets(accountId)])
+    if (saved.length > 0) chatTargets.write(journal.id, Object.fromEntries(saved))
+  }
+
+  async function attempt(mutation: HandoverMutation, context: StepContext, isRepeat: boolean) {
+    const before = isRepeat ? await verify(mutation, context) : 'not-applied'
+    // Also what is in doubt isn't made a second time.
+    if (before !== 'not-applied') return before
+    try {
+      quitting.throwIfAborted()
+      await carryOut(mutation, context)
+    } catch (error) {
+      console.warn(`[recovery] handover change ${mutation.kind}: ${messageOf(error)}`)
+      return 'unknown'
+    }
+    return verify(mutation, context)
+  }
+
+  async function apply(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<void> {
+    if (logs.read(operationId)) throw new Error('Operation already attempted; reconcile rather than retry')
+    await assertOwned(journal, action)
+    const log: HandoverOperation = { action, entries: [], complete: false }
+    logs.write(operationId, log)
+    const isRepeat =
+      journal.direction === 'rollback' &&
+      journal.steps.some(step => step.action === action && step.outcome === 'not-applied')
+    const context = await contextOf(journal)
+    if (action === 'fence-source') saveChatTargets(journal, context)
+    const saved = () => chatTargets.read(journal.id) ?? {}
+
+    for (const mutation of await mutations(action, context, journal.approvedCapabilities, saved)) {
+      await assertOwned(journal, action)
+      const entry: HandoverOperation['entries'][number] = { mutation, outcome: 'intent' }
+      log.entries.push(entry)
+      logs.write(operationId, log)
+      entry.outcome = await attempt(mutation, context, isRepeat)
+      logs.write(operationId, log)
+      if (entry.outcome !== 'applied') throw new Error('App-managed mutation could not be verified')
+    }
+    logs.write(operationId, { ...log, complete: true })
+  }
+
+  async function reconcile(
+    action: HandoverAction,
+    journal: HandoverJournal,
+    operationId: string,
+  ): Promise<HandoverOutcome> {
+    const log = logs.read(operationId)
+    if (!log) return 'not-applied'
+    if (log.action !== action) return 'unknown'
+    await assertOwned(journal)
+    const context = await contextOf(journal)
+    for (const entry of log.entries) {
+      entry.outcome = await verify(entry.mutation, context)
+      logs.write(operationId, log)
+      if (entry.outcome === 'unknown') return 'unknown'
+    }
+    return log.complete && log.entries.every(({ outcome }) => outcome === 'applied') ? 'applied' : 'not-applied'
+  }
+
+  return {
+    receipt: hooks.receipt,
+    async inspect(receipt, stage) {
+      const seen = await hooks.inspect(receipt, stage)
+      if (isOnThisConnection(receipt)) return seen
+      const elsewhere = 'Cross-machine/connection writer ownership is unavailable; no handover is permitted.'
+      return { ...seen, blockers: [...seen.blockers, elsewhere] }
+    },
+    async assertSourceExists(receipt) {
+      // On another connection it would only seem to be gone.
+      hooks.receipt(receipt.id)
+      await hooks.assertSourceExists(receipt)
+    },
+    hasAttempted,
+    apply,
+    reconcile,
+  }
+}

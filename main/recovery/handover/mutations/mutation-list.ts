@@ -1,0 +1,127 @@
+// The changes that each step is made of, in their order.
+import type { HandoverAction } from '../../../../bridge/handover-records.ts'
+import type { RecoveryCapability } from '../../../../bridge/recovery-records.ts'
+import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
+import { text } from '../inventory.ts'
+import { isOf, type Listener, type LiveState, type OfListener, readLiveState } from '../live-system.ts'
+import { isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
+import { findCopy, isPending } from '../planning/schedule-copies.ts'
+import type { HandoverMutation, StepContext } from './mutation.ts'
+
+/** By account id. */
+export type SavedChatTargets = Record<string, DiscordChatTargets>
+
+const listenerOf = ({ channelId, accountId }: Listener) => ({ channelId, accountId })
+
+const fence = (agentId: string, fenced: boolean): HandoverMutation => ({ kind: 'fence', agentId, fenced })
+
+const turned = (listeners: Listener[], running: boolean): HandoverMutation[] =>
+  listeners.map(listener => ({ kind: 'account', ...listenerOf(listener), running }))
+
+export async function mutations(
+  action: HandoverAction,
+  context: StepContext,
+  approved: RecoveryCapability[],
+  savedChatTargets: () => SavedChatTargets,
+): Promise<HandoverMutation[]> {
+  const { system, receipt, plan } = context
+  switch (action) {
+    case 'fence-source':
+      return [
+        fence(receipt.source.agentId, true),
+        ...plan.sourceSchedules.map(id => ({ kind: 'schedule', id, paused: true }) as const),
+        ...turned(plan.accounts, false),
+      ]
+    case 'configure-target':
+      return configureTarget(context)
+    case 'select-target':
+      return [{ kind: 'select', agentId: receipt.target.agentId }]
+    case 'enable-target':
+      return enableTarget(context, approved)
+    case 'fence-target':
+      return fenceTarget(context, await readLiveState(system, plan.accounts))
+    case 'restore-source':
+      return restoreSource(context, await readLiveState(system, plan.accounts), savedChatTargets())
+  }
+}
+
+function configureTarget({ receipt, plan }: StepContext): HandoverMutation[] {
+  const list: HandoverMutation[] = []
+  for (const { sourceId } of plan.scheduleCopies) {
+    list.push(
+      { kind: 'stage-schedule', sourceId },
+      { kind: 'copy-schedule-state', sourceId, paused: true },
+      { kind: 'configure-schedule', sourceId },
+    )
+  }
+  for (const bot of plan.accounts) list.push({ kind: 'binding', ...listenerOf(bot), ...bot.targetBinding })
+  for (const route of plan.routes) {
+    const to = { agentId: receipt.target.agentId, conversationId: route.targetConversationId }
+    list.push({ kind: 'route', ...listenerOf(route), chatId: route.chatId, ...to })
+  }
+  return list
+}
+
+function enableTarget({ receipt, plan }: StepContext, approved: RecoveryCapability[]): HandoverMutation[] {
+  const active = plan.scheduleCopies.filter(copy => copy.active)
+  const running = plan.accounts.filter(bot => bot.originallyRunning)
+  return [
+    ...(approved.includes('manual') ? [fence(receipt.target.agentId, false)] : []),
+    ...(approved.includes('schedules')
+      ? active.map(({ sourceId }) => ({ kind: 'copy-schedule-state', sourceId, paused: false }) as const)
+      : []),
+    ...(approved.includes('channels') ? turned(running, true) : []),
+  ]
+}
+
+const remainingBots = ({ plan }: StepContext, { accounts }: LiveState) =>
+  plan.accounts.filter(bot => accounts.some(isOf(bot)))
+
+function copyOf({ receipt }: StepContext, { tasks }: LiveState, sourceId: string) {
+  const own = tasks.filter(task => task.agent_id === receipt.target.agentId)
+  return findCopy(receipt, own, sourceId)
+}
+
+function fenceTarget(context: StepContext, state: LiveState): HandoverMutation[] {
+  const pending = context.plan.scheduleCopies.filter(({ sourceId }) => isPending(copyOf(context, state, sourceId)))
+  return [
+    fence(context.receipt.target.agentId, true),
+    ...pending.map(({ sourceId }) => ({ kind: 'copy-schedule-state', sourceId, paused: true }) as const),
+    ...turned(remainingBots(context, state), false),
+  ]
+}
+
+function restoreSource(context: StepContext, state: LiveState, saved: SavedChatTargets): HandoverMutation[] {
+  const { receipt, plan } = context
+  const { agentId } = receipt.source
+  const bots = remainingBots(context, state)
+  /** The gateway can neither move nor remove the routes of a chat that has several. */
+  const hasTopics = (chat: Listener & { chatId: string }) => state.routes.filter(isInChat(chat)).length > 1
+  const chatOf = (route: OfListener) => ({ ...listenerOf(route), chatId: text(route.chat_id) })
+  const toCopy = state.routes.filter(route => route.agent_id === receipt.target.agentId && bots.some(isOf(route)))
+  const stuck = toCopy.map(chatOf).filter(hasTopics)
+  const list: HandoverMutation[] = []
+
+  for (const chat of toCopy.filter(route => isFurtherRoute(plan, route)).map(chatOf)) {
+    // Whoever stays approved gets no new code, and so could never be connected again.
+    const forgetPerson = state.accounts.find(isOf(chat))?.dm_policy === 'pairing'
+    if (!hasTopics(chat)) list.push({ kind: 'remove-route', ...chat, forgetPerson })
+  }
+  for (const bot of bots) list.push({ kind: 'binding', ...listenerOf(bot), ...bot.sourceBinding })
+  for (const bot of bots) {
+    const targets = saved[bot.accountId]
+    if (targets) list.push({ kind: 'discord-chats', ...listenerOf(bot), targets })
+  }
+  for (const route of plan.routes.filter(route => bots.some(isOf(route)) && !hasTopics(route))) {
+    const to = { agentId, conversationId: route.sourceConversationId }
+    list.push({ kind: 'route', ...listenerOf(route), chatId: route.chatId, ...to })
+  }
+  // The fence goes before anything starts: else one bot that can't start would keep the source locked.
+  list.push({ kind: 'select', agentId }, fence(agentId, false))
+  for (const id of plan.sourceSchedules) {
+    const isDone = copyOf(context, state, id)?.status === 'fired'
+    if (isPending(state.tasks.find(task => task.id === id)) && !isDone) list.push({ kind: 'schedule', id, paused: false })
+  }
+  const starting = bots.filter(bot => bot.originallyRunning && !stuck.some(isOf(bot)))
+  return [...list, ...turned(starting, true)]
+}

@@ -1,0 +1,135 @@
+// What has to move, and where to: the source's schedules, bots and routes as its snapshot has them.
+import type { ChannelId } from '../../../../bridge/records/channels.ts'
+import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import { type Fields, json, object, only, rows, type SnapshotView, text } from '../inventory.ts'
+import { isOf, type Listener, type OfListener } from '../live-system.ts'
+
+export interface Binding {
+  agentId: string
+  conversationId: string
+}
+
+export interface PlannedListener extends Listener {
+  sourceBinding: Binding
+  targetBinding: Binding
+  originallyRunning: boolean
+}
+
+interface PlannedRoute extends Listener {
+  chatId: string
+  sourceConversationId: string
+  targetConversationId: string
+}
+
+export interface ScheduleCopy {
+  sourceId: string
+  conversationId: string
+  active: boolean
+  config: {
+    name: string
+    description: string
+    cron: string
+    timezone: string
+    recurring: boolean
+    prompt: string
+    scheduledFor: string | null
+  }
+}
+
+export interface HandoverPlan {
+  /** The ids of those that were active. */
+  sourceSchedules: string[]
+  accounts: PlannedListener[]
+  routes: PlannedRoute[]
+  scheduleCopies: ScheduleCopy[]
+}
+
+/** A listener with whether it ran when the snapshot was taken. */
+export type CapturedListener = Listener & { running: unknown }
+
+/** Says of each listener, in their order, whether it ran before the handover. */
+type Activity = (listeners: CapturedListener[]) => Promise<boolean[]>
+
+export async function makePlan(receipt: RecoveryReceipt, view: SnapshotView, activity: Activity): Promise<HandoverPlan> {
+  const schedules = rows(await json(view, 'schedules.json'), 'Source schedules')
+  const extras = object(await json(view, 'extras.json'))
+  const routes = rows(extras.channelRoutes, 'Source routes').map(route => plannedRoute(receipt, route))
+  const bots = rows(extras.channelBots, 'Source listeners')
+  const listeners = bots.map(bot => plannedListener(receipt, bot))
+  if (![...listeners, ...routes].every(item => only(listeners.filter(isOf(item))))) {
+    throw new Error('Source listener inventory is incomplete or ambiguous')
+  }
+  const running = await activity(listeners.map((listener, index) => ({ ...listener, running: bots[index]!.running })))
+  return {
+    sourceSchedules: schedules.filter(({ status }) => status === 'active').map(({ id }) => text(id)),
+    accounts: listeners.map((listener, index) => ({ ...listener, originallyRunning: running[index]! })),
+    routes,
+    scheduleCopies: schedules
+      .filter(({ status }) => status === 'active' || status === 'paused')
+      .map(schedule => scheduleCopy(receipt, schedule)),
+  }
+}
+
+/** The copy's chat for one of the source's. */
+export function mapping({ source, mappings }: RecoveryReceipt, conversation: string): string {
+  if (['', 'default', `main:${source.agentId}`].includes(conversation)) return 'default'
+  const found = only(mappings.filter(({ kind, originalId }) => kind === 'conversation' && originalId === conversation))
+  if (!found?.destinationId) throw new Error('Recovered conversation mapping is missing or ambiguous')
+  return found.destinationId
+}
+
+function plannedRoute(receipt: RecoveryReceipt, route: Fields): PlannedRoute {
+  if (route.error) throw new Error('Source route capture was incomplete')
+  if (![route.channelId, route.accountId, route.chatId].every(text) || route.threadId) {
+    throw new Error('Source route identity is incomplete or threaded route updates are unsupported')
+  }
+  return {
+    channelId: route.channelId as ChannelId,
+    accountId: text(route.accountId),
+    chatId: text(route.chatId),
+    sourceConversationId: text(route.conversationId) || 'default',
+    targetConversationId: mapping(receipt, text(route.conversationId)),
+  }
+}
+
+function plannedListener(receipt: RecoveryReceipt, bot: Fields): Omit<PlannedListener, 'originallyRunning'> {
+  const { source, target } = receipt
+  const binding = object(bot.binding)
+  const conversationId = text(binding.conversationId)
+  if (!text(bot.channelId) || !text(bot.accountId) || binding.agentId !== source.agentId || !conversationId) {
+    throw new Error('Source listener has an unknown or shared default binding')
+  }
+  return {
+    channelId: bot.channelId as ChannelId,
+    accountId: text(bot.accountId),
+    sourceBinding: { agentId: source.agentId, conversationId },
+    targetBinding: { agentId: target.agentId, conversationId: mapping(receipt, conversationId) },
+  }
+}
+
+function scheduleCopy(receipt: RecoveryReceipt, schedule: Fields): ScheduleCopy {
+  const { id, agentId, recurring, prompt, scheduledFor } = schedule
+  const isWhole = text(id) && text(schedule.cron) && typeof recurring === 'boolean' && typeof prompt === 'string'
+  if (!isWhole || agentId !== receipt.source.agentId) throw new Error('Source schedule configuration is incomplete')
+  return {
+    sourceId: text(id),
+    conversationId: mapping(receipt, text(schedule.conversationId)),
+    active: schedule.status === 'active',
+    config: {
+      name: text(schedule.name),
+      description: text(schedule.description),
+      cron: text(schedule.cron),
+      timezone: text(schedule.timezone),
+      recurring,
+      prompt,
+      scheduledFor: typeof scheduledFor === 'string' ? scheduledFor : null,
+    },
+  }
+}
+
+export const isInChat = (chat: Listener & { chatId: string }) => (route: OfListener) =>
+  isOf(chat)(route) && route.chat_id === chat.chatId
+
+/** A route that one of the planned bots has got since: to another chat, or to a topic of a known one. */
+export const isFurtherRoute = ({ accounts, routes }: HandoverPlan, route: OfListener) =>
+  accounts.some(isOf(route)) && (Boolean(route.thread_id) || !routes.some(planned => isInChat(planned)(route)))
