@@ -2,12 +2,7 @@
 import type { RecoveryCapability, RecoveryReceipt } from './recovery-records.ts'
 
 export type HandoverAction =
-  | 'fence-source'
-  | 'configure-target'
-  | 'select-target'
-  | 'enable-target'
-  | 'fence-target'
-  | 'restore-source'
+  'fence-source' | 'configure-target' | 'select-target' | 'enable-target' | 'fence-target' | 'restore-source'
 
 /** What the live system says of a change. */
 export type HandoverOutcome = 'applied' | 'not-applied' | 'unknown'

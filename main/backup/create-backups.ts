@@ -11,7 +11,7 @@ import { channelInventory } from './sources/channel-inventory.ts'
 
 interface Needs
   extends Pick<BackupNeeds, 'live' | 'program' | 'runtime' | 'lettaSignIn' | 'cloudAccess' | 'localMemoryDir'> {
-  channels: Pick<Channels, 'gatewayRequest' | 'hasNeverHadBots'>
+  channels: Pick<Channels, 'gatewayRequest' | 'hasNeverHadBots' | 'whenSettled'>
   connectors: Pick<Surroundings, 'listConnectors'>
   conversations: Conversations
   looks: LooksFolder
@@ -30,9 +30,14 @@ export function createBackups(needs: Needs) {
     appVersion: app.getVersion(),
     getLooks: () => looks.getLooks(),
     surroundings: {
-      // Asking would start the gateway, which then runs for nothing until the application ends.
-      captureChannelInventory: async agentId =>
-        channels.hasNeverHadBots() ? { routes: [], bots: [] } : inventory.captureChannelInventory(agentId),
+      async captureChannelInventory(agentId) {
+        // Asking would start the gateway, which then runs for nothing until the application ends.
+        if (channels.hasNeverHadBots()) return { routes: [], bots: [] }
+        // A bot that is still starting would be noted as stopped, and no copy of that backup could take over.
+        await channels.gatewayRequest('channels_list')
+        await channels.whenSettled()
+        return inventory.captureChannelInventory(agentId)
+      },
       listSchedules: agentId => schedules.listSchedules(agentId),
       listScheduleRuns: scheduleId => schedules.listScheduleRuns(scheduleId),
       listConversations: agentId => conversations.listConversations(agentId),

@@ -1,16 +1,21 @@
 import { join } from 'node:path'
 import type { AppEvent } from '../../bridge/events.ts'
+import type { BackupRuns } from '../backup/runs/backup-runs.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { historyEvidence, listRecoveryCopies } from './copies/list-copies.ts'
 import { manualRecovery } from './copies/manual-recovery.ts'
 import { copyObserver, type ObserverNeeds } from './copies/observe-copy.ts'
 import { createRecoveryReceiptStore } from './copies/receipts.ts'
+import { type HandoverNeeds, handoverRequests } from './handover/handover-requests.ts'
+import { type CutoverSources, createAppCutoverHooks } from './handover/inspection/cutover-hooks.ts'
 import { passingWork } from './passing-work.ts'
 import { runChatReplayFromArgv } from './replay/chat-replay.ts'
 import { type RestoreNeeds, restoreRequests } from './restore/restore-requests.ts'
 
+type Needs = RestoreNeeds & ObserverNeeds & HandoverNeeds & { backupRuns: Pick<BackupRuns, 'captureSourceSnapshot'> }
+
 /** Brings a companion back from its backup, as a copy. Its records lie in `userData`. */
-export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = userDataPath()) {
+export function createRecovery(needs: Needs, userData = userDataPath()) {
   const { live, recovery: gate, fences, connectionIdentity: identity, historyRegistry } = needs
   const receipts = createRecoveryReceiptStore(join(userData, 'recovery-receipts'))
   const diagnosticsFolder = join(userData, 'recovery-diagnostics')
@@ -23,6 +28,12 @@ export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = u
     resolveLettaCli: () => needs.program.resolveLettaCli(),
     openStore: () => needs.backupFolder.openStore(),
   }
+  const handover = handoverRequests(needs, receipts, userData)
+  const cutoverSources: CutoverSources = {
+    sourceSnapshot: ({ source }) => needs.backupRuns.captureSourceSnapshot(source.agentId),
+    targetReadback: observer.readRecoveryTarget,
+    idle: observer.targetIdle,
+  }
 
   return {
     recoveryCopies: {
@@ -30,6 +41,10 @@ export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = u
       restoreBackupCopy: awaitedAtQuit(restore.restoreBackupCopy),
       previewManualRecoveryCopy: awaitedAtQuit(manual.previewManualRecoveryCopy),
       confirmManualRecoveryCopy: awaitedAtQuit(manual.confirmManualRecoveryCopy),
+      previewRecoveryHandover: awaitedAtQuit(handover.previewRecoveryHandover),
+      confirmRecoveryHandover: awaitedAtQuit(handover.confirmRecoveryHandover),
+      rollbackRecoveryHandover: awaitedAtQuit(handover.rollbackRecoveryHandover),
+      getRecoveryHandover: handover.getRecoveryHandover,
       getRecoveryReceipt: receipts.get,
       listRecoveryCopies: () => listRecoveryCopies(receipts, join(userData, 'recovery-handovers')),
     },
@@ -40,6 +55,8 @@ export function createRecovery(needs: RestoreNeeds & ObserverNeeds, userData = u
         .catch(error => console.error('[tallowmere] replay', error))
     },
     initRecovery(): void {
+      const plansFolder = join(userData, 'recovery-handover-plans')
+      handover.configureRecoveryHandover(createAppCutoverHooks(needs, cutoverSources, plansFolder))
       historyRegistry.configureHistoryRegistry(join(userData, 'recovery-history.json'), () => historyEvidence(receipts))
     },
     configureRecoveryEvents(sender: typeof send): void {

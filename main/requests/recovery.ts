@@ -6,7 +6,4 @@ export const recoveryHandlers = ({ backupFolder, recoveryCopies }: Services) =>
   ({
     listBackupCompanions: () => backupFolder.openStore().listCompanions(),
     ...recoveryCopies,
-  }) satisfies Handlers<
-    typeof recoveryRequests,
-    'previewRecoveryHandover' | 'confirmRecoveryHandover' | 'rollbackRecoveryHandover' | 'getRecoveryHandover'
-  >
+  }) satisfies Handlers<typeof recoveryRequests>

@@ -81,12 +81,13 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
           </Disclosure>
         </div>
       )}
-      <RestoredCopies copies={restore.copies} disabled={busy !== null} />
+      <RestoredCopies copies={restore.copies} disabled={busy !== null} onHandover={restore.readCopies} />
       {canBackUp && settings.ready && <CaptureDiagnostic agentId={links.agentId} />}
       {restore.plan && (
         <RecoveryPreview
           plan={restore.plan}
           result={restore.result}
+          onHandover={restore.readCopies}
           busy={busy !== null}
           progress={own === 'restore' ? restore.progress : null}
           onConfirm={restore.confirm}

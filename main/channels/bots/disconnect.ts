@@ -51,7 +51,12 @@ async function assertChatIsOwn(bots: Bots, bot: BotAddress, chatId: string, agen
 }
 
 /** An approved person gets no new code, so the approval goes with the chat. On Telegram a direct chat has their id. */
-export async function forgetDisconnectedPerson(bots: Bots, bot: BotAddress, chatId: string, agentId: string): Promise<void> {
+export async function forgetDisconnectedPerson(
+  bots: Bots,
+  bot: BotAddress,
+  chatId: string,
+  agentId: string,
+): Promise<void> {
   if (bot.channel_id !== 'telegram' || !/^\d+$/.test(chatId)) return
   const account = await findAccount(bots, bot)
   if (account?.allowedUsers.includes(chatId)) {

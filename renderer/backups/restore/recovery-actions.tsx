@@ -1,19 +1,32 @@
 import { useEffect, useState } from 'react'
-import type { ManualRecoveryPreview, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { HandoverJournal } from '../../../bridge/handover-records.ts'
+import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
 import { Notes, Unrestored } from '../notes/notes.tsx'
+import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
 import { coverageText } from './wording.ts'
 
+interface RecoveryActionsProps {
+  receiptId: string
+  /** Of an unfinished handover to this copy. */
+  handoverId?: string | null
+  /** After a handover or a rollback, however it ended. */
+  onHandover(): void
+}
+
 /** What a person can do with a verified copy, each by steps of their own. */
-export function RecoveryActions({ receiptId }: { receiptId: string }) {
+export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryActionsProps) {
   const bridge = useBridge()
   const refreshAgents = useAppStore(state => state.refreshAgents)
   const selectAgent = useAppStore(state => state.selectAgent)
   const [receipt, setReceipt] = useState<RecoveryReceipt | null>(null)
   const [manual, setManual] = useState<ManualRecoveryPreview | null>(null)
+  const [journal, setJournal] = useState<HandoverJournal | null>(null)
+  const [approved, setApproved] = useState<RecoveryCapability[]>([])
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<{ text: string; isFailure?: boolean } | null>(null)
 
@@ -28,12 +41,26 @@ export function RecoveryActions({ receiptId }: { receiptId: string }) {
     }
   }, [bridge, receiptId])
 
+  useEffect(() => {
+    if (!handoverId) return
+    let isCurrent = true
+    bridge.getRecoveryHandover(handoverId).then(
+      answer => isCurrent && setJournal(answer),
+      failure => isCurrent && setMessage({ text: requestFailure(failure), isFailure: true }),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [bridge, handoverId])
+
   async function perform(action: () => Promise<void>): Promise<void> {
     setBusy(true)
     setMessage(null)
-    await action().catch(failure => {
+    await action().catch(async failure => {
       const text = `${requestFailure(failure)} No automatic retry. Inspect the journal for partial or unknown outcomes.`
       setMessage({ text, isFailure: true })
+      // It tells how far the steps got. When it can't be read either, the first failure says more.
+      if (journal) await bridge.getRecoveryHandover(journal.id).then(setJournal, () => {})
     })
     setBusy(false)
   }
@@ -48,6 +75,19 @@ export function RecoveryActions({ receiptId }: { receiptId: string }) {
       // The window may hold a choice of its own that it couldn't store while the restore ran.
       void selectAgent(destinationAgentId).then(refreshAgents)
     })
+
+  const previewHandover = () =>
+    perform(async () => {
+      setJournal(await bridge.previewRecoveryHandover(receiptId))
+      setApproved([])
+    })
+
+  /** Also one that fails may have moved the selection, and nothing else tells the window of it. */
+  async function runHandover(request: () => Promise<HandoverJournal>): Promise<void> {
+    await perform(async () => setJournal(await request()))
+    void refreshAgents()
+    onHandover()
+  }
 
   return (
     <section
@@ -69,10 +109,14 @@ export function RecoveryActions({ receiptId }: { receiptId: string }) {
         Nothing opens or enables automatically. Choose standalone text-only use, or preview an exclusive guarded
         handover. Unavailable ownership checks block handover.
       </p>
-      <div className="flex flex-wrap gap-2">
+      <div className="flex flex-wrap items-center gap-2">
         <Button small disabled={busy || !receipt} onClick={previewManual}>
           Preview manual-only opening
         </Button>
+        <Button small disabled={busy || !receipt} onClick={previewHandover}>
+          Preview guarded handover
+        </Button>
+        {busy && <Spinner />}
       </div>
       {manual && (
         <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
@@ -87,6 +131,17 @@ export function RecoveryActions({ receiptId }: { receiptId: string }) {
             Confirm standalone manual-only opening
           </Button>
         </div>
+      )}
+      {journal && (
+        <JournalView
+          journal={journal}
+          approved={approved}
+          busy={busy}
+          onApprove={setApproved}
+          onConfirm={() => runHandover(() => bridge.confirmRecoveryHandover(journal.token, approved))}
+          onRefresh={() => perform(async () => setJournal(await bridge.getRecoveryHandover(journal.id)))}
+          onRollback={() => runHandover(() => bridge.rollbackRecoveryHandover(journal.id))}
+        />
       )}
       {message && (
         <p role="status" className={message.isFailure ? 'text-bad' : 'font-medium text-good'}>

@@ -28,9 +28,18 @@ interface RecoveryPreviewProps {
   progress: RecoveryProgress | null
   onConfirm(): void
   onClose(): void
+  onHandover(): void
 }
 
-export function RecoveryPreview({ plan, result, busy, progress, onConfirm, onClose }: RecoveryPreviewProps) {
+export function RecoveryPreview({
+  plan,
+  result,
+  busy,
+  progress,
+  onConfirm,
+  onClose,
+  onHandover,
+}: RecoveryPreviewProps) {
   const backend = useAppStore(state => state.settings?.backend)
   const { contextCoverage, conversion, blockers } = plan
   const changes = conversion ? compromises(conversion) : []
@@ -85,7 +94,7 @@ export function RecoveryPreview({ plan, result, busy, progress, onConfirm, onClo
       <Fold title="Details">{() => <PlanDetails {...plan} />}</Fold>
       {isRestoring && <RecoveryProgressLine progress={progress} steps={restoreSteps(plan)} />}
       {result && <RestoreOutcome result={result} onCloud={onCloud} />}
-      {result?.ok && result.receiptId && <RecoveryActions receiptId={result.receiptId} />}
+      {result?.ok && result.receiptId && <RecoveryActions receiptId={result.receiptId} onHandover={onHandover} />}
       <div ref={buttons} className="mt-1 flex scroll-mb-8 flex-wrap gap-2">
         <Button small look="first" disabled={busy || result !== null || blockers.length > 0} onClick={onConfirm}>
           {busy ? 'Working…' : confirmLabel}

@@ -5,7 +5,13 @@ import { Disclosure } from '../../ui/disclosure.tsx'
 import { messageTime } from '../../ui/relative-time.ts'
 import { RecoveryActions } from './recovery-actions.tsx'
 
-export function RestoredCopies({ copies, disabled }: { copies: RecoveryCopyInfo[]; disabled: boolean }) {
+interface RestoredCopiesProps {
+  copies: RecoveryCopyInfo[]
+  disabled: boolean
+  onHandover(): void
+}
+
+export function RestoredCopies({ copies, disabled, onHandover }: RestoredCopiesProps) {
   /** The receipt of the one whose actions are shown. */
   const [openCopy, setOpenCopy] = useState<string | null>(null)
   if (copies.length === 0) return null
@@ -34,7 +40,7 @@ export function RestoredCopies({ copies, disabled }: { copies: RecoveryCopyInfo[
                     <span className="text-accent">{isOpen ? 'Close' : opening}</span>
                   </Button>
                 </div>
-                {isOpen && <RecoveryActions receiptId={receiptId} />}
+                {isOpen && <RecoveryActions receiptId={receiptId} handoverId={handoverId} onHandover={onHandover} />}
               </li>
             )
           })}

@@ -76,7 +76,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: CutoverSource
     const isCopyLocked = isCopyDeleted || fences.isAgentRecoveryFenced(target.agentId)
     const view = await baseline(system, receipt)
     const plan = await planFrom(receipt, view)
-    const blockers = [...ownershipBlockers(receipt)]
+    const blockers: string[] = [...ownershipBlockers(receipt)]
 
     const census = { system, receipt, plan, baseline: view, stage, ...(await readLiveState(system, plan.accounts)) }
     blockers.push(...(isRollback && isCopyLocked ? lockedCopyBlockers(census) : await censusBlockers(census)))

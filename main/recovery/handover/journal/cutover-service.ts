@@ -12,8 +12,7 @@ import { type CutoverAdapter, same } from './cutover-adapter.ts'
 import { check, verifySingleWriter } from './guards.ts'
 
 const PREVIEW_VALID_MS = 15 * 60_000
-const BLOCKED =
-  'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
+const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
 
 const ACTIONS: Record<HandoverJournal['direction'], HandoverAction[]> = {
   forward: ['fence-source', 'configure-target', 'select-target', 'enable-target'],

@@ -120,7 +120,8 @@ function restoreSource(context: StepContext, state: LiveState, saved: SavedChatT
   list.push({ kind: 'select', agentId }, fence(agentId, false))
   for (const id of plan.sourceSchedules) {
     const isDone = copyOf(context, state, id)?.status === 'fired'
-    if (isPending(state.tasks.find(task => task.id === id)) && !isDone) list.push({ kind: 'schedule', id, paused: false })
+    if (isPending(state.tasks.find(task => task.id === id)) && !isDone)
+      list.push({ kind: 'schedule', id, paused: false })
   }
   const starting = bots.filter(bot => bot.originallyRunning && !stuck.some(isOf(bot)))
   return [...list, ...turned(starting, true)]

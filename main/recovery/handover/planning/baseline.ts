@@ -69,7 +69,7 @@ async function fromCapsule({ live, program }: LiveSystem, receipt: RecoveryRecei
 }
 
 /** The companion can write into its memory: so no link is followed, and a pipe isn't waited for. */
-export async function readCapsuleFile(memory: string, relative: string): Promise<Buffer> {
+async function readCapsuleFile(memory: string, relative: string): Promise<Buffer> {
   if (relative !== CAPSULE_RECORD && !CAPSULE_OBJECT.test(relative)) throw new Error('Unsafe recovery capsule path')
   const path = join(memory, relative)
   try {

@@ -50,7 +50,11 @@ export type CapturedListener = Listener & { running: unknown }
 /** Says of each listener, in their order, whether it ran before the handover. */
 type Activity = (listeners: CapturedListener[]) => Promise<boolean[]>
 
-export async function makePlan(receipt: RecoveryReceipt, view: SnapshotView, activity: Activity): Promise<HandoverPlan> {
+export async function makePlan(
+  receipt: RecoveryReceipt,
+  view: SnapshotView,
+  activity: Activity,
+): Promise<HandoverPlan> {
   const schedules = rows(await json(view, 'schedules.json'), 'Source schedules')
   const extras = object(await json(view, 'extras.json'))
   const routes = rows(extras.channelRoutes, 'Source routes').map(route => plannedRoute(receipt, route))
@@ -71,7 +75,7 @@ export async function makePlan(receipt: RecoveryReceipt, view: SnapshotView, act
 }
 
 /** The copy's chat for one of the source's. */
-export function mapping({ source, mappings }: RecoveryReceipt, conversation: string): string {
+function mapping({ source, mappings }: RecoveryReceipt, conversation: string): string {
   if (['', 'default', `main:${source.agentId}`].includes(conversation)) return 'default'
   const found = only(mappings.filter(({ kind, originalId }) => kind === 'conversation' && originalId === conversation))
   if (!found?.destinationId) throw new Error('Recovered conversation mapping is missing or ambiguous')

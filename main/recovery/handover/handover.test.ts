@@ -1,0 +1,115 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ana, answeredWith } from '../../../platform/messengers/fixture/messengers.ts'
+import { temporaryFolder } from '../../backup/fixture/store.ts'
+import { soon } from '../../channels/channels.fixture.ts'
+import { handoverFixture } from './handover.fixture.ts'
+
+vi.setConfig({ testTimeout: 300_000 })
+
+const CHANGED = 'Source changed since the recovered snapshot'
+
+test('everything moves to the copy of an incremental backup and back, but for what was off', async () => {
+  const f = await handoverFixture()
+  const { source, settings } = f
+  const { phone } = await f.addPhone()
+  const spare = await f.addBot('telegram', 'Spare', f.telegram.newBot().token)
+  await f.ask.setChannelAccountRunning('telegram', spare, false, source)
+  const server = f.discord.newBot()
+  server.join('Garden', 'plans')
+  const pip = await f.addBot('discord', 'Pip', server.token)
+  await f.ask.setChannelChatMode(pip, 'server', source)
+  await f.addSchedule('Water')
+  await f.schedules.setSchedulePaused((await f.addSchedule('Rest')).id, true)
+  await f.atRest(source)
+  await f.backupRuns.backUpNow(source)
+  await f.say(source, '!say Since then')
+  const { copy, receipt, handOver, preview } = await f.makeCopy()
+  expect(receipt.omissions.join()).toContain('Incremental backup')
+  const before = await f.dutiesOf(source)
+  const targets = settings.discordChatTargets(pip)
+  expect([before.routes.length, Object.keys(targets.serverChats).length]).toEqual([2, 1])
+
+  // Discord's upkeep leads this server to the copy as soon as the bot runs for it.
+  const start = f.channels.setRecoveryBotRunning
+  const spy = vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementation(async (channel, bot, running) => {
+    await start(channel, bot, running)
+    if (bot !== pip || !running) return
+    const runtime = { agent_id: copy, conversation_id: 'default' }
+    await f.channels.gatewayRequest('channel_route_update', {
+      channel_id: channel,
+      account_id: bot,
+      chat_id: '7',
+      runtime,
+    })
+  })
+  const journal = await handOver()
+  spy.mockRestore()
+  expect(await f.listRecoveryCopies()).toMatchObject([{ handoverId: journal.id, handoverState: 'active' }])
+  expect(await f.dutiesOf(source)).toEqual({
+    ...{ selected: false, locked: true, schedules: ['Rest paused', 'Water paused'] },
+    ...{ bots: [], routes: [] },
+  })
+  const moved = await f.dutiesOf(copy)
+  expect(moved).toMatchObject({ ...before, routes: expect.any(Array) })
+  expect(moved.routes).toHaveLength(3)
+  expect(settings.channelChatMode(pip)).toBe('main')
+
+  expect(await f.rollbackRecoveryHandover(journal.id)).toMatchObject({ state: 'rolled-back' })
+  expect(await f.dutiesOf(source)).toEqual(before)
+  expect(settings.discordChatTargets(pip)).toEqual(targets)
+  expect(await f.dutiesOf(copy)).toMatchObject({ locked: true, schedules: ['Rest paused', 'Water paused'], routes: [] })
+  // To the last byte that a backup would hold.
+  expect(await preview()).toMatchObject({ state: 'preview' })
+  phone.write(ana, answeredWith('telegram', 'Back again'))
+  await soon(() => f.wordsIn(`main:${source}`).then(String)).toContain('Back again')
+})
+
+test('a real change of the source stops a handover, before it begins and half way', async () => {
+  const f = await handoverFixture()
+  const { source, schedules } = f
+  const { bot } = await f.addPhone()
+  const { id } = await f.addSchedule('Water')
+  const { preview, handOver } = await f.makeCopy()
+
+  await f.ask.setChannelAccountRunning('telegram', bot, false, source)
+  await expect(preview()).rejects.toThrow('Listener configuration diverged from the snapshot')
+  await f.ask.setChannelAccountRunning('telegram', bot, true, source)
+  await schedules.setSchedulePaused(id, true)
+  await expect(preview()).rejects.toThrow(CHANGED)
+  await schedules.setSchedulePaused(id, false)
+  const further = await f.addSchedule('Further')
+  await expect(preview()).rejects.toThrow('Source schedules diverged')
+  await schedules.deleteSchedule(further.id)
+  expect(readdirSync(join(f.folder, 'recovery-handovers'))).toEqual([])
+
+  const before = await f.dutiesOf(source)
+  const start = f.channels.setRecoveryBotRunning
+  vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementationOnce(async (...args) => {
+    await start(...args)
+    await schedules.updateSchedule(id, { description: 'Changed behind the fence' })
+  })
+  await expect(handOver()).rejects.toThrow(CHANGED)
+  const { handoverId, handoverState } = (await f.listRecoveryCopies())[0]!
+  expect(handoverState).toBe('blocked')
+  await f.rollbackRecoveryHandover(handoverId!)
+  // The bot too, though it was off at the first preview.
+  expect(await f.dutiesOf(source)).toEqual(before)
+})
+
+test('without the source, the backup or a private runtime nothing changes', async () => {
+  const f = await handoverFixture()
+  const { copy, preview, handOver } = await f.makeCopy()
+  vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', f.nativeStore)
+  await expect(preview()).rejects.toThrow('Exclusive writer ownership is unavailable')
+  vi.stubEnv('LETTA_LOCAL_BACKEND_DIR', '')
+  f.backupFolder.adoptBackupFolder(temporaryFolder())
+  await expect(preview()).rejects.toThrow('Handover needs the backup this copy was restored from.')
+  f.backupFolder.adoptBackupFolder(f.root)
+
+  const journal = await handOver()
+  await (await f.live.connection.ensureClient()).agents.delete(f.source)
+  await expect(f.rollbackRecoveryHandover(journal.id)).rejects.toThrow('The original companion no longer exists')
+  expect([f.getRecoveryHandover(journal.id), f.fences.isAgentRecoveryFenced(copy)]).toEqual([journal, false])
+})

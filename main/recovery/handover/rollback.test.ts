@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest'
+import { ana, answeredWith, bo } from '../../../platform/messengers/fixture/messengers.ts'
+import { soon } from '../../channels/channels.fixture.ts'
+import { handoverFixture } from './handover.fixture.ts'
+
+vi.setConfig({ testTimeout: 300_000 })
+
+test('a message that reaches the source before its bot stops ends the handover, and survives the rollback', async () => {
+  const f = await handoverFixture()
+  const { phone } = await f.addPhone()
+  const { handOver } = await f.makeCopy()
+  const start = f.channels.setRecoveryBotRunning
+  vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementationOnce(async (...args) => {
+    phone.write(bo, answeredWith('telegram', 'Hello Bo'))
+    await soon(() => phone.textsIn(bo.id)).toEqual(['Hello Bo'])
+    await f.atRest(f.source)
+    await start(...args)
+  })
+  await expect(handOver()).rejects.toThrow('Mutation response unknown; reconcile before continuing')
+  await f.rollbackRecoveryHandover((await f.listRecoveryCopies())[0]!.handoverId!)
+  const duties = await f.dutiesOf(f.source)
+  expect(duties).toMatchObject({ selected: true, locked: false, bots: ['Pocket running'] })
+  expect(duties.routes).toHaveLength(2)
+})
+
+test('a locked copy that has answered and fired gives way, and what it began is put in order', async () => {
+  const f = await handoverFixture()
+  const { source, ask } = f
+  const phone = f.telegram.newBot()
+  const bot = await f.addBot('telegram', 'Pocket', phone.token, 'pairing')
+  const forum = f.telegram.newBot()
+  await f.addBot('telegram', 'Forum', forum.token)
+  const gone = await f.addBot('telegram', 'Gone', f.telegram.newBot().token)
+  await f.addSchedule('!say Once', { recurring: false, scheduledFor: '2999-01-01T00:00:00.000Z' })
+  const { copy, handOver } = await f.makeCopy()
+
+  // As an overdue one does: it fires the moment it is resumed.
+  const pause = f.schedules.setSchedulePaused.bind(f.schedules)
+  vi.spyOn(f.schedules, 'setSchedulePaused').mockImplementation(async (id, paused) => {
+    await pause(id, paused)
+    if (paused) return
+    await f.schedules.runScheduleNow(id)
+    // And this waits for the bot, which is still off.
+    forum.write(bo, answeredWith('telegram', 'You waited'))
+  })
+  const { id } = await handOver(['schedules', 'channels'])
+  await soon(() => forum.textsIn(bo.id)).toEqual(['You waited'])
+
+  phone.write(bo, 'May I?')
+  await soon(() => ask.listPairings('telegram', copy)).toHaveLength(1)
+  const { code } = (await ask.listPairings('telegram', copy))[0]!
+  await ask.approvePairing({ channelId: 'telegram', accountId: bot, code, agentId: copy })
+  await ask.removeChannelAccount('telegram', gone, copy)
+  const forumId = (await ask.listChannelAccounts('telegram', copy)).find(bot => bot.name === 'Forum')!.accountId
+  await ask.setChannelAccess('telegram', forumId, 'open', [], copy)
+  for (const topic of [1, 2]) {
+    forum.write(ana, `@${forum.username} Hi${answeredWith('telegram', 'Yes')}`, { group: -5, topic })
+    await soon(() => forum.textsIn(-5)).toHaveLength(topic)
+  }
+  await f.atRest(copy)
+
+  await f.rollbackRecoveryHandover(id)
+  expect(await f.dutiesOf(source)).toEqual({
+    ...{ selected: true, locked: false, schedules: ['!say Once paused'] },
+    ...{ bots: ['Pocket running', 'Forum off'], routes: [] },
+  })
+  expect((await f.dutiesOf(copy)).routes).toHaveLength(2)
+  phone.write(bo, 'Again?')
+  await soon(() => ask.listPairings('telegram', source)).toHaveLength(1)
+})
+
+test('a copy in use keeps its new words; once it is deleted the source comes back, even with a bot that fails', async () => {
+  const f = await handoverFixture()
+  const { source } = f
+  const { phone } = await f.addPhone()
+  await f.addSchedule('Water')
+  const before = await f.dutiesOf(source)
+  const { copy, handOver } = await f.makeCopy()
+  const { id } = await handOver()
+  await f.say(copy, '!say New words')
+  await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Target contains new user data')
+  expect(await f.dutiesOf(copy)).toEqual(before)
+
+  await (await f.live.connection.ensureClient()).agents.delete(copy)
+  f.settings.setAgentId(null)
+  phone.revoked = true
+  await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Mutation response unknown')
+  expect(await f.dutiesOf(source)).toEqual({ ...before, bots: ['Pocket off'] })
+  phone.revoked = false
+  expect(await f.rollbackRecoveryHandover(id)).toMatchObject({ state: 'rolled-back' })
+  expect(await f.dutiesOf(source)).toEqual(before)
+})

@@ -1,0 +1,89 @@
+import type { HandoverJournal, HandoverStep } from '../../../bridge/handover-records.ts'
+import type { RecoveryCapability } from '../../../bridge/recovery-records.ts'
+import { Button } from '../../ui/button.tsx'
+import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { List } from './lists.tsx'
+
+const CAPABILITIES: RecoveryCapability[] = ['manual', 'schedules', 'channels']
+
+const TONES: Record<HandoverStep['outcome'], string> = {
+  applied: 'text-quiet',
+  'not-applied': 'text-quiet',
+  intent: 'text-warn',
+  unknown: 'text-warn',
+}
+
+interface JournalViewProps {
+  journal: HandoverJournal
+  /** In the order in which they were ticked. */
+  approved: RecoveryCapability[]
+  busy: boolean
+  onApprove(approved: RecoveryCapability[]): void
+  onConfirm(): void
+  onRefresh(): void
+  onRollback(): void
+}
+
+/** A handover from its preview to its rollback. */
+export function JournalView({
+  journal,
+  approved,
+  busy,
+  onApprove,
+  onConfirm,
+  onRefresh,
+  onRollback,
+}: JournalViewProps) {
+  const { id, state, direction, receipt, steps, blockers } = journal
+  return (
+    <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
+      <p aria-live="polite" className="font-medium">{`Journal ${id}: ${state} · ${direction}`}</p>
+      <p className="text-quiet">
+        Only explicitly approved capabilities may be enabled. Source writers must be fenced first.
+      </p>
+      {state === 'preview' &&
+        CAPABILITIES.map(capability => {
+          const isOffered = receipt.capabilities.includes(capability)
+          return (
+            <Checkbox
+              key={capability}
+              label={`Approve ${capability}${isOffered ? '' : ' (unavailable)'}`}
+              checked={approved.includes(capability)}
+              disabled={busy || !isOffered}
+              onChange={on => onApprove(on ? [...approved, capability] : approved.filter(one => one !== capability))}
+            />
+          )
+        })}
+      {steps.length + blockers.length > 0 && (
+        <List>
+          {steps.map(({ operationId, action, outcome }) => (
+            <li key={operationId} className={TONES[outcome]}>{`${action}: ${outcome}`}</li>
+          ))}
+          {blockers.map(blocker => (
+            <li key={blocker} className="text-bad">
+              {blocker}
+            </li>
+          ))}
+        </List>
+      )}
+      <div className="flex flex-wrap gap-2">
+        {state === 'preview' && (
+          <Button small look="first" disabled={busy} onClick={onConfirm}>
+            Confirm guarded handover
+          </Button>
+        )}
+        <Button small disabled={busy} onClick={onRefresh}>
+          Refresh journal
+        </Button>
+        {state !== 'preview' && state !== 'rolled-back' && (
+          <Button small disabled={busy} onClick={onRollback}>
+            Request guarded rollback
+          </Button>
+        )}
+      </div>
+      <p className="text-quiet">
+        Rollback preserves new target data and blocks on unresolved writer outcomes; it is not guaranteed to complete.
+      </p>
+    </div>
+  )
+}

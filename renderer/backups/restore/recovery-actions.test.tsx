@@ -1,0 +1,61 @@
+import { fireEvent, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import type { HandoverJournal } from '../../../bridge/handover-records.ts'
+import type { RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import { after, openScreen, press } from '../../ui/fixture/screen.tsx'
+import { RecoveryActions } from './recovery-actions.tsx'
+
+const receipt = {
+  source: { connection: 'local', agentId: 'source' },
+  target: { connection: 'local', agentId: 'copy' },
+  capabilities: ['manual', 'channels'],
+} as RecoveryReceipt
+const preview: HandoverJournal = {
+  ...{ version: 1 as const, id: 'j', token: 'token', expiresAt: 0, receipt, approvedCapabilities: [] },
+  ...{ state: 'preview' as const, direction: 'forward' as const, steps: [], blockers: [] },
+}
+const blocked: HandoverJournal = {
+  ...preview,
+  state: 'blocked',
+  steps: [{ action: 'fence-source', operationId: 'o', outcome: 'unknown' }],
+  blockers: ['Handover blocked.'],
+}
+
+const shown = () => screen.getByRole('region', { name: 'Verified recovery actions' }).textContent
+
+test('a handover that fails shows how far it got, and the window looks who is selected', async () => {
+  const confirm = vi.fn(() => Promise.reject(new Error('It failed.')))
+  const listAgents = vi.fn(() => [])
+  const onHandover = vi.fn()
+  await openScreen(<RecoveryActions receiptId="r" onHandover={onHandover} />, {
+    listAgents,
+    getRecoveryReceipt: () => receipt,
+    previewRecoveryHandover: () => preview,
+    confirmRecoveryHandover: confirm,
+    getRecoveryHandover: () => blocked,
+  })
+  await press('Preview guarded handover')
+  expect(shown()).not.toContain('Request guarded rollback')
+  for (const name of ['Approve channels', 'Approve schedules (unavailable)', 'Approve manual']) {
+    await after(() => fireEvent.click(screen.getByText(name)))
+  }
+  listAgents.mockClear()
+  await press('Confirm guarded handover')
+  expect(confirm).toHaveBeenCalledExactlyOnceWith('token', ['channels', 'manual'])
+  expect(shown()).toMatch(
+    /Journal j: blocked · forward.*fence-source: unknownHandover blocked\..*It failed\. No automatic/,
+  )
+  expect(listAgents).toHaveBeenCalled()
+  expect(onHandover).toHaveBeenCalledOnce()
+})
+
+test('an unfinished handover is shown at once, and can be rolled back once', async () => {
+  await openScreen(<RecoveryActions receiptId="r" handoverId="j" onHandover={() => {}} />, {
+    getRecoveryReceipt: () => receipt,
+    getRecoveryHandover: () => blocked,
+    rollbackRecoveryHandover: () => ({ ...preview, state: 'rolled-back', direction: 'rollback' }),
+  })
+  await press('Request guarded rollback')
+  expect(shown()).toContain('Journal j: rolled-back · rollback')
+  expect(shown()).not.toMatch(/Request guarded rollback|Confirm guarded/)
+})
