@@ -6,10 +6,10 @@ import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import { jsonDigest } from '../../backup/digests.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { MutationGate } from '../mutation-gate.ts'
+import { assertRecoveryReadback } from '../readback.ts'
 import type { RecoveryFences } from '../recovery-fences.ts'
 import { Tickets } from '../tickets.ts'
 import type { CopyObserver } from './observe-copy.ts'
-import { assertRecoveryReadback } from './readback.ts'
 import type { ReceiptStore } from './receipts.ts'
 
 const MAX_OPEN_PREVIEWS = 50

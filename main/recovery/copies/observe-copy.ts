@@ -8,7 +8,7 @@ import { runtimeIdle } from '../../runtime/control-probes.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { readCloudRecoveryCopy } from '../cloud-copy/cloud-readback.ts'
 import { readLocalRecoveryCopy } from '../local-copy/local-readback.ts'
-import type { RecoveryReadback } from './readback.ts'
+import type { RecoveryReadback } from '../readback.ts'
 
 /** A schedule that has "fired" was one for a single time. */
 const RESTING = ['paused', 'completed', 'cancelled', 'fired']

@@ -7,7 +7,7 @@ import { isHash } from '../../backup/digests.ts'
 import { isFilledText } from '../../backup/values.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { assertRecoveryReadback } from './readback.ts'
+import { assertRecoveryReadback } from '../readback.ts'
 
 export type ReceiptInput = Omit<RecoveryReceipt, 'id' | 'version' | 'createdAt' | 'verified'>
 export type ReceiptStore = ReturnType<typeof createRecoveryReceiptStore>

@@ -3,7 +3,7 @@
 import type { RecoveryMapping } from '../../../bridge/recovery-records.ts'
 import type { NativeArchive } from '../../backup/native/native-archive.ts'
 import { messageOf } from '../../system/message-of.ts'
-import type { RecoveryReadback } from '../copies/readback.ts'
+import type { RecoveryReadback } from '../readback.ts'
 
 export interface RestoreDestination {
   capabilities: { gitHistory?: 'ancestry'; nativeState?: boolean; agentFile?: boolean }

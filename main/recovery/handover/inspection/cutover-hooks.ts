@@ -2,7 +2,7 @@
 import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
 import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
 import { listAgents } from '../../../companions/list-agents.ts'
-import { assertRecoveryReadback, type RecoveryReadback } from '../../copies/readback.ts'
+import { assertRecoveryReadback, type RecoveryReadback } from '../../readback.ts'
 import type { SnapshotView } from '../inventory.ts'
 import type { HandoverInspection, Stage } from '../journal/cutover-adapter.ts'
 import { type LiveSystem, readLiveState } from '../live-system.ts'

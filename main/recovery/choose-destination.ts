@@ -1,13 +1,13 @@
 // A copy is made where the application is connected now, and nowhere else.
-import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
-import type { LocalRecovery } from '../../backup/sources/local-recovery.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
-import type { LettaProgram } from '../../runtime/letta-program.ts'
-import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
-import { createCloudRestoreDestination } from '../cloud-copy/cloud-destination.ts'
-import { createLocalRestoreDestination } from '../local-copy/local-destination.ts'
-import type { RecoveryFences } from '../recovery-fences.ts'
-import { beforeAllocation, type RestoreDestination } from './destination.ts'
+import type { ConnectionIdentity } from '../backup/connection-identity.ts'
+import type { LocalRecovery } from '../backup/sources/local-recovery.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { LettaProgram } from '../runtime/letta-program.ts'
+import type { LettaSignIn } from '../settings/sign-in/letta-sign-in.ts'
+import { createCloudRestoreDestination } from './cloud-copy/cloud-destination.ts'
+import { createLocalRestoreDestination } from './local-copy/local-destination.ts'
+import type { RecoveryFences } from './recovery-fences.ts'
+import { beforeAllocation, type RestoreDestination } from './restore/destination.ts'
 
 export interface DestinationNeeds {
   live: ChatRuntime
