@@ -30,10 +30,7 @@ import { skillHandlers } from './skills.ts'
 import { updateHandlers } from './update.ts'
 import { workingFolderHandlers } from './working-folder.ts'
 
-/**
- * What serves the window's requests: a line for each family, which is a table or a function of its services.
- * A request that nothing serves yet answers "Unknown request.".
- */
+/** What serves the window's requests: a line for each family, which is a table or a function of its services. */
 export function createHandlers(services: Services) {
   return {
     ...settingsHandlers(services),
@@ -64,5 +61,5 @@ export function createHandlers(services: Services) {
     ...backupHandlers(services),
     ...recoveryHandlers(services),
     ...updateHandlers(services),
-  } satisfies Partial<Handlers<typeof requestSchemas>>
+  } satisfies Handlers<typeof requestSchemas>
 }
