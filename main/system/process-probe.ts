@@ -1,9 +1,11 @@
 // Looks at one process, to tell whether an id that was written down earlier still means the same program.
 import { readFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { commandLine, powerShell, ps } from './process-tree.ts'
 
 /** Linux counts a process's start in these since the boot. */
 const TICK_MS = 10
+const ENDING_MS = 300
 
 export interface ProcessProbe {
   presence: 'alive' | 'gone' | 'unknown'
@@ -17,6 +19,14 @@ type Details = Omit<ProcessProbe, 'presence'>
 const NO_DETAILS = { command: null, createdAt: null }
 
 export async function probeProcess(pid: number, platform = process.platform): Promise<ProcessProbe> {
+  const first = await look(pid, platform)
+  if (first.presence !== 'alive' || first.command !== null) return first
+  // One that is just ending has no command line any more, and is gone a moment later.
+  await wait(ENDING_MS)
+  return look(pid, platform)
+}
+
+async function look(pid: number, platform: NodeJS.Platform): Promise<ProcessProbe> {
   try {
     process.kill(pid, 0)
   } catch (error) {
