@@ -33,8 +33,13 @@ test("a companion's settings change how it looks, what it thinks with, what it k
   }
   await open()
   await settings.getByRole('combobox', { name: /^Default model/ }).press('Enter')
+  // The list opens and takes the keyboard a moment later.
+  await page.getByRole('option', { name: /large/ }).waitFor()
+  await page.locator('input[role=combobox]:focus').waitFor()
   await page.keyboard.type('large')
+  await page.getByRole('option', { name: /small/ }).waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
+  await expect.poll(() => settings.getByRole('combobox', { name: /^Default model/ }).textContent()).toContain('large')
   await settings.getByLabel(/^Custom context window/).fill('50')
   await settings.getByLabel(/personal part/).fill('You are patient and kind.')
   await settings.getByRole('button', { name: 'Save', exact: true }).press('Enter')

@@ -2,6 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { HandoverAction, HandoverJournal } from '../bridge/handover-records.ts'
+import { probeProcess } from '../main/system/process-probe.ts'
 import { ana, answeredWith, startMessengers } from '../platform/messengers/fixture/messengers.ts'
 import { Application } from './fixture/application.ts'
 import { AGENT, plantChat, plantCompanion, plantMemory } from './fixture/planted-chat.ts'
@@ -140,13 +141,25 @@ test.each<[HandoverAction, HandoverAction?]>([
     await here.kill()
     await cutOff
     await here.nothingRuns()
+    // The gateway ends by itself a moment after the application; until then its lease holds.
+    const [lease] = globSync('sandbox-home/.letta/channels/.tallowmere-gateway.owner/*.json', { cwd: here.userData })
+    if (lease) await soon(async () => (await probeProcess(read(lease).childPid)).presence).toBe('gone')
     const left = journal()
     expect(left.state).toBe(action === forward ? 'running' : 'rolling-back')
     await here.start()
     await here.page.evaluate(() => bridge.listAgents())
     expect(journal()).toEqual(left)
   }
-  const rollBack = () => here.page.evaluate(id => bridge.rollbackRecoveryHandover(id), id)
+  /** Just after a start a change may still run; a person waits then, as the refusal tells them to. */
+  async function rollBack() {
+    for (const until = Date.now() + LONG_MS; ; await here.page.waitForTimeout(200)) {
+      try {
+        return await here.page.evaluate(id => bridge.rollbackRecoveryHandover(id), id)
+      } catch (error) {
+        if (Date.now() > until || !String(error).includes('Wait for the current settings or data change')) throw error
+      }
+    }
+  }
 
   await killIn(
     forward,
