@@ -1,10 +1,10 @@
 // The chat screen: what was said, and below it the dock with all that the person does about it.
 import { useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { backgroundStyle } from '../ui/background.ts'
 import { IconButton } from '../ui/icon-button.tsx'
 import { HelpersIcon } from '../ui/icons.tsx'
-import { ScreenHeader } from '../ui/screen-header.tsx'
+import { ScreenHeader } from '../ui/layout/screen-header.tsx'
+import { backgroundStyle } from '../ui/pictures/background.ts'
 import { ChatDock } from './chat-dock.tsx'
 import { HelpersPanel } from './helpers/helpers-panel.tsx'
 import { historyChatTitle } from './history/history-title.ts'

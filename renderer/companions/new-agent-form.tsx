@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { Button } from '../ui/button.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { Failure } from '../ui/states/failure.tsx'
 import { Page } from './page.tsx'
 import { StartingModel } from './starting-model.tsx'
 import { useCreation } from './use-creation.ts'

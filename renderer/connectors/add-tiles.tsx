@@ -1,5 +1,5 @@
-import { BrandLogo } from '../ui/brand-logo.tsx'
 import { PlusIcon } from '../ui/icons.tsx'
+import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
 import { Emblem, Tile, Tiles } from './tile.tsx'
 import type { ConnectorList } from './use-connector-list.ts'
 

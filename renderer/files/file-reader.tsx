@@ -3,7 +3,7 @@ import { MDContent } from '../chat/markdown/md-content.tsx'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Choice } from '../ui/forms/choice.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { Spinner } from '../ui/states/spinner.tsx'
 import { staticPage } from './static-page.ts'
 
 export type FileMode = 'rendered' | 'source'

@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { ScreenHeader } from '../ui/screen-header.tsx'
+import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { type FileMode, FileReader } from './file-reader.tsx'
 import { Folder } from './folder.tsx'
 

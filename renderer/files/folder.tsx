@@ -3,7 +3,7 @@ import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Chevron } from '../ui/disclosure.tsx'
 import { FileIcon, FolderIcon } from '../ui/icons.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { Spinner } from '../ui/states/spinner.tsx'
 
 interface FolderProps {
   root: string

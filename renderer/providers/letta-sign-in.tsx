@@ -1,9 +1,9 @@
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { CheckIcon } from '../ui/icons.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { Failure } from '../ui/states/failure.tsx'
+import { Spinner } from '../ui/states/spinner.tsx'
 import { useWork } from '../ui/use-work.ts'
 
 /** Signs in to Ruror Oviva with the person's browser, and out again. */

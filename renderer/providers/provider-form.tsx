@@ -2,9 +2,9 @@ import { type FormEvent, useState } from 'react'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { ChoiceList } from '../ui/forms/choice-list.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { Failure } from '../ui/states/failure.tsx'
 import { useWork } from '../ui/use-work.ts'
 
 interface ProviderFormProps {

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
-import { ConnectionStatus } from '../ui/connection-status.tsx'
 import { Field } from '../ui/forms/field.tsx'
-import { InlineNotice } from '../ui/notice.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { ConnectionStatus } from '../ui/states/connection-status.tsx'
+import { InlineNotice } from '../ui/states/notice.tsx'
+import { Spinner } from '../ui/states/spinner.tsx'
 import { findProviders } from './provider-order.ts'
 import { ProviderRow } from './provider-row.tsx'
 

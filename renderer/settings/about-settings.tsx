@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
-import { BrandLogo } from '../ui/brand-logo.tsx'
 import { Button } from '../ui/button.tsx'
+import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { useAppVersion } from './app-version.tsx'
 

@@ -1,7 +1,7 @@
 import type { SettingsView, TextSize, Theme } from '../../bridge/records/settings.ts'
 import { MyPicturePanel } from '../companions/settings/looks/my-picture-panel.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { Choice } from '../ui/forms/choice.tsx'
+import { Failure } from '../ui/states/failure.tsx'
 import { useSave } from './use-save.ts'
 
 const THEMES: { value: Theme; label: string }[] = [

@@ -5,10 +5,10 @@ import type { DiagnosticsReport } from '../../bridge/requests/application.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { CodeBlock } from '../ui/code-block.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { Switch } from '../ui/forms/switch.tsx'
 import { ConfirmDialog } from '../ui/overlays/confirm-dialog.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { Failure } from '../ui/states/failure.tsx'
+import { Spinner } from '../ui/states/spinner.tsx'
 import { useWork } from '../ui/use-work.ts'
 
 const MOVE_QUESTION =

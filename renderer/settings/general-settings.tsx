@@ -1,7 +1,7 @@
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { Switch } from '../ui/forms/switch.tsx'
+import { Failure } from '../ui/states/failure.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { AppVersion } from './app-version.tsx'
 import { useSave } from './use-save.ts'

@@ -2,9 +2,9 @@ import { type KeyboardEvent, useEffect, useState } from 'react'
 import type { ComputerStatus } from '../../bridge/records/connection.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { useBridge } from '../store/use-app-store.tsx'
-import { Failure } from '../ui/failure.tsx'
 import { Field } from '../ui/forms/field.tsx'
 import { Switch } from '../ui/forms/switch.tsx'
+import { Failure } from '../ui/states/failure.tsx'
 import { useSave } from './use-save.ts'
 
 /** Remote Access: this computer as a place for messages from elsewhere. It is saved at once, apart from the form. */

@@ -1,7 +1,7 @@
 import type { SkillSummary } from '../../bridge/requests/skills.ts'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { Spinner } from '../ui/states/spinner.tsx'
 import { FoldHeader, useFold } from './fold.tsx'
 import { SkillList, SkillRow } from './skill-row.tsx'
 import type { SkillsSession } from './use-skills.ts'

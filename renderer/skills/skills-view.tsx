@@ -1,9 +1,9 @@
 // The selected companion's skills: those that it has, and the ways to add one.
 import { useAppStore } from '../store/use-app-store.tsx'
-import { BackToChat } from '../ui/back-to-chat.tsx'
-import { InlineNotice } from '../ui/notice.tsx'
-import { ScreenHeader } from '../ui/screen-header.tsx'
-import { Section } from '../ui/section.tsx'
+import { BackToChat } from '../ui/layout/back-to-chat.tsx'
+import { ScreenHeader } from '../ui/layout/screen-header.tsx'
+import { Section } from '../ui/layout/section.tsx'
+import { InlineNotice } from '../ui/states/notice.tsx'
 import { AskCompanion, FromLink, TargetChoice } from './add-skill.tsx'
 import { AddedSkills } from './added-skills.tsx'
 import { Collection } from './collection.tsx'

@@ -1,5 +1,5 @@
 import { type ComponentProps, useState } from 'react'
-import { Spinner } from './spinner.tsx'
+import { Spinner } from './states/spinner.tsx'
 
 const LOOKS = {
   /** The one step that a screen proposes. */

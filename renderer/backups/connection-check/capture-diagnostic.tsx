@@ -3,7 +3,7 @@ import type { CaptureDiagnosticReport } from '../../../bridge/records/connection
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Disclosure } from '../../ui/disclosure.tsx'
-import { Failure } from '../../ui/failure.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
 import { useWork } from '../../ui/use-work.ts'
 import { NOTE_LIST } from '../notes/notes.tsx'

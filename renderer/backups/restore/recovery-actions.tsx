@@ -4,7 +4,7 @@ import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from 
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { Notes, Unrestored } from '../notes/notes.tsx'
 import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'

@@ -1,5 +1,5 @@
 import type { RecoveryProgress, RecoveryStep, RestorePlan } from '../../../bridge/recovery-records.ts'
-import { ProgressBar } from '../../ui/progress-bar.tsx'
+import { ProgressBar } from '../../ui/states/progress-bar.tsx'
 import { grouped } from './wording.ts'
 
 const STEP_LABELS: Record<RecoveryStep, string> = {

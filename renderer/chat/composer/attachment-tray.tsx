@@ -3,7 +3,7 @@ import { composerKey } from '../../store/composer/composer.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { CloseIcon, FileIcon } from '../../ui/icons.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { thenWrite } from './composer-focus.ts'
 
 const NONE: Attachment[] = []

@@ -2,8 +2,8 @@ import { composerKey } from '../../store/composer/composer.ts'
 import { resolveModel, selectModel } from '../../store/model-choice.ts'
 import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
-import { MeterRing } from '../../ui/meter-ring.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../../ui/overlays/menu.tsx'
+import { MeterRing } from '../../ui/states/meter-ring.tsx'
 import { ToolbarChip, ToolbarMenu } from './toolbar-chip.tsx'
 
 /** Context sizes that a chat can be given, in tokens. */

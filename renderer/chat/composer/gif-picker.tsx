@@ -5,7 +5,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { SearchIcon } from '../../ui/icons.tsx'
 import { Popover } from '../../ui/overlays/popover.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { composerField } from './composer-focus.ts'
 
 const SEARCH_PAUSE_MS = 350

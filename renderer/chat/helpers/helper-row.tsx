@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ChatHelper } from '../../../bridge/records/chat.ts'
 import { Chevron } from '../../ui/disclosure.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { secondsLabel } from '../tool-calls/activity-wording.ts'
 import { HelperStep } from './helper-step.tsx'
 

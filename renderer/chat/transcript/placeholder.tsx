@@ -1,8 +1,8 @@
 import { needsProvider } from '../../store/needs-provider.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
-import { EmptyState } from '../../ui/empty-state.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { EmptyState } from '../../ui/states/empty-state.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 /** What to do next while there is nothing to read. */
 export function Placeholder() {

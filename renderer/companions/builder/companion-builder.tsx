@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button.tsx'
-import { Failure } from '../../ui/failure.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Page } from '../page.tsx'
 import { useCreation } from '../use-creation.ts'
 import { CreatePage } from './create-page.tsx'

@@ -1,6 +1,6 @@
 import { Button } from '../../ui/button.tsx'
 import { Field, TextArea } from '../../ui/forms/field.tsx'
-import { Tabs } from '../../ui/tabs.tsx'
+import { Tabs } from '../../ui/layout/tabs.tsx'
 import { fileIsReady, filePath, type SeedEdits, type SeedFile } from './memory-seeds.ts'
 import { PageHeading } from './page-heading.tsx'
 

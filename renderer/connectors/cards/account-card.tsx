@@ -4,7 +4,7 @@ import type { Connector, ConnectorTool } from '../../../bridge/requests/connecto
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
-import { InlineNotice } from '../../ui/notice.tsx'
+import { InlineNotice } from '../../ui/states/notice.tsx'
 import { attachmentState, canSwitch } from './attachment.ts'
 import { CardFrame, type CardProps } from './card-frame.tsx'
 import { ToolList, ToolRow } from './tool-row.tsx'

@@ -3,7 +3,7 @@ import type { Connector } from '../../../bridge/requests/connectors.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import type { ConnectorList } from '../use-connector-list.ts'
 import { switchedAgents } from './attachment.ts'
 

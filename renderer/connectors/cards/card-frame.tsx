@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
-import { brandFor } from '../../ui/brand-for.ts'
-import { BrandLogo } from '../../ui/brand-logo.tsx'
 import { Chevron } from '../../ui/disclosure.tsx'
-import { Failure } from '../../ui/failure.tsx'
+import { brandFor } from '../../ui/pictures/brand-for.ts'
+import { BrandLogo } from '../../ui/pictures/brand-logo.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Badge } from '../tile.tsx'
 import type { ConnectorList } from '../use-connector-list.ts'
 

@@ -1,6 +1,6 @@
 import type { ImageConnectStatus } from '../../../bridge/requests/images.ts'
 import { Button } from '../../ui/button.tsx'
-import { Failure } from '../../ui/failure.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { EngineSection } from './engine-section.tsx'
 import { SetupProgress } from './setup-progress.tsx'
 import type { SetupPhase, StartSetup } from './setup-session.ts'

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import { brandFor } from '../../ui/brand-for.ts'
-import { BrandLogo } from '../../ui/brand-logo.tsx'
 import { CheckIcon } from '../../ui/icons.tsx'
+import { brandFor } from '../../ui/pictures/brand-for.ts'
+import { BrandLogo } from '../../ui/pictures/brand-logo.tsx'
 
 interface EngineSectionProps {
   name: string

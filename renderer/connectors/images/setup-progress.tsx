@@ -1,8 +1,8 @@
 import type { ImageSetupState } from '../../../bridge/events.ts'
 import { Button } from '../../ui/button.tsx'
 import { ExternalIcon } from '../../ui/icons.tsx'
-import { ProgressBar } from '../../ui/progress-bar.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { ProgressBar } from '../../ui/states/progress-bar.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { catchFocus } from '../../ui/take-focus.ts'
 
 /** How far a setup is, and what the person has to do for it. */

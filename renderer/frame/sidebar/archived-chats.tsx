@@ -5,7 +5,7 @@ import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 interface ArchivedChatsProps {
   agentId: string

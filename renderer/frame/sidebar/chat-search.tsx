@@ -2,7 +2,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 interface ChatSearchProps {
   query: string

@@ -1,6 +1,6 @@
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 /** Whether the window reaches the companions, and where they live. */
 export function ConnectionBadge() {

@@ -7,7 +7,7 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { SendIcon } from '../../ui/icons.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { ConversationMenu } from './conversation-menu.tsx'
 import { displayTitle } from './organise-chats.ts'
 

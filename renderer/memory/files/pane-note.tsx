@@ -1,5 +1,5 @@
 // What stands in the middle of a pane in place of a text.
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 export const IMAGE_NOTE = 'This is an image file. It cannot be shown here.'
 

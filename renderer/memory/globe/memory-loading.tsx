@@ -1,5 +1,5 @@
 // Heavy work waits until the person has been told of it.
-import { Spinner } from '../../ui/spinner.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 
 export const MemoryLoading = ({ label }: { label: string }) => (

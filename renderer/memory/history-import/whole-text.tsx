@@ -2,8 +2,8 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
-import { Failure } from '../../ui/failure.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?(?<=\n)---[ \t]*(?:\r?\n|$)+/
 

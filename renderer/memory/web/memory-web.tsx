@@ -1,7 +1,7 @@
 // The "Web" tab. While a reloaded memory's graph is being built, the one before it stays in use.
 import { useEffect, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
-import { InlineNotice } from '../../ui/notice.tsx'
+import { InlineNotice } from '../../ui/states/notice.tsx'
 import { dropWarmWebGL, warmUpWebGL } from '../globe/drawing/warm-up.ts'
 import { afterMemoryPaint, MemoryLoading, memoryWebCoverage } from '../globe/memory-loading.tsx'
 import { buildMemoryGraph, type MemoryWebGraph } from '../graph/memory-graph.ts'

@@ -1,8 +1,8 @@
 // What the screens for planning have in common.
 import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
-import { BackToChat } from '../../ui/back-to-chat.tsx'
-import { ScreenHeader } from '../../ui/screen-header.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { BackToChat } from '../../ui/layout/back-to-chat.tsx'
+import { ScreenHeader } from '../../ui/layout/screen-header.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 
 export const PlanningPage = ({ title, wide, children }: { title: string; wide?: boolean; children: ReactNode }) => (
   <div className="flex h-full flex-col">

@@ -1,8 +1,8 @@
 // Fields for a moment that the person picks on the clock of a zone.
 import { memo, useState } from 'react'
 import { Disclosure } from '../../ui/disclosure.tsx'
-import { Failure } from '../../ui/failure.tsx'
 import { Field, Select } from '../../ui/forms/field.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { isExplicitInstant, wallTimeChoices, zonedFields } from './wall-time.ts'
 
 const UNRESOLVED = 'Choose an existing time with an explicit offset; repeated clock times need an occurrence choice.'

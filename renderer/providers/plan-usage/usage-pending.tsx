@@ -1,6 +1,6 @@
 import { Button } from '../../ui/button.tsx'
-import { InlineNotice } from '../../ui/notice.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
+import { InlineNotice } from '../../ui/states/notice.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import type { UsageState } from './use-gpt-usage.ts'
 
 /** Stands in until there is a view. */

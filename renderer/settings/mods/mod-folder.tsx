@@ -1,7 +1,7 @@
 import type { ModFile, ModFolderView, ModPackage } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
-import { Failure } from '../../ui/failure.tsx'
-import { Section } from '../../ui/section.tsx'
+import { Section } from '../../ui/layout/section.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { ruleText, sizeText, whenText } from './mod-wording.ts'
 
 interface ModFolderProps {

@@ -1,6 +1,6 @@
 import type { ModDiagnostics, ModsOverview } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
-import { Section } from '../../ui/section.tsx'
+import { Section } from '../../ui/layout/section.tsx'
 import { countText, whenText } from './mod-wording.ts'
 
 interface AdvertisedCommandsProps {

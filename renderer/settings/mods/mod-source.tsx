@@ -1,8 +1,8 @@
 import type { ModImportPreview, ModSourceView } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
 import { CodeBlock } from '../../ui/code-block.tsx'
-import { InlineNotice } from '../../ui/notice.tsx'
-import { Section } from '../../ui/section.tsx'
+import { Section } from '../../ui/layout/section.tsx'
+import { InlineNotice } from '../../ui/states/notice.tsx'
 import { sizeText } from './mod-wording.ts'
 
 interface ImportPreviewProps {

@@ -1,6 +1,6 @@
 import type { ModsOffState } from '../../../bridge/requests/mods.ts'
 import { Switch } from '../../ui/forms/switch.tsx'
-import { Section } from '../../ui/section.tsx'
+import { Section } from '../../ui/layout/section.tsx'
 
 interface ModsSwitchProps {
   off: ModsOffState

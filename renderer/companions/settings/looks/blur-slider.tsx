@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { MAX_BLUR } from '../../../ui/background.ts'
+import { MAX_BLUR } from '../../../ui/pictures/background.ts'
 
 const REST_MS = 250
 

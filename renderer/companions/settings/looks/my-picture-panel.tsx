@@ -1,6 +1,6 @@
 import { useAppStore } from '../../../store/use-app-store.tsx'
-import { Avatar } from '../../../ui/avatar.tsx'
-import { Failure } from '../../../ui/failure.tsx'
+import { Avatar } from '../../../ui/pictures/avatar.tsx'
+import { Failure } from '../../../ui/states/failure.tsx'
 import { useLookActions } from './look-actions.ts'
 import { PictureRow } from './picture-row.tsx'
 

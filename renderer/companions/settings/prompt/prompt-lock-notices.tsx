@@ -1,6 +1,6 @@
 import { Button } from '../../../ui/button.tsx'
-import { Failure } from '../../../ui/failure.tsx'
-import { InlineNotice } from '../../../ui/notice.tsx'
+import { Failure } from '../../../ui/states/failure.tsx'
+import { InlineNotice } from '../../../ui/states/notice.tsx'
 import type { PromptLock } from './use-prompt-lock.ts'
 
 /** How the last upgrade went, and what holds the prompt. */

@@ -5,7 +5,7 @@ import {
   replaceCompanionPersonal,
 } from '../../../../bridge/companion-prompt.ts'
 import { TextArea } from '../../../ui/forms/field.tsx'
-import { InlineNotice } from '../../../ui/notice.tsx'
+import { InlineNotice } from '../../../ui/states/notice.tsx'
 import { takeFocus } from '../../../ui/take-focus.ts'
 import { TextLink } from '../../../ui/text-link.tsx'
 import { LettaDefaultReference } from '../../letta-default-reference.tsx'

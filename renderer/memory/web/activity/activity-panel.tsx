@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
-import { Failure } from '../../../ui/failure.tsx'
+import { Failure } from '../../../ui/states/failure.tsx'
 import { TextLink } from '../../../ui/text-link.tsx'
 import { Waiting } from '../../files/pane-note.tsx'
 import { PanelHeading } from '../panel-parts.tsx'

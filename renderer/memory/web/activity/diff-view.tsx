@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { Failure } from '../../../ui/failure.tsx'
+import { Failure } from '../../../ui/states/failure.tsx'
 import { Waiting } from '../../files/pane-note.tsx'
 import type { DiffFile, DiffLine } from './unified-diff.ts'
 

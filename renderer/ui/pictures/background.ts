@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import type { AgentLook } from '../../bridge/records/agents.ts'
+import type { AgentLook } from '../../../bridge/records/agents.ts'
 
 export const MAX_BLUR = 40
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import type { Backend } from '../../bridge/records/settings.ts'
-import { useAppStore } from '../store/use-app-store.tsx'
-import { Button } from './button.tsx'
+import type { Backend } from '../../../bridge/records/settings.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { Button } from '../button.tsx'
 import { Spinner } from './spinner.tsx'
 
 const PLACES = { local: 'this computer', cloud: 'Ruror Oviva', remote: 'your server' }

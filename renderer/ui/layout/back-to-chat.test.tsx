@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { after, button, openScreen, press } from '../fixture/screen.tsx'
 import { BackToChat } from './back-to-chat.tsx'
-import { after, button, openScreen, press } from './fixture/screen.tsx'
 
 test('it names the open chat, and goes there only when the screen lets it', async () => {
   const held: (() => void)[] = []

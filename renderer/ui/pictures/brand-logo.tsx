@@ -1,5 +1,5 @@
+import { Icon } from '../icons.tsx'
 import { brandIcons } from './brand-icons.ts'
-import { Icon } from './icons.tsx'
 
 interface BrandLogoProps {
   /** A name in the table of icons; without one the label's first letter stands in. */

@@ -1,5 +1,5 @@
 import type { LucideProps } from 'lucide-react'
-import { Icon } from './icons.tsx'
+import { Icon } from '../icons.tsx'
 
 export const Spinner = ({ className = '', ...props }: LucideProps) => (
   <Icon strokeWidth={2.5} className={`shrink-0 animate-spin ${className}`} {...props}>

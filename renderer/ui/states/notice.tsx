@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { InfoIcon, WarningIcon } from './icons.tsx'
+import { InfoIcon, WarningIcon } from '../icons.tsx'
 
 interface NoticeProps {
   kind?: 'info' | 'warning' | 'failure'

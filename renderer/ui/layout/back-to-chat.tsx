@@ -1,6 +1,6 @@
-import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
-import { Button } from './button.tsx'
-import { ChevronLeftIcon } from './icons.tsx'
+import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { Button } from '../button.tsx'
+import { ChevronLeftIcon } from '../icons.tsx'
 
 /** The way back from a screen. One with unsaved work decides in `onNavigate` whether the way is taken. */
 export function BackToChat({ onNavigate }: { onNavigate?: (navigate: () => void) => void }) {
