@@ -11,8 +11,8 @@ import type {
 } from './records/chat.ts'
 import type { ChannelServiceStatus, ComputerStatus, ConnectionState, UpdateReady } from './records/connection.ts'
 import type { ExecutionView, MoveState } from './records/execution.ts'
+import type { RecoveryProgress } from './records/recovery.ts'
 import type { SettingsView } from './records/settings.ts'
-import type { RecoveryProgress } from './recovery-records.ts'
 
 interface ChatEvents {
   'turn.started': object

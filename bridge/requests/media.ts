@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isGifAddress } from '../gif-address.ts'
+import { isGifAddress } from '../chat/gif-address.ts'
 import { read, request } from '../request.ts'
 import { chatId, text } from '../rules.ts'
 

@@ -1,12 +1,12 @@
 import { z } from 'zod'
-import type { HandoverJournal } from '../handover-records.ts'
+import type { HandoverJournal } from '../records/handover.ts'
 import type {
   ManualRecoveryOpening,
   ManualRecoveryPreview,
   RecoveryReceipt,
   RestorePlan,
   RestoreResult,
-} from '../recovery-records.ts'
+} from '../records/recovery.ts'
 import { read, request } from '../request.ts'
 import { agentId, bool, id, listOf, text } from '../rules.ts'
 

@@ -2,7 +2,7 @@
 import { app, dialog, Menu, nativeTheme, powerMonitor } from 'electron'
 import { sendReminderNote } from '../chat/reminder-notes.ts'
 import { describeStorageFailure } from '../intentions/store/storage-error.ts'
-import { createHandlers } from '../requests/handlers.ts'
+import { createHandlers } from '../requests/handlers/index.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'

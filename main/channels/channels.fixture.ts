@@ -10,7 +10,7 @@ import { chatModeHelpers } from '../chat/bot-chats.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { MutationGate } from '../recovery/mutation-gate.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
-import { channelHandlers } from '../requests/channels.ts'
+import { channelHandlers } from '../requests/handlers/channels.ts'
 import { createChannels } from './create-channels.ts'
 
 export const soon = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000, interval: 20 })

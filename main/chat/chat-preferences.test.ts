@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { validChatIcon } from '../../bridge/chat-icon.ts'
+import { validChatIcon } from '../../bridge/chat/chat-icon.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import { ChatPreferences } from './chat-preferences.ts'

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
-import { validChatIcon } from '../../bridge/chat-icon.ts'
+import { validChatIcon } from '../../bridge/chat/chat-icon.ts'
 import type {
   ChatPreference,
   ChatPreferencePatch,

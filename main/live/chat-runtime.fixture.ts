@@ -10,7 +10,7 @@ import { checkRuntimeFolder, type RuntimePins } from '../runtime/runtime-folder.
 import { RuntimeManager } from '../runtime/runtime-manager.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import type { Clock } from '../system/clock.ts'
-import { listProcesses } from '../system/process-tree.ts'
+import { listProcesses } from '../system/programs/process-tree.ts'
 import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
 import { HelperFeed } from './helper-feed.ts'
 

@@ -1,6 +1,6 @@
 // What one commit changed in a memory: from git where the repository lies on this computer, else from the server.
 import type { ControlConnection } from '../runtime/control-connection.ts'
-import { runGit } from '../system/git.ts'
+import { runGit } from '../system/programs/git.ts'
 import { clonedMemoryDir, isAgentId, localMemoryDir } from './memory-folder.ts'
 import { READ_ONLY_GIT_SETTINGS, readOnlyGitEnv } from './read-only-git.ts'
 

@@ -5,7 +5,7 @@ import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
-import { listProcesses } from '../system/process-tree.ts'
+import { listProcesses } from '../system/programs/process-tree.ts'
 import { providersFixture } from './providers.fixture.ts'
 
 const CHATGPT = 'openai-codex-oauth'

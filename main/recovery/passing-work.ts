@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { systemClock } from '../system/clock.ts'
-import { type GitOptions, runGit } from '../system/git.ts'
+import { type GitOptions, runGit } from '../system/programs/git.ts'
 import type { OwnedWork } from '../system/quit-part.ts'
 
 const LAST_CALL_MS = 5000

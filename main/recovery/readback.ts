@@ -1,4 +1,4 @@
-import type { ReadbackArtifact } from '../../bridge/recovery-records.ts'
+import type { ReadbackArtifact } from '../../bridge/records/recovery.ts'
 import { isHash } from '../backup/digests.ts'
 import { isCount, isFilledText } from '../backup/values.ts'
 import { isRecord } from '../system/is-record.ts'

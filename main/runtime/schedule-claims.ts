@@ -6,7 +6,7 @@ import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomically } from '../system/atomic-file.ts'
-import { commandLine, processExists } from '../system/process-tree.ts'
+import { commandLine, processExists } from '../system/programs/process-tree.ts'
 
 type Fields = Record<string, unknown>
 

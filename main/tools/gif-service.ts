@@ -1,7 +1,7 @@
 // The outside service in which people and companions look for GIFs. Its key is part of each address, so no address of it
 // may be shown or logged.
 import { z } from 'zod'
-import { isGifAddress } from '../../bridge/gif-address.ts'
+import { isGifAddress } from '../../bridge/chat/gif-address.ts'
 import type { GifFilter } from '../../bridge/records/settings.ts'
 import type { GifItem } from '../../bridge/requests/media.ts'
 import { buildValue, requiredBuildValue } from '../settings/build-values.ts'

@@ -1,5 +1,5 @@
 // What the runtime, and the gateway of the channels, put into a conversation as a user's message.
-import { withoutAttachedFiles } from '../../bridge/message-markup.ts'
+import { withoutAttachedFiles } from '../../bridge/chat/message-markup.ts'
 import { savedAudio } from './media/found-audio.ts'
 
 export interface ChannelAttachment {

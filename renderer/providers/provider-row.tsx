@@ -1,6 +1,6 @@
 import { type ReactNode, useId, useRef, useState } from 'react'
-import { isChatGptProvider } from '../../bridge/chatgpt-plan.ts'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
+import { isChatGptProvider } from '../../bridge/services/chatgpt-plan.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { CheckIcon, ChevronRightIcon } from '../ui/icons.tsx'

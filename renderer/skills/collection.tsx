@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
 import type { CatalogSkill } from '../../bridge/requests/skills.ts'
-import { CATALOG } from '../../bridge/skill-catalog.ts'
+import { CATALOG } from '../../bridge/services/skill-catalog.ts'
 import { Button } from '../ui/button.tsx'
 import { Field } from '../ui/forms/field.tsx'
 import { Failure } from '../ui/states/failure.tsx'

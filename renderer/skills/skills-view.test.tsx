@@ -1,7 +1,7 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { CatalogSkill, SkillSummary } from '../../bridge/requests/skills.ts'
-import { CATALOG } from '../../bridge/skill-catalog.ts'
+import { CATALOG } from '../../bridge/services/skill-catalog.ts'
 import { type Replies, sampleChat } from '../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, submit, type } from '../ui/fixture/screen.tsx'
 import { SkillsView } from './skills-view.tsx'

@@ -3,7 +3,7 @@
 import { lstat, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { GitFailure, runGit } from '../../system/git.ts'
+import { GitFailure, runGit } from '../../system/programs/git.ts'
 import { diskBytes } from '../folder-size.ts'
 import { type CloudRepository, cloudGitEnvironment, cloudGitUrl } from './cloud-git.ts'
 

@@ -1,5 +1,5 @@
 import { READ_ONLY_GIT_SETTINGS, readOnlyGitEnv } from '../../memory/read-only-git.ts'
-import { runGit } from '../../system/git.ts'
+import { runGit } from '../../system/programs/git.ts'
 
 const LIMITS = { timeoutMs: 30_000, maxOutputBytes: 256 * 1024 * 1024, politeMs: 0 }
 

@@ -8,7 +8,7 @@ import { withoutVariables } from '../../runtime/child-environment.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { InstalledAt } from '../../runtime/runtime-folder.ts'
 import type { RuntimeEndpoint } from '../../runtime/runtime-manager.ts'
-import { endProcessTree, hasEnded } from '../../system/process-tree.ts'
+import { endProcessTree, hasEnded } from '../../system/programs/process-tree.ts'
 
 /** The runtime that the gateway belongs to. */
 export type GatewayTarget = RuntimeEndpoint & RuntimeBackend

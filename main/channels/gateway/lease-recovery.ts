@@ -1,7 +1,7 @@
 // Gets past a lease that an earlier run left: by itself when it is stale, and on request when nothing can own it.
 import { basename } from 'node:path'
-import { probeProcess } from '../../system/process-probe.ts'
-import { listProcesses, type ProcessEntry } from '../../system/process-tree.ts'
+import { probeProcess } from '../../system/programs/process-probe.ts'
+import { listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
 import { nonceOf, quarantineGatewayLease } from './lease-quarantine.ts'
 import {
   GatewayLeaseBlockedError,

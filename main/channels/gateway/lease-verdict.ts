@@ -1,6 +1,6 @@
 // What a lease that is found in place is worth. A process that can't be judged is never taken for gone.
 import { readFileSync } from 'node:fs'
-import { type ProcessProbe, probeProcess } from '../../system/process-probe.ts'
+import { type ProcessProbe, probeProcess } from '../../system/programs/process-probe.ts'
 import { errorCode, type OwnerRecord, recordPath } from './lease.ts'
 
 /** A process that began so much later than the record says is another one with the same id. */

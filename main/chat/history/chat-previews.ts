@@ -1,4 +1,4 @@
-import { withChannelWords } from '../../../bridge/message-markup.ts'
+import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'

@@ -1,7 +1,7 @@
 // A transcript as the window shows it, whether it was read or is being written.
 import { type ApprovalRecord, createTranscript, type MessageRecord, type TranscriptRow } from '#letta-client'
+import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
-import { rowIdentity } from '../../../bridge/row-identity.ts'
 import { isReminderNote } from '../../schedules/reminders/reminder-wording.ts'
 import { cutText } from '../../system/cut-text.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createTranscript } from '#letta-client'
+import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import { BACKENDS } from '../../../bridge/records/settings.ts'
-import { rowIdentity } from '../../../bridge/row-identity.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { mainChatId } from '../../live/chat-ids.ts'
 import { withRoad } from '../road.fixture.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { gifTag } from '../../../bridge/message-markup.ts'
+import { gifTag } from '../../../bridge/chat/message-markup.ts'
 import { chatTitle } from './chat-title.ts'
 
 const file = (name: string) => ({ kind: 'text', name, text: '' }) as const

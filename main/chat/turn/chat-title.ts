@@ -1,4 +1,4 @@
-import { withNamedGifs } from '../../../bridge/message-markup.ts'
+import { withNamedGifs } from '../../../bridge/chat/message-markup.ts'
 import type { Attachment } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../system/cut-text.ts'
 

@@ -1,7 +1,7 @@
 // What the window is told of a transcript while it grows. Whoever follows a reply elsewhere uses the same operations.
 import { randomUUID } from 'node:crypto'
 import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
-import { activityPhase } from '../../../bridge/activity-phase.ts'
+import { activityPhase } from '../../../bridge/chat/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { LiveTranscript } from '../../live/turn.ts'

@@ -1,6 +1,6 @@
 // What a message says to the companion. The window reads the same markup back to show the attachments.
 import type { MessageContent } from '#letta-client'
-import { messageText } from '../../../bridge/message-markup.ts'
+import { messageText } from '../../../bridge/chat/message-markup.ts'
 import type { Attachment } from '../../../bridge/records/chat.ts'
 
 /** A text, or with pictures a list of parts; PDFs were turned into text before (`resolvePdfs`). */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
-import { listProcesses, processExists } from '../../system/process-tree.ts'
+import { listProcesses, processExists } from '../../system/programs/process-tree.ts'
 import { AGENT, connectorsFixture, eventually, textOf, warnings } from '../fixture/connectors.ts'
 import { scriptedClient } from '../fixture/played-servers.ts'
 import { everythingLine, everythingOnTheWeb } from '../fixture/real-servers.ts'

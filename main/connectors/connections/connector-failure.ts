@@ -1,5 +1,5 @@
 // What a person and a companion are told when a tool server fails.
-import { UV_INSTALL_PAGE } from '../../../bridge/uv-page.ts'
+import { UV_INSTALL_PAGE } from '../../../bridge/services/uv-page.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { cutText } from '../../system/cut-text.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { listProcesses } from '../../system/process-tree.ts'
+import { listProcesses } from '../../system/programs/process-tree.ts'
 import { connectorsFixture, eventually, textOf } from '../fixture/connectors.ts'
 import { scriptedClient } from '../fixture/played-servers.ts'
 import { npmRegistry, pinnedVersion } from '../fixture/real-servers.ts'

@@ -1,6 +1,6 @@
 // Tallowmere's own tool for voice messages, and the voice that a connector's other tools speak with.
 import type { ToolServerTool } from '#letta-client'
-import { DEFAULT_VOICE_MODEL } from '../../../bridge/voice-model.ts'
+import { DEFAULT_VOICE_MODEL } from '../../../bridge/services/voice-model.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { isRecord } from '../../system/is-record.ts'
 

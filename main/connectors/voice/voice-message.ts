@@ -1,7 +1,7 @@
 // A voice message: the service is asked for speech, waited for, and its audio fetched into the voice folder.
 import type { ToolServer } from '#letta-client'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
-import { DEFAULT_VOICE_MODEL } from '../../../bridge/voice-model.ts'
+import { DEFAULT_VOICE_MODEL } from '../../../bridge/services/voice-model.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { Clock } from '../../system/clock.ts'
 import { cutText } from '../../system/cut-text.ts'

@@ -5,7 +5,7 @@ import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { eventually } from '../../chat/road.fixture.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
-import { endProcessTree } from '../../system/process-tree.ts'
+import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { ComputerListener } from './computer-listener.ts'
 
 const identity = { name: 'Study', deviceId: 'device-study', account: 'one' }

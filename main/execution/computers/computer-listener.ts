@@ -7,7 +7,7 @@ import type { RuntimeBackend } from '../../live/cloud-link.ts'
 import type { ComputerIdentity } from '../../live/higher-rooms.ts'
 import type { Timer } from '../../live/turn.ts'
 import { type Clock, systemClock } from '../../system/clock.ts'
-import { endProcessTree } from '../../system/process-tree.ts'
+import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { type ListenerProgram, startListenerProcess } from './listener-process.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
-import { CATALOG } from '../../../bridge/skill-catalog.ts'
+import { CATALOG } from '../../../bridge/services/skill-catalog.ts'
 import { playGitHub, skillText } from './github.fixture.ts'
 import { GitHub } from './github.ts'
 import { SkillCatalog } from './skill-catalog.ts'

@@ -1,7 +1,7 @@
 // The skills of Letta's public collection.
 import { posix } from 'node:path'
 import type { CatalogSkill } from '../../../bridge/requests/skills.ts'
-import { CATALOG } from '../../../bridge/skill-catalog.ts'
+import { CATALOG } from '../../../bridge/services/skill-catalog.ts'
 import type { Clock } from '../../system/clock.ts'
 import type { GitHub, TreeFile } from './github.ts'
 import { readFrontmatter, readSkillNeeds } from './skill-text.ts'

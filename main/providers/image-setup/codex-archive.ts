@@ -1,7 +1,7 @@
 // Looks into the downloaded package and unpacks it, with the system's tar.
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, normalize } from 'node:path'
-import { ChildPrograms } from '../../system/child-programs.ts'
+import { ChildPrograms } from '../../system/programs/child-programs.ts'
 import { CANCELLED, CodexInstallError } from './install-error.ts'
 
 const KEPT_ERROR_OUTPUT = 2000

@@ -2,8 +2,8 @@
 // ended says nothing more, however long its work takes to wind down.
 import type { AppEvent, ImageSetupState } from '../../../bridge/events.ts'
 import type { ImageConnectStatus } from '../../../bridge/requests/images.ts'
-import { ChildPrograms } from '../../system/child-programs.ts'
 import type { Clock } from '../../system/clock.ts'
+import { ChildPrograms } from '../../system/programs/child-programs.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { installCodex } from './codex-install.ts'
 import { type CodexSignIn, LOGIN_STARTS, LoginOutput, readCodexLogin, readCodexStatus } from './codex-output.ts'

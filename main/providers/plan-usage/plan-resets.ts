@@ -1,7 +1,6 @@
 // Spends one of the plan's resets. It can't be had back, so it is the one that was shown, on the connection that it was
 // shown for, once; and only what the other side confirmed is told as done.
 import { randomUUID } from 'node:crypto'
-import { spendable } from '../../../bridge/chatgpt-plan.ts'
 import type {
   GptResetList,
   GptResetOutcome,
@@ -9,6 +8,7 @@ import type {
   GptUsageSnapshot,
 } from '../../../bridge/records/plan-usage.ts'
 import type { SpentReset } from '../../../bridge/requests/providers.ts'
+import { spendable } from '../../../bridge/services/chatgpt-plan.ts'
 import { cloudOutcome } from './cloud-answers.ts'
 import { askRuntime, CONNECTION_CHANGED, type PlanServices, type PlanUsage, type Send } from './plan-usage.ts'
 import { findChatGptConnection, type GptUsageScope, readingsKey, viewToken } from './usage-scope.ts'

@@ -1,8 +1,8 @@
 // How much of the connected ChatGPT plan is used, and which resets it has: asked of the account, or of the runtime.
 import { isDeepStrictEqual } from 'node:util'
 import type { Frame } from '#letta-client'
-import { CHATGPT_PROVIDER_NAMES, USUAL_PLAN_NAME } from '../../../bridge/chatgpt-plan.ts'
 import type { GptResetList, GptUsageError, GptUsageSnapshot, GptUsageView } from '../../../bridge/records/plan-usage.ts'
+import { CHATGPT_PROVIDER_NAMES, USUAL_PLAN_NAME } from '../../../bridge/services/chatgpt-plan.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { foreignWords } from '../../system/without-secrets.ts'
 import type { Providers } from '../providers.ts'

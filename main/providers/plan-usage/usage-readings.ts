@@ -1,8 +1,8 @@
 // The recent course of each limit of a ChatGPT plan, which itself only tells the present state.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/chatgpt-plan.ts'
 import type { GptUsageReading, GptUsageSnapshot } from '../../../bridge/records/plan-usage.ts'
+import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/services/chatgpt-plan.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { renamePatiently } from '../../system/patient-rename.ts'
 import { isCount } from './usage-wire.ts'

@@ -1,7 +1,7 @@
 // What a plan's figures were read against. When any of it changes, they may be somebody else's.
 import { createHash } from 'node:crypto'
-import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/chatgpt-plan.ts'
 import type { ProviderConnection, ProviderSummary } from '../../../bridge/records/providers.ts'
+import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/services/chatgpt-plan.ts'
 
 export interface GptUsageScope {
   /** A server of the person's own counts as "local": a runtime is asked. */

@@ -1,5 +1,5 @@
 // The one attempt to make a recovery copy on Ruror Oviva. Its failure says what may exist there.
-import type { RecoveryMapping } from '../../../bridge/recovery-records.ts'
+import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
 import { agentOfFile } from '../../backup/cloud/agent-file.ts'
 import { AgentFileImportError, importAgentFile } from '../../backup/cloud/agent-file-import.ts'
 import { inThreadWhenLarge } from '../../backup/cloud/agent-file-thread.ts'

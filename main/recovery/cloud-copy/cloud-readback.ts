@@ -1,6 +1,6 @@
 // Reads a recovery copy back from Ruror Oviva, and writes nothing there. Whatever could change is asked for twice.
 import type { Repository } from '#letta-client'
-import type { ReadbackArtifact } from '../../../bridge/recovery-records.ts'
+import type { ReadbackArtifact } from '../../../bridge/records/recovery.ts'
 import { byCodeUnits, canonical, objectHash, sha256 } from '../../backup/digests.ts'
 import { isSafeRestorePath } from '../../backup/safe-paths.ts'
 import { passingWork } from '../passing-work.ts'

@@ -1,7 +1,7 @@
 // Opens a copy by hand: it then takes turns that the person starts, without tools, and nothing else. Nothing moves over
 // from the source, which may go on running elsewhere.
 import { randomUUID } from 'node:crypto'
-import type { ManualRecoveryOpening, ManualRecoveryPreview, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { ManualRecoveryOpening, ManualRecoveryPreview, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import { jsonDigest } from '../../backup/digests.ts'
 import type { Settings } from '../../settings/settings-store.ts'

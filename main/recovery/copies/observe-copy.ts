@@ -1,5 +1,5 @@
 // What is to be known of a copy before it is put to use: that it rests, that nothing wakes it, and what it holds now.
-import type { RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ChannelInventory } from '../../backup/sources/channel-inventory.ts'
 import type { Conversations } from '../../chat/conversations.ts'

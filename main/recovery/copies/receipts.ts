@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import { isHash } from '../../backup/digests.ts'
 import { isFilledText } from '../../backup/values.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { RecoveryCapability } from '../../../bridge/recovery-records.ts'
+import type { RecoveryCapability } from '../../../bridge/records/recovery.ts'
 import { EVERYTHING, handoverFixture } from './handover.fixture.ts'
 
 vi.setConfig({ testTimeout: 300_000 })

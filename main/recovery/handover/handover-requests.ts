@@ -1,6 +1,6 @@
 // The requests with which a person hands a companion's duties over to a recovery copy, and takes them back.
 import { join } from 'node:path'
-import type { RecoveryCapability, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { RecoveryCapability, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ReceiptStore } from '../copies/receipts.ts'
 import type { MutationGate } from '../mutation-gate.ts'

@@ -1,5 +1,5 @@
 // Which chat and which message of the copy stands for which of the source.
-import type { RecoveryMapping } from '../../../bridge/recovery-records.ts'
+import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
 import type { NativeArchive } from '../../backup/native/native-archive.ts'
 import type { NativeRestorePlan } from '../native/restore-plan.ts'
 

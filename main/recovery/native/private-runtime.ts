@@ -2,8 +2,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { TokenFiles } from '../../runtime/token-files.ts'
 import { systemClock } from '../../system/clock.ts'
-import { tieGroupToApplication } from '../../system/lifeline.ts'
-import { endProcessTree } from '../../system/process-tree.ts'
+import { tieGroupToApplication } from '../../system/programs/lifeline.ts'
+import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { passingWork } from '../passing-work.ts'
 
 const KEPT_OUTPUT = 65_536

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { backupsFixture } from '../../backup/fixture/backups.ts'
 import { temporaryFolder } from '../../backup/fixture/store.ts'
-import { listProcesses } from '../../system/process-tree.ts'
+import { listProcesses } from '../../system/programs/process-tree.ts'
 import { runChatReplayFromArgv } from './chat-replay.ts'
 
 test('one chat is restored into a home of its own, and each step is logged', { timeout: 180_000 }, async () => {

@@ -1,7 +1,7 @@
 // Carries out a plan. It never changes the source, never deletes what it has made, and never tries again by itself: a
 // copy that failed stays where it is, and the result says what exists.
 import { rm } from 'node:fs/promises'
-import type { RestoreResult } from '../../../bridge/recovery-records.ts'
+import type { RestoreResult } from '../../../bridge/records/recovery.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { messageOf } from '../../system/message-of.ts'
 import { passingWork } from '../passing-work.ts'

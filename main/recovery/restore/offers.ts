@@ -1,6 +1,6 @@
 // Of a plan that was shown, only what it was about is kept: the restore plans again and compares.
 import { randomBytes } from 'node:crypto'
-import type { RestorePlan } from '../../../bridge/recovery-records.ts'
+import type { RestorePlan } from '../../../bridge/records/recovery.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { Tickets } from '../tickets.ts'
 import type { RestoreDestination } from './destination.ts'

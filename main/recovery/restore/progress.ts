@@ -1,5 +1,5 @@
 import type { AppEvent } from '../../../bridge/events.ts'
-import type { RecoveryProgress, RecoveryStep } from '../../../bridge/recovery-records.ts'
+import type { RecoveryProgress, RecoveryStep } from '../../../bridge/records/recovery.ts'
 
 const QUIET_MS = 150
 

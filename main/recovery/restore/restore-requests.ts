@@ -8,7 +8,7 @@ import type {
   RecoveryCapability,
   RestorePlan,
   RestoreResult,
-} from '../../../bridge/recovery-records.ts'
+} from '../../../bridge/records/recovery.ts'
 import type { RestoreOptions } from '../../../bridge/requests/recovery.ts'
 import type { RecoveryConnectionReference } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'

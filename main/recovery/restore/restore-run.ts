@@ -1,4 +1,4 @@
-import type { RestoreResult } from '../../../bridge/recovery-records.ts'
+import type { RestoreResult } from '../../../bridge/records/recovery.ts'
 import type { RestoreDestination } from './destination.ts'
 import type { ConversionChoices, PreparedRestore } from './plan/prepared-restore.ts'
 import type { Progress } from './progress.ts'

@@ -1,4 +1,4 @@
-import type { RestorePlan } from '../../../bridge/recovery-records.ts'
+import type { RestorePlan } from '../../../bridge/records/recovery.ts'
 import { isHash, jsonDigest } from '../../backup/digests.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { canonicalSnapshotView, type PortableView } from '../../backup/store/portable-view.ts'

@@ -7,8 +7,8 @@ import {
   type ImageComputer,
   resolveCodex,
 } from '../../providers/image-setup/image-programs.ts'
-import type { CommandLine } from '../../system/child-programs.ts'
 import { isRecord } from '../../system/is-record.ts'
+import type { CommandLine } from '../../system/programs/child-programs.ts'
 
 export type Engine = 'codex' | 'grok'
 

@@ -6,7 +6,7 @@ import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import type { Play } from '../../providers/image-setup/fixture/played-program.ts'
 import { playedComputer } from '../../providers/image-setup/fixture/played-programs.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
-import { listProcesses } from '../../system/process-tree.ts'
+import { listProcesses } from '../../system/programs/process-tree.ts'
 import { createImageMaking } from './create-image-making.ts'
 
 const REUSED = 'This image was already made for this request; no new image was generated.\n'

@@ -1,4 +1,4 @@
-import type { ConversionSummary } from '../../../bridge/recovery-records.ts'
+import type { ConversionSummary } from '../../../bridge/records/recovery.ts'
 import { bytes } from '../byte-size.ts'
 import { Fold, Heading, Lines } from './lists.tsx'
 import { chatName, counted, grouped, marksUnansweredCalls, oneOr, PICTURE_PLACEHOLDER } from './wording.ts'

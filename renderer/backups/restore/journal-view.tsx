@@ -1,5 +1,5 @@
-import type { HandoverJournal, HandoverStep } from '../../../bridge/handover-records.ts'
-import type { RecoveryCapability } from '../../../bridge/recovery-records.ts'
+import type { HandoverJournal, HandoverStep } from '../../../bridge/records/handover.ts'
+import type { RecoveryCapability } from '../../../bridge/records/recovery.ts'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { List } from './lists.tsx'

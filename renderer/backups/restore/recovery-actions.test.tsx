@@ -1,7 +1,7 @@
 import { fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import type { HandoverJournal } from '../../../bridge/handover-records.ts'
-import type { RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { HandoverJournal } from '../../../bridge/records/handover.ts'
+import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import { after, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { RecoveryActions } from './recovery-actions.tsx'
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { HandoverJournal } from '../../../bridge/handover-records.ts'
-import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from '../../../bridge/recovery-records.ts'
+import type { HandoverJournal } from '../../../bridge/records/handover.ts'
+import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'

@@ -5,7 +5,7 @@ import type {
   RecoveryReceipt,
   RestorePlan,
   RestoreResult,
-} from '../../../bridge/recovery-records.ts'
+} from '../../../bridge/records/recovery.ts'
 import type { BackupSettingsInfo } from '../../../bridge/requests/backups.ts'
 import type { Replies } from '../../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press } from '../../ui/fixture/screen.tsx'

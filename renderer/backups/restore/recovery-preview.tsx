@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import type { GitAncestry, RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/recovery-records.ts'
+import type { GitAncestry, RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/records/recovery.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'

@@ -1,4 +1,4 @@
-import type { RecoveryProgress, RecoveryStep, RestorePlan } from '../../../bridge/recovery-records.ts'
+import type { RecoveryProgress, RecoveryStep, RestorePlan } from '../../../bridge/records/recovery.ts'
 import { ProgressBar } from '../../ui/states/progress-bar.tsx'
 import { grouped } from './wording.ts'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { GitAncestry, RecoveryMapping, RestoreResult } from '../../../bridge/recovery-records.ts'
+import type { GitAncestry, RecoveryMapping, RestoreResult } from '../../../bridge/records/recovery.ts'
 import { Button } from '../../ui/button.tsx'
 import { groupPartsByKind } from '../notes/grouping.ts'
 import { Unrestored } from '../notes/notes.tsx'

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/recovery-records.ts'
+import type { RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/records/recovery.ts'
 import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'

@@ -1,4 +1,4 @@
-import type { ContextCoverage, ConversionSummary, RecoveryMapping } from '../../../bridge/recovery-records.ts'
+import type { ContextCoverage, ConversionSummary, RecoveryMapping } from '../../../bridge/records/recovery.ts'
 
 export const PICTURE_PLACEHOLDER = '"[Picture not carried into this chat]"'
 

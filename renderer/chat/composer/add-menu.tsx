@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { gifTag } from '../../../bridge/message-markup.ts'
+import { gifTag } from '../../../bridge/chat/message-markup.ts'
 import type { GifItem } from '../../../bridge/requests/media.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { ImageIcon, PaperclipIcon, PlusIcon } from '../../ui/icons.tsx'

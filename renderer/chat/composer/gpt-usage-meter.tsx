@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isChatGptProvider } from '../../../bridge/chatgpt-plan.ts'
+import { isChatGptProvider } from '../../../bridge/services/chatgpt-plan.ts'
 import { PlanCard } from '../../providers/plan-usage/plan-card.tsx'
 import { GptUsageSummary } from '../../providers/plan-usage/usage-summary.tsx'
 import { percentLeft, percentText, tightestWindow, windowTitle } from '../../providers/plan-usage/usage-words.ts'

@@ -1,4 +1,4 @@
-import { withNamedGifs } from '../../../bridge/message-markup.ts'
+import { withNamedGifs } from '../../../bridge/chat/message-markup.ts'
 import { queueStatusLabel } from '../../execution/queue-status.ts'
 import { parseAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
 import { hasUnconfirmed, isGated, isReady } from '../../store/sending/queue-holds.ts'

@@ -1,6 +1,6 @@
 // A row of the person's side isn't always theirs: the runtime, the channels and the application itself speak there too.
-import { isGifAddress } from '../../../bridge/gif-address.ts'
-import { parseUserText } from '../../../bridge/message-markup.ts'
+import { isGifAddress } from '../../../bridge/chat/gif-address.ts'
+import { parseUserText } from '../../../bridge/chat/message-markup.ts'
 import type { ShownUserRow } from '../../store/rows/rows.ts'
 import { parseAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
 import { Disclosure, RawText } from '../../ui/disclosure.tsx'

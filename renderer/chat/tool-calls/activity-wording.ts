@@ -1,5 +1,5 @@
 // What the companion is doing, in friendly words that change while it takes long.
-import { activityPhase } from '../../../bridge/activity-phase.ts'
+import { activityPhase } from '../../../bridge/chat/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
 import { asToolInput, type ToolInput } from './tool-input.ts'

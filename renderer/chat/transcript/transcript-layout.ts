@@ -1,6 +1,6 @@
 // Lays a chat's rows out: folded, parted by days, and in stretches of a few neighbours that are drawn together. With
 // each word that streams in all of it is made anew, so whatever didn't change stays the same object.
-import { rowIdentity } from '../../../bridge/row-identity.ts'
+import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import { segmentRows } from '../tool-calls/tool-runs.ts'
 import { dayStarts } from './transcript-dates.ts'

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
-import { messageText } from '../../../bridge/message-markup.ts'
+import { messageText } from '../../../bridge/chat/message-markup.ts'
 import type { Replies } from '../../store/fixture/bridge.ts'
 import { settled, startedStore } from '../../store/fixture/store.ts'
 import type { ShownRow, ShownUserRow, ToolRow } from '../../store/rows/rows.ts'

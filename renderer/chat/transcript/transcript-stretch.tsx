@@ -1,6 +1,6 @@
 import { memo, useContext, useLayoutEffect, useRef, useState } from 'react'
+import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
-import { rowIdentity } from '../../../bridge/row-identity.ts'
 import { isChannelTool } from '../../store/rows/channel-calls.ts'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import type { QuestionResponse } from '../../store/sending/question-answers.ts'

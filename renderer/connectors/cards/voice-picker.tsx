@@ -1,7 +1,7 @@
 // The voice that a connector speaks with unless a companion names another.
 import { type FormEvent, useState } from 'react'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
-import { DEFAULT_VOICE_MODEL } from '../../../bridge/voice-model.ts'
+import { DEFAULT_VOICE_MODEL } from '../../../bridge/services/voice-model.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field, Select } from '../../ui/forms/field.tsx'

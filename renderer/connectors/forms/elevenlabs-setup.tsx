@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import { buildValues } from '../../../bridge/build-values.ts'
 import type { ConnectorInput } from '../../../bridge/requests/connectors.ts'
-import { UV_INSTALL_PAGE } from '../../../bridge/uv-page.ts'
+import { UV_INSTALL_PAGE } from '../../../bridge/services/uv-page.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { Field } from '../../ui/forms/field.tsx'

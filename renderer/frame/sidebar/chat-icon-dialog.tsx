@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { validChatIcon } from '../../../bridge/chat-icon.ts'
+import { validChatIcon } from '../../../bridge/chat/chat-icon.ts'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'

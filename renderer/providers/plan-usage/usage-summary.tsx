@@ -1,5 +1,5 @@
-import { USUAL_PLAN_NAME } from '../../../bridge/chatgpt-plan.ts'
 import type { GptUsageView } from '../../../bridge/records/plan-usage.ts'
+import { USUAL_PLAN_NAME } from '../../../bridge/services/chatgpt-plan.ts'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { RefreshIcon } from '../../ui/icons.tsx'
 import { Failure } from '../../ui/states/failure.tsx'

@@ -1,6 +1,7 @@
 // A plan's figures in words. ChatGPT tells what is used; the person is told what is left.
-import { spendable } from '../../../bridge/chatgpt-plan.ts'
+
 import type { GptResetCredit, GptUsageView, GptUsageWindow } from '../../../bridge/records/plan-usage.ts'
+import { spendable } from '../../../bridge/services/chatgpt-plan.ts'
 
 const MINUTES_IN_DAY = 1440
 

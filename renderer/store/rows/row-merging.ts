@@ -1,6 +1,6 @@
 // A chat's rows come from three sides: shown at once when a message is sent, streamed, and read in pages. Here
 // they meet in one list, in which a row that didn't change stays the same object, so that it isn't drawn again.
-import { rowIdentity } from '../../../bridge/row-identity.ts'
+import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ShownRow, ShownUserRow } from './rows.ts'
 import { keepSame } from './same-value.ts'
 

@@ -1,5 +1,5 @@
 // What goes out for a message, and what the main process's reply proves about it.
-import { messageText } from '../../../bridge/message-markup.ts'
+import { messageText } from '../../../bridge/chat/message-markup.ts'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { PendingDelivery } from '../../../bridge/records/execution.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'

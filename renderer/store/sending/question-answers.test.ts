@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { messageText } from '../../../bridge/message-markup.ts'
+import { messageText } from '../../../bridge/chat/message-markup.ts'
 import {
   type AskedQuestion,
   parseAskUserQuestionNotif,

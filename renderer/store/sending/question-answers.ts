@@ -1,7 +1,7 @@
 // Questions that a companion put through its runtime, and the message that carries the person's answers back.
 import '../rules-without-eval.ts'
 import { z } from 'zod'
-import { withoutAttachedFiles } from '../../../bridge/message-markup.ts'
+import { withoutAttachedFiles } from '../../../bridge/chat/message-markup.ts'
 
 const label = z.string().min(1)
 

@@ -2,7 +2,7 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
-import { runGit } from '../../../system/git.ts'
+import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
 import { withSignpost } from '../files/history-indexes.ts'

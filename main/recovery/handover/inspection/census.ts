@@ -1,5 +1,5 @@
 // Compares every live schedule, bot and route with the plan and the snapshot.
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { channelBinding, channelConfigFingerprint } from '../../../backup/sources/channel-inventory.ts'
 import { sanitizeBackupState } from '../../../backup/sources/sanitize-state.ts'
 import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../inventory.ts'

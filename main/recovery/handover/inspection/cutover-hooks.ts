@@ -1,5 +1,5 @@
 // Tells a handover what has to move, and where the live system stands. Nothing is kept from one inspection to the next.
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
 import { listAgents } from '../../../companions/list-agents.ts'
 import { assertRecoveryReadback, type RecoveryReadback } from '../../readback.ts'

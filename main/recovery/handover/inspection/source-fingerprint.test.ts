@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { sha256 } from '../../../backup/digests.ts'
 import type { Fields, SnapshotView } from '../inventory.ts'
 import { makePlan } from '../planning/handover-plan.ts'

@@ -4,8 +4,8 @@ import type {
   HandoverJournal,
   HandoverOutcome,
   HandoverStep,
-} from '../../../../bridge/handover-records.ts'
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+} from '../../../../bridge/records/handover.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 
 /**
  * How much an inspection can expect to be unchanged.

@@ -1,5 +1,5 @@
 // What must hold before each step and after the last, so that only one of the two companions acts at any moment.
-import type { HandoverAction, HandoverJournal } from '../../../../bridge/handover-records.ts'
+import type { HandoverAction, HandoverJournal } from '../../../../bridge/records/handover.ts'
 import {
   activatesTarget,
   type CutoverAdapter,

@@ -6,8 +6,8 @@ import type {
   HandoverJournal,
   HandoverOutcome,
   HandoverStep,
-} from '../../../../bridge/handover-records.ts'
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+} from '../../../../bridge/records/handover.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { messageOf } from '../../../system/message-of.ts'
 import type { CutoverHooks } from '../inspection/cutover-hooks.ts'
 import {

@@ -1,6 +1,6 @@
 // The changes that each step is made of, in their order.
-import type { HandoverAction } from '../../../../bridge/handover-records.ts'
-import type { RecoveryCapability } from '../../../../bridge/recovery-records.ts'
+import type { HandoverAction } from '../../../../bridge/records/handover.ts'
+import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
 import { text } from '../inventory.ts'
 import { isOf, type Listener, type LiveState, type OfListener, readLiveState } from '../live-system.ts'

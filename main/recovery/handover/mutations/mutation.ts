@@ -1,4 +1,4 @@
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
 import type { Stage } from '../journal/cutover-adapter.ts'
 import type { Listener, LiveSystem } from '../live-system.ts'

@@ -1,5 +1,5 @@
 // Asks the live system whether a change is in effect. What can't be read is "unknown", never "not-applied".
-import type { HandoverOutcome } from '../../../../bridge/handover-records.ts'
+import type { HandoverOutcome } from '../../../../bridge/records/handover.ts'
 import { channelBinding } from '../../../backup/sources/channel-inventory.ts'
 import { addressOf } from '../../../channels/bots/bots.ts'
 import { approvedSenders } from '../../../channels/bots/pairing-store.ts'

@@ -2,7 +2,7 @@
 import { constants, existsSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { jsonDigest } from '../../../backup/digests.ts'
 import { canonicalSnapshotView } from '../../../backup/store/portable-view.ts'
 import { localStoreDir } from '../../../memory/memory-folder.ts'

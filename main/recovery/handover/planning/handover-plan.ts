@@ -1,6 +1,6 @@
 // What has to move, and where to: the source's schedules, bots and routes as its snapshot has them.
 import type { ChannelId } from '../../../../bridge/records/channels.ts'
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { type Fields, json, object, only, rows, type SnapshotView, text } from '../inventory.ts'
 import { isOf, type Listener, type OfListener } from '../live-system.ts'
 

@@ -1,5 +1,5 @@
 // Which bots ran before a handover touched them. It is written down once for a copy, and never again.
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { isRecord } from '../../../system/is-record.ts'
 import { only } from '../inventory.ts'
 import { accountsOn, isOf, type Listener, type LiveSystem, ownBotRecord, settledChannels } from '../live-system.ts'

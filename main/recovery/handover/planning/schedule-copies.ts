@@ -1,6 +1,6 @@
 // A schedule can't be made paused. So its copy is first made for a day that never comes, then paused, and only then
 // given its real time.
-import type { RecoveryReceipt } from '../../../../bridge/recovery-records.ts'
+import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { Fields } from '../inventory.ts'
 import type { HandoverPlan } from './handover-plan.ts'
 

@@ -1,5 +1,5 @@
 // A conversion's report, cut down to what a person can read.
-import type { ConversionSummary } from '../../../../bridge/recovery-records.ts'
+import type { ConversionSummary } from '../../../../bridge/records/recovery.ts'
 import type { CloudConversionReport } from '../../conversion/report.ts'
 
 const LISTED = 50

@@ -1,7 +1,7 @@
 // The chats of a companion of Ruror Oviva become chats of this computer by conversion. A preview runs it dry, to say
 // beforehand what will come across.
 import { homedir } from 'node:os'
-import type { ConversionSummary } from '../../../../bridge/recovery-records.ts'
+import type { ConversionSummary } from '../../../../bridge/records/recovery.ts'
 import { linesOf } from '../../../backup/lines.ts'
 import { isFilledText } from '../../../backup/values.ts'
 import { isRecord } from '../../../system/is-record.ts'

@@ -1,5 +1,5 @@
 // A plan while it is made: each piece of the snapshot is either supported or left behind, and only once.
-import type { RestorePlan } from '../../../../bridge/recovery-records.ts'
+import type { RestorePlan } from '../../../../bridge/records/recovery.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'
 import type { Snapshot, SnapshotEntry } from '../../../backup/store/snapshot-format.ts'

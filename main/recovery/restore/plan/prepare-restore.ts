@@ -1,6 +1,6 @@
 // Decides what a copy would receive from a snapshot, what stays behind and why, and whether anything forbids it. It only
 // reads. It runs for the preview and again, from scratch, when the person confirms.
-import type { ContextCoverage, RestorePlan } from '../../../../bridge/recovery-records.ts'
+import type { ContextCoverage, RestorePlan } from '../../../../bridge/records/recovery.ts'
 import { jsonDigest } from '../../../backup/digests.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'

@@ -1,4 +1,4 @@
-import type { RestorePlan } from '../../../../bridge/recovery-records.ts'
+import type { RestorePlan } from '../../../../bridge/records/recovery.ts'
 import type { NativeArchive } from '../../../backup/native/native-archive.ts'
 import type { CapturedChat } from '../../conversion/captured-chat.ts'
 import type { CloudConversionOptions } from '../../conversion/options.ts'

@@ -1,0 +1,75 @@
+// The text form in which a person's message names the files, pictures and GIFs that go with it: written for the
+// companion and for the row that the window shows at once, read back where the transcript shows the message.
+import type { Attachment } from '../records/chat.ts'
+
+const GIF = /<sent-gif title="([^"]*)" url="([^"]*)" \/>/g
+const FILE = /<attached-file name="([^"]*)">\n?([\s\S]*?)\n?<\/attached-file>/g
+const IMAGE = /<attached-image name="([^"]*)" \/>/g
+
+const quoted = (value: string) =>
+  `"${value.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;')}"`
+
+const unquoted = (value: string) => value.replaceAll('&lt;', '<').replaceAll('&quot;', '"').replaceAll('&amp;', '&')
+
+export const gifTag = (title: string, url: string) => `<sent-gif title=${quoted(title)} url=${quoted(url)} />`
+
+/** The message as one text. A PDF has a body only once its text was read. */
+export const messageText = (text: string, attachments: readonly Attachment[]): string =>
+  [text.trim(), ...attachments.map(attachmentMarkup)].filter(piece => piece !== '').join('\n\n')
+
+function attachmentMarkup(attachment: Attachment): string {
+  const name = quoted(attachment.name.replace(/[\r\n]+/g, ' '))
+  if (attachment.kind === 'image') return `<attached-image name=${name} />`
+  const body = attachment.kind === 'text' ? attachment.text : ''
+  return `<attached-file name=${name}>\n${body}\n</attached-file>`
+}
+
+export interface UserText {
+  /** What the person wrote. */
+  text: string
+  files: { name: string; text: string }[]
+  /** Their names. */
+  images: string[]
+  gifs: { title: string; url: string }[]
+}
+
+export function parseUserText(whole: string): UserText {
+  const files: UserText['files'] = []
+  const images: UserText['images'] = []
+  const gifs: UserText['gifs'] = []
+  // The files go first: what stands in one is not the message's own.
+  const text = whole
+    .replace(FILE, (_, name: string, body: string) => {
+      files.push({ name: unquoted(name), text: body })
+      return ''
+    })
+    .replace(GIF, (_, title: string, url: string) => {
+      gifs.push({ title: unquoted(title), url: unquoted(url) })
+      return ''
+    })
+    .replace(IMAGE, (_, name: string) => {
+      images.push(unquoted(name))
+      return ''
+    })
+    .trim()
+  return { text, files, images, gifs }
+}
+
+/** The text with each GIF told in words. */
+export const withNamedGifs = (text: string) => text.replace(GIF, (_, title: string) => `GIF: ${unquoted(title)}`)
+
+/** For whoever looks for other markup: an attached log may hold any of it. */
+export const withoutAttachedFiles = (text: string) => text.replace(FILE, '')
+
+const CHANNEL_MESSAGE = /<channel-notification\b([^>]*)>([\s\S]*?)<\/channel-notification>/g
+const CHANNEL_FILE = /<attachment\b([^>]*)>/g
+
+const attributeIn = (attributes: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(attributes)?.[1]
+
+/** The text with each message from Telegram or Discord told in words: who wrote, what, and the names of their files. */
+export const withChannelWords = (text: string) =>
+  text.replace(CHANNEL_MESSAGE, (_, about: string, body: string) => {
+    const words = body.replace(CHANNEL_FILE, (_, file: string) => `(${attributeIn(file, 'name') ?? 'a file'})`).trim()
+    const sender = attributeIn(about, 'sender_name')
+    return unquoted(sender ? `${sender}: ${words}` : words)
+  })

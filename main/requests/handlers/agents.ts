@@ -1,0 +1,32 @@
+import type { Handlers } from '../../../bridge/request.ts'
+import type { agentRequests } from '../../../bridge/requests/agents.ts'
+import { conversationAgent } from '../../companions/conversation-agent.ts'
+import { listAgents } from '../../companions/list-agents.ts'
+import { restoreCompanionPrompt } from '../../companions/prompt-repair.ts'
+import { looksChanged } from '../serve.ts'
+import type { Services } from '../services.ts'
+
+export const agentHandlers = ({ live, companions, intentions, looks, memory, road, schedules }: Services) =>
+  ({
+    listAgents: () => listAgents(live),
+    getAgent: agentId => companions.getAgent(agentId),
+    createAgent: input => companions.createAgent(input),
+    updateAgent: (agentId, update) => companions.updateAgent(agentId, update),
+
+    async deleteAgent(agentId) {
+      const notice = await companions.deleteAgent(agentId)
+      intentions.forgetCompanion(agentId)
+      await schedules.forgetCompanion(agentId)
+      try {
+        looks.forgetLook(agentId)
+      } catch (error) {
+        // The companion is gone all the same.
+        console.warn(`[tallowmere] the look of a deleted companion is still there: ${(error as Error).message}`)
+      }
+      looksChanged(looks.getLooks())
+      return notice
+    },
+
+    getConversationAgent: chatId => conversationAgent(live, chatId),
+    restoreCompanionPrompt: (...reviewed) => restoreCompanionPrompt(live, { memory, fences: road.fences }, ...reviewed),
+  }) satisfies Handlers<typeof agentRequests>

@@ -1,0 +1,41 @@
+import { writeFile } from 'node:fs/promises'
+import type { Handlers } from '../../../bridge/request.ts'
+import type { chatRequests } from '../../../bridge/requests/chat.ts'
+import { setConversationContextWindow } from '../../chat/context-window.ts'
+import { conversationMarkdown } from '../../chat/history/chat-export.ts'
+import { searchMessages } from '../../chat/history/message-search.ts'
+import { sendMessageForIpc } from '../../chat/turn/send-message.ts'
+import { stopTurn } from '../../chat/turn/stop-turn.ts'
+import { respondApproval } from '../../chat/turn/turn-approvals.ts'
+import { settleHelpers } from '../../execution/helpers/chat-helpers.ts'
+import { cutText } from '../../system/cut-text.ts'
+import { chooseNewFile } from '../choose-files.ts'
+import type { Services } from '../services.ts'
+
+export const chatHandlers = (services: Services) =>
+  ({
+    sendMessage: input => sendMessageForIpc(services.road, input),
+    stopTurn: chatId => stopTurn(services.road, chatId),
+    respondApproval: (chatId, requestId, decision) => respondApproval(services.road, chatId, requestId, decision),
+    setConversationContextWindow: (chatId, limit) => setConversationContextWindow(services.live, chatId, limit),
+    searchMessages: (agentId, query) => searchMessages(services, agentId, query),
+
+    async listChatHelpers(chatId) {
+      await settleHelpers(services.road.execution, chatId).catch(() => {})
+      return services.live.helpers.helpersFor(chatId)
+    },
+
+    async exportConversation(chatId) {
+      const { markdown, title } = await conversationMarkdown(services.live, chatId)
+      const path = await chooseNewFile({
+        title: 'Save chat',
+        defaultPath: `${fileName(title)}.md`,
+        filters: [{ name: 'Markdown', extensions: ['md'] }],
+      })
+      if (path) await writeFile(path, markdown)
+      return path
+    },
+  }) satisfies Handlers<typeof chatRequests>
+
+/** A title without what no file system takes. */
+const fileName = (title: string) => cutText(title.replace(/[\\/:*?"<>|]+/g, '-'), 80) || 'chat'

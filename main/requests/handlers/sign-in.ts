@@ -1,0 +1,22 @@
+import type { Handlers } from '../../../bridge/request.ts'
+import type { signInRequests } from '../../../bridge/requests/sign-in.ts'
+import type { Services } from '../services.ts'
+
+export const signInHandlers = ({ settings, lettaSignIn, live }: Services) =>
+  ({
+    /** Completes when the person has come back from the browser. */
+    async signInWithLetta() {
+      await lettaSignIn.signInWithLetta()
+      settings.updateSettings({ backend: 'cloud' })
+      void live.connection.reconnect()
+      return settings.getSettings()
+    },
+
+    cancelLettaSignIn: () => lettaSignIn.cancelLettaSignIn(),
+
+    async signOutOfLetta() {
+      await lettaSignIn.signOutOfLetta()
+      if (settings.getConnectionConfig().backend === 'cloud') void live.connection.reconnect()
+      return settings.getSettings()
+    },
+  }) satisfies Handlers<typeof signInRequests>
