@@ -4,8 +4,6 @@ export function isRequestName(value: unknown): value is RequestName {
   return typeof value === 'string' && Object.hasOwn(requestSchemas, value)
 }
 
-export const requestNames = Object.keys(requestSchemas).filter(isRequestName)
-
 export const isReadOnly = (name: RequestName) => requestSchemas[name].readOnly
 
 /** Brings the rules of all requests with it: the window takes only those of the family that it checks, to be there sooner. */

@@ -84,12 +84,9 @@ function checkForm({ rules, condition }: Form, args: readonly unknown[]): Checke
 
 type Family = Record<string, { arguments: unknown[]; result: unknown }>
 
-/**
- * What serves a family of requests: `{ … } satisfies Handlers<typeof chatRequests, 'searchMessages'>`.
- * The names at the end are those that nothing serves yet.
- */
-export type Handlers<Requests extends Family, Missing extends keyof Requests = never> = {
-  [Name in Exclude<keyof Requests, Missing>]: (
+/** What serves a family of requests, each of them: `{ … } satisfies Handlers<typeof chatRequests>`. */
+export type Handlers<Requests extends Family> = {
+  [Name in keyof Requests]: (
     ...args: Requests[Name]['arguments']
   ) => Requests[Name]['result'] | Promise<Requests[Name]['result']>
 }

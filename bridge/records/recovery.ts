@@ -29,6 +29,18 @@ export interface UnrestoredPart {
   reason: string
 }
 
+/** Names messages, and quotes none. */
+export interface ConversionDiagnostic {
+  chatId: string
+  reason: string
+  messageType: string | null
+  sourceId: string | null
+  callId: string | null
+  inWindow: boolean
+  /** Oldest first. */
+  before: { type: string | null; id: string | null; call: string | null }[]
+}
+
 /** What becomes of chats of Ruror Oviva on this computer. */
 export interface ConversionSummary {
   chats: number
@@ -44,7 +56,7 @@ export interface ConversionSummary {
   notes: string[]
   blocked: string[]
   /** Empty by the time that the window sees it: they go into a file. */
-  diagnostics: unknown[]
+  diagnostics: ConversionDiagnostic[]
   pictures: {
     policy: string
     parts: number

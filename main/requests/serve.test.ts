@@ -1,8 +1,11 @@
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { IpcReply } from '../../bridge/reply.ts'
+import type { Handlers } from '../../bridge/request.ts'
+import type { requestSchemas } from '../../bridge/requests/index.ts'
 import {
   broadcast,
+  type Gates,
   getUIPath,
   isAppUrl,
   looksChanged,
@@ -29,6 +32,11 @@ const ask = (name: string, ...args: unknown[]) => askFrom({ url: page }, name, .
 const askFrom = (senderFrame: { url: string } | null, name: string, ...args: unknown[]) =>
   (electron.channels.get(`app:${name}`) as Listener)({ senderFrame }, ...args)
 
+type AllHandlers = Handlers<typeof requestSchemas>
+const openGates: Gates = { withRecoveryMutation: run => run(), describeStorageFailure: failure => failure }
+const serve = (handlers: Partial<AllHandlers>, gates: Partial<Gates> = {}) =>
+  registerIpc(handlers as AllHandlers, { ...openGates, ...gates })
+
 beforeEach(() => electron.channels.clear())
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -36,7 +44,7 @@ afterEach(() => {
 })
 
 test('a request is answered by its handler, with the values that passed the rules', async () => {
-  registerIpc({
+  serve({
     getConversationAgent: id => `agent of ${id}`,
     stopTurn: async () => {},
     getAppVersion: () => Promise.reject(new Error('503 {"detail":"Not now."}')),
@@ -48,15 +56,18 @@ test('a request is answered by its handler, with the values that passed the rule
     ok: false,
     error: expect.stringMatching(/^Invalid stopTurn request: /),
   })
-  expect(await ask('listAgents', 'no handler, so no rule is looked at')).toEqual({
-    ok: false,
-    error: 'Unknown request.',
-  })
+})
+
+test('a handler that no rules describe never runs', async () => {
+  const undescribed = vi.fn()
+  serve({ undescribed } as Partial<AllHandlers>)
+  expect(await ask('undescribed')).toEqual({ ok: false, error: 'Unknown request.' })
+  expect(undescribed).not.toHaveBeenCalled()
 })
 
 test('only the page of the application is answered', async () => {
   const getAppVersion = vi.fn(() => '1')
-  registerIpc({ getAppVersion })
+  serve({ getAppVersion })
   const gone = {
     get url(): string {
       throw new Error('Render frame was disposed')
@@ -104,7 +115,7 @@ test('the page is known by its address', () => {
 
 test('while a recovery copy is made, only what reads, stops or denies is served', async () => {
   const refusal = 'A recovery copy is being created.'
-  registerIpc(
+  serve(
     {
       getAppVersion: () => '1',
       stopTurn() {},
@@ -128,7 +139,7 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
 
 test("a failure of the follow-ups' database names what was asked", async () => {
   const locked = () => Promise.reject(new Error('database is locked'))
-  registerIpc(
+  serve(
     { scanFollowups: locked, stopTurn: locked },
     { describeStorageFailure: (_, operation) => new Error(`Intentions storage could not ${operation}.`) },
   )

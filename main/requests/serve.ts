@@ -12,9 +12,9 @@ import type { RequestName, requestSchemas } from '../../bridge/requests/index.ts
 
 export interface Gates {
   /** Runs a change while no recovery copy is being made, and holds recovery back meanwhile. */
-  withRecoveryMutation?<Result>(run: () => Promise<Result>): Promise<Result>
+  withRecoveryMutation<Result>(run: () => Promise<Result>): Promise<Result>
   /** Puts a failure of the follow-ups' database into words; any other failure comes back unchanged. */
-  describeStorageFailure?(failure: unknown, operation: string): unknown
+  describeStorageFailure(failure: unknown, operation: string): unknown
 }
 
 /** How a failure of the follow-ups' database names what was asked. */
@@ -29,8 +29,8 @@ const intentionsStorageOperations: Partial<Record<RequestName, string>> = {
 
 type Rules = typeof import('../../bridge/parse-request.ts')
 
-/** Serves every request of the window; one that has no handler yet is unknown. */
-export function registerIpc(handlers: Partial<Handlers<typeof requestSchemas>>, gates: Gates = {}): void {
+/** Serves every request of the window. */
+export function registerIpc(handlers: Handlers<typeof requestSchemas>, gates: Gates): void {
   // Making the rules of all requests takes a while: it happens once the window is on its way.
   const rules = import('../../bridge/parse-request.ts')
   function listen(name: RequestName) {
@@ -44,23 +44,21 @@ export function registerIpc(handlers: Partial<Handlers<typeof requestSchemas>>, 
     })
   }
 
-  function serve({ parseRequestArgs, isReadOnly }: Rules, name: RequestName, args: unknown[]): Promise<unknown> {
-    const handler = handlers[name] as ((...values: unknown[]) => unknown) | undefined
-    if (!handler) throw new Error('Unknown request.')
+  function serve({ isRequestName, parseRequestArgs, isReadOnly }: Rules, name: string, args: unknown[]) {
+    if (!isRequestName(name)) throw new Error('Unknown request.')
+    const handler = handlers[name] as (...values: unknown[]) => unknown
     const values: readonly unknown[] = parseRequestArgs(name, args)
     const run = async () => handler(...values)
-    const { withRecoveryMutation } = gates
     const isFree = isReadOnly(name) || bypassRecoveryMutationLock(name, values)
-    return withRecoveryMutation && !isFree ? withRecoveryMutation(run) : run()
+    return isFree ? run() : gates.withRecoveryMutation(run)
   }
 
   for (const name of Object.keys(handlers)) listen(name as RequestName)
-  void rules.then(({ requestNames }) => requestNames.filter(name => !(name in handlers)).forEach(listen))
 }
 
 function inStorageWords({ describeStorageFailure }: Gates, name: RequestName, failure: unknown): unknown {
   const operation = intentionsStorageOperations[name]
-  return operation && describeStorageFailure ? describeStorageFailure(failure, operation) : failure
+  return operation ? describeStorageFailure(failure, operation) : failure
 }
 
 /** These take the recovery side of the lock themselves, or only end work. */

@@ -38,11 +38,14 @@ function MainScreen() {
   const activeId = useAppStore(state => state.activeId)
   const epoch = useAppStore(state => state.backendEpoch)
   const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.id)
-  const Screen = view === 'chat' || (view === 'presence' && !companion) ? undefined : screens[view]
+  const Screen = view === 'chat' || (view === 'presence' && !companion) ? ChatView : screens[view]
   // A screen that holds one companion's data is built afresh for another.
-  const key = view === 'files' ? undefined : view === 'presence' ? `${epoch} ${companion}` : companion
+  const owner = view === 'presence' ? `${epoch} ${companion}` : companion
+  const key = Screen === ChatView || view === 'files' ? undefined : owner
   return (
-    <FaultGuard place={`${view} ${companion} ${activeId}`}>{Screen ? <Screen key={key} /> : <ChatView />}</FaultGuard>
+    <FaultGuard place={`${view} ${companion} ${activeId}`}>
+      <Screen key={key} />
+    </FaultGuard>
   )
 }
 

@@ -1,5 +1,4 @@
-// What the window can show. A line here is all that a new screen or dialog needs: the sidebar's way to it appears
-// with it.
+// What the window can show: its main screens, and the dialogs that may lie over them.
 import type { ComponentType } from 'react'
 import { PresenceView } from '../presence/home/presence-view.tsx'
 import type { View } from '../store/state.ts'
@@ -9,7 +8,7 @@ import { later } from './later.tsx'
 export const ChatView = later(async () => (await import('../chat/chat-view.tsx')).ChatView)
 
 /** The main screens beside the chat. */
-export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
+export const screens: Record<Exclude<View, 'chat'>, ComponentType> = {
   // The window opens on it.
   presence: PresenceView,
   schedules: later(async () => (await import('../presence/schedules/schedules-view.tsx')).SchedulesView),
@@ -21,10 +20,8 @@ export const screens: Partial<Record<Exclude<View, 'chat'>, ComponentType>> = {
   files: later(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 
-type DialogName = 'settings' | 'newAgent' | 'welcome' | 'tour' | 'agentSettings'
-
 /** Each decides by itself whether it shows. */
-export const dialogs: Partial<Record<DialogName, ComponentType>> = {
+export const dialogs: Record<string, ComponentType> = {
   settings: later(async () => (await import('../settings/settings-dialog.tsx')).SettingsDialog),
   newAgent: later(async () => (await import('../companions/new-agent-dialog.tsx')).NewAgentDialog),
   welcome: later(async () => (await import('../welcome/welcome-guide.tsx')).WelcomeGuide),

@@ -1,11 +1,11 @@
 // The report while the conversion runs, and the sentences with which it is completed.
+import type { ConversionDiagnostic } from '../../../bridge/records/recovery.ts'
 import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
 import { PICTURE_PLACEHOLDER, UNRECORDED } from './entries.ts'
 import type { CloudConversionOptions } from './options.ts'
 import {
   CloudConversionBlocked,
   type CloudConversionReport,
-  type ConversionDiagnostic,
   type ConversionLoss,
   type ConvertedVolume,
 } from './report.ts'

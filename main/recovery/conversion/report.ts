@@ -1,4 +1,5 @@
 // What a conversion wrote, what it left out and why, what it put in, and what the restore may claim.
+import type { ConversionDiagnostic } from '../../../bridge/records/recovery.ts'
 
 export interface CloudConversionReport {
   /** Chat by chat, each live conversation before its history. */
@@ -77,18 +78,6 @@ export interface ConversionLoss {
   fallbacks: boolean
   /** What the local copy lacks or does differently. */
   notes: string[]
-}
-
-/** Names messages, and quotes none. */
-export interface ConversionDiagnostic {
-  chatId: string
-  reason: string
-  messageType: string | null
-  sourceId: string | null
-  callId: string | null
-  inWindow: boolean
-  /** Oldest first. */
-  before: { type: string | null; id: string | null; call: string | null }[]
 }
 
 const SHOWN_REASONS = 20

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ViewActions } from '../../store/actions.ts'
+import type { View } from '../../store/state.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import {
   CalendarIcon,
@@ -11,10 +12,9 @@ import {
   SendIcon,
   SkillsIcon,
 } from '../../ui/icons.tsx'
-import { screens } from '../screens.ts'
 import { SidebarEntry } from './sidebar-entry.tsx'
 
-type ScreenView = keyof typeof screens
+type ScreenView = Exclude<View, 'chat'>
 
 const WAYS: Record<ScreenView, { label: string; icon: ReactNode; open: (store: ViewActions) => void }> = {
   presence: { label: 'Presence', icon: <PresenceIcon />, open: store => store.openPresence() },
@@ -27,13 +27,12 @@ const WAYS: Record<ScreenView, { label: string; icon: ReactNode; open: (store: V
   files: { label: 'Files', icon: <FolderIcon />, open: store => store.openFiles() },
 }
 
-/** Nothing until the window has that screen. */
+/** The way to one of the selected companion's screens. */
 export function ScreenEntry({ view }: { view: ScreenView }) {
   const store = useStoreApi()
   const current = useAppStore(state => state.view === view)
   const disabled = useAppStore(({ agentId }) => agentId === null)
   const { label, icon, open } = WAYS[view]
-  if (!screens[view]) return null
   return (
     <SidebarEntry
       icon={icon}
