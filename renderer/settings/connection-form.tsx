@@ -19,7 +19,7 @@ const BACKENDS: { value: Backend; label: string; detail: string }[] = [
   {
     value: 'cloud',
     label: 'Ruror Oviva',
-    detail: 'Agents are stored in Ruror Oviva. Their tools run on this computer.',
+    detail: 'Agents are stored in Ruror Oviva. Choose which computer runs their tools below.',
   },
   { value: 'remote', label: 'Self-hosted server', detail: 'Connect to a Letta app server you run yourself.' },
 ]
