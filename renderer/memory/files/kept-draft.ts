@@ -1,12 +1,8 @@
 // Unsaved text is kept for its companion in the window's storage. The screen can ask before its own ways out, but not before
 // the sidebar, a notification, a new connection or the end of the application take it away.
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
+import { storedMemoryDraft, storeMemoryDraft } from '../../store/memory-drafts.ts'
 import { type FileMode, isUnsaved, VIEW } from './file-mode.ts'
-
-const keyOf = (agentId: string) => `tallowmere:memoryDraft:${agentId}`
-
-/** What a full storage refused: it lasts as long as the window. */
-const refused = new Map<string, string>()
 
 /** The mode in which the person left off. An edit keeps the text that it began with, so a conflict is still noticed. */
 export function keptDraft(agentId: string, epoch: number): FileMode {
@@ -20,15 +16,7 @@ export function keptDraft(agentId: string, epoch: number): FileMode {
 
 /** A mode without unsaved text removes what was kept. */
 export function keepDraft(agentId: string, mode: FileMode): void {
-  const text = storedForm(mode)
-  refused.delete(agentId)
-  try {
-    // First, so that an older draft doesn't come back in place of one that didn't fit.
-    localStorage.removeItem(keyOf(agentId))
-    if (text !== null) localStorage.setItem(keyOf(agentId), text)
-  } catch {
-    if (text !== null) refused.set(agentId, text)
-  }
+  storeMemoryDraft(agentId, storedForm(mode))
 }
 
 /** For a save that may end after the person has left, or has come back and typed on. */
@@ -45,7 +33,7 @@ function storedForm(mode: FileMode): string | null {
 
 function read(agentId: string): Record<string, unknown> {
   try {
-    return Object(JSON.parse(refused.get(agentId) ?? localStorage.getItem(keyOf(agentId)) ?? 'null'))
+    return Object(JSON.parse(storedMemoryDraft(agentId) ?? 'null'))
   } catch {
     return {}
   }

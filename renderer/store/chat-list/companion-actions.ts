@@ -1,6 +1,19 @@
 import type { CompanionActions } from '../actions.ts'
-import { withCompanionModel } from '../conversation-list.ts'
+import { newChatKey } from '../composer/composer.ts'
+import { mainChatId, withCompanionModel } from '../conversation-list.ts'
+import { storeMemoryDraft } from '../memory-drafts.ts'
+import type { AppState } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
+import { without } from '../unread.ts'
+
+/** What was written in these chats and not sent would else be kept in the window's storage for ever. */
+const withoutUnsent = ({ chats, drafts, attachments, unread, finished }: AppState, keys: string[]) => ({
+  chats: without(chats, keys),
+  drafts: without(drafts, keys),
+  attachments: without(attachments, keys),
+  unread: without(unread, keys),
+  finished: finished && keys.includes(finished.conversationId) ? null : finished,
+})
 
 export function companionActions({ bridge, get, set }: StoreTools): CompanionActions {
   return {
@@ -30,10 +43,12 @@ export function companionActions({ bridge, get, set }: StoreTools): CompanionAct
     },
 
     async deleteAgent() {
-      const { agentId } = get()
+      const { agentId, conversations } = get()
       if (!agentId) return
+      const keys = [newChatKey(agentId), mainChatId(agentId), ...conversations.map(({ id }) => id)]
       const reply = await bridge.deleteAgent(agentId)
-      set({ agentSettingsOpen: false })
+      storeMemoryDraft(agentId, null)
+      set(state => ({ ...withoutUnsent(state, keys), agentSettingsOpen: false }))
       await get().refreshAgents()
       if (reply?.notice) set({ notice: reply.notice })
     },
