@@ -9,6 +9,7 @@ import { BackToChat } from '../ui/layout/back-to-chat.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { Spinner } from '../ui/states/spinner.tsx'
+import { useOutlivesWindow } from '../ui/use-outlives-window.ts'
 import { ChannelCard } from './channel-card.tsx'
 import { ChannelServiceLine } from './service-line.tsx'
 
@@ -37,6 +38,7 @@ export function ChannelsView() {
 function Channels({ agentId, companion }: { agentId: string | null; companion: string }) {
   const { loaded, activity, error, refresh } = useChannels(agentId)
   const refreshConversations = useAppStore(state => state.refreshConversations)
+  const closing = useOutlivesWindow() ? 'keeps it running' : 'quits it'
   function changed() {
     refresh()
     // An approval or a chat mode changes which chats there are, and which of them a bot answers in.
@@ -46,7 +48,7 @@ function Channels({ agentId, companion }: { agentId: string | null; companion: s
     <>
       <p className="leading-normal">
         Talk to {companion} from your phone. Channels run while Tallowmere is running on this computer (closing the
-        window keeps it running). For always-on, run your companion on your own server.
+        window {closing}). For always-on, run your companion on your own server.
       </p>
       <ChannelServiceLine />
       {error && <InlineNotice kind="failure">{error}</InlineNotice>}

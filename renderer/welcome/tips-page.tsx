@@ -1,4 +1,6 @@
+import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { useOutlivesWindow } from '../ui/use-outlives-window.ts'
 import { GuidePage } from './guide-page.tsx'
 import { Points } from './points.tsx'
 import type { PageProps } from './way.ts'
@@ -20,10 +22,19 @@ export const TipsPage = ({ end }: PageProps) => (
       <li>
         Type <Typed>/</Typed> in the message box for shortcuts like <Typed>/remember</Typed> and <Typed>/dream</Typed>.
       </li>
-      <li>Closing the window keeps Tallowmere running by the clock, so your agent stays reachable.</li>
+      <ClosingTip />
     </Points>
   </GuidePage>
 )
+
+function ClosingTip() {
+  const where = useBridge().platform === 'darwin' ? 'in the Dock' : 'by the clock'
+  return useOutlivesWindow() ? (
+    <li>Closing the window keeps Tallowmere running {where}, so your agent stays reachable.</li>
+  ) : (
+    <li>Closing the window quits Tallowmere. In Settings you can keep it running, so your agent stays reachable.</li>
+  )
+}
 
 const Typed = ({ children }: { children: string }) => (
   <code className="rounded-[4px] bg-well px-1 text-sm">{children}</code>

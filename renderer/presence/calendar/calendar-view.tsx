@@ -7,6 +7,7 @@ import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Choice } from '../../ui/forms/choice.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
+import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
 import { Loading, PlanningPage, useOpener } from '../planning/planning-page.tsx'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
 import { monthOf, today } from './calendar-days.ts'
@@ -44,6 +45,7 @@ function remember(mode: Mode) {
 export function CalendarView() {
   const agentId = useAppStore(state => state.agentId)
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name || 'your agent')
+  const closing = useOutlivesWindow() ? ', even with its window closed' : '; closing its window quits it'
   const present = today()
   const [mode, setMode] = useState(remembered)
   const [month, setMonth] = useState(monthOf(present))
@@ -99,8 +101,8 @@ export function CalendarView() {
           )}
         </div>
         <p className="max-w-xl text-quiet text-sm leading-normal">
-          Reminders work while Tallowmere is running, even with its window closed. If you quit it, they can't fire;
-          you'll get one "missed" note when it's back.
+          Reminders work while Tallowmere is running{closing}. If you quit it, they can't fire; you'll get one "missed"
+          note when it's back.
         </p>
       </div>
       {form && (
