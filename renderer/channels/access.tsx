@@ -1,10 +1,12 @@
 // Who may send a bot direct messages.
+
 import type { ChannelAccess, ChannelAccount } from '../../bridge/records/channels.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Select } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import type { Card } from './card.ts'
-import { Id, Note } from './card-parts.tsx'
+import { Id } from './card-parts.tsx'
 import { heldText } from './channel-rules.ts'
 
 export const POLICIES: { value: ChannelAccess; label: string; detail: string }[] = [

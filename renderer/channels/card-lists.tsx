@@ -1,10 +1,12 @@
 // The lists of a card beside its own bots: other bots, people who wait, chats, and channels that are turned off.
+
 import type { ChannelAccount, MutedChannel } from '../../bridge/records/channels.ts'
 import type { ChannelPairing, ChannelRoute } from '../../bridge/requests/channels.ts'
 import { mainChatId } from '../store/conversation-list.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
+import { Badge } from '../ui/states/badge.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { type Card, useCompanionName } from './card.ts'
 import { Group, Id, Row, Rows } from './card-parts.tsx'
@@ -56,7 +58,7 @@ export const BotsElsewhere = ({ bots, card }: { bots: ChannelAccount[]; card: Ca
     <Rows>
       {bots.map(bot => (
         <Row key={bot.accountId} text={bot.name}>
-          <span className="rounded-full bg-well px-2 py-0.5 text-quiet text-xs">For {placeOf(bot)}</span>
+          <Badge>For {placeOf(bot)}</Badge>
         </Row>
       ))}
     </Rows>

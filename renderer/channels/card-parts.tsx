@@ -25,12 +25,4 @@ export const Row = ({ text, title, children }: { text: ReactNode; title?: string
 
 export const Rows = ({ children }: { children: ReactNode }) => <ul className="flex flex-col gap-1.5">{children}</ul>
 
-export const Note = ({ children }: { children: ReactNode }) => (
-  <p className="text-quiet text-sm leading-normal">{children}</p>
-)
-
 export const Id = ({ children }: { children: string }) => <span className="font-mono text-sm">{children}</span>
-
-export const Dot = ({ on }: { on: boolean }) => (
-  <span aria-hidden className={`size-2 shrink-0 rounded-full ${on ? 'bg-good' : 'bg-line-hover'}`} />
-)

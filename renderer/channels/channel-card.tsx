@@ -1,18 +1,21 @@
 // One channel on a companion's screen: its bots, who waits, its chats, and the way to a new bot.
+
 import { useState } from 'react'
 import type { ChannelSummary } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Chevron } from '../ui/disclosure.tsx'
+import { CARD } from '../ui/layout/card.tsx'
 import { brandFor } from '../ui/pictures/brand-for.ts'
 import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
+import { Badge } from '../ui/states/badge.tsx'
+import { Dot } from '../ui/states/dot.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { useWork } from '../ui/use-work.ts'
 import { type Card, useCardReadings } from './card.ts'
 import { BotsElsewhere, Chats, MutedChannels, UnassignedBots, WaitingPeople } from './card-lists.tsx'
-import { Dot } from './card-parts.tsx'
 import { groupChannelBots, timeAgo } from './channel-rules.ts'
 import { ConnectForm } from './connect-form.tsx'
 import { OwnBot } from './own-bot.tsx'
@@ -69,27 +72,23 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
   }
 
   return (
-    <section aria-label={channel.name} className="rounded-sheet border border-line bg-card">
+    <section aria-label={channel.name} className={CARD}>
       <button
         type="button"
         aria-label={`${channel.name} details`}
         aria-expanded={expanded}
         onClick={() => setOpen(!expanded)}
-        className="flex w-full items-center gap-3 rounded-sheet px-4 py-3 text-left"
+        className="m-1 flex w-[calc(100%-8px)] items-center gap-3 rounded-control p-2 text-left transition-colors hover:bg-hover"
       >
         <BrandLogo brand={brandFor(channel.id, channel.name)} label={channel.name} />
-        <h2 className="font-semibold">{channel.name}</h2>
-        {waiting.length > 0 && (
-          <span className="rounded-full bg-chosen px-2 py-0.5 text-accent text-xs">
-            {waiting.length} waiting for you
-          </span>
-        )}
+        <h2 className="font-medium">{channel.name}</h2>
+        {waiting.length > 0 && <Badge tone="accent">{waiting.length} waiting for you</Badge>}
         <span className="flex-1 text-right text-quiet text-sm">{statusText()}</span>
         <Chevron open={expanded} />
       </button>
       {/* What was typed into the form outlives a fold. */}
       {(expanded || adding) && (
-        <div hidden={!expanded} className="*:border-line *:border-t *:p-4">
+        <div hidden={!expanded} className="*:border-line *:border-t *:p-3">
           {mine.map(bot => (
             <OwnBot key={bot.accountId} bot={bot} card={card} />
           ))}
@@ -101,7 +100,7 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
           <div>{connectArea()}</div>
         </div>
       )}
-      <div className="px-4 pb-4 empty:hidden">
+      <div className="px-3 pb-3 empty:hidden">
         <Failure>{error ?? loadError}</Failure>
       </div>
     </section>
@@ -110,7 +109,7 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
 
 const ConnectedElsewhere = ({ lastMessage, onSetUp }: { lastMessage: string; onSetUp: () => void }) => (
   <div className="flex flex-wrap items-center gap-2">
-    <Dot on />
+    <Dot tone="good" />
     <span>Connected somewhere else</span>
     <span title={new Date(lastMessage).toLocaleString()} className="flex-1 text-quiet text-sm">
       last message {timeAgo(lastMessage)}

@@ -1,14 +1,15 @@
 // Where a companion gets its Telegram and Discord bots. Nothing is decided here: every change is a request, and every
 // refusal is shown in its own words.
+
 import { useEffect, useReducer, useRef, useState } from 'react'
 import type { ChannelSummary } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
-import { BackToChat } from '../ui/layout/back-to-chat.tsx'
-import { ScreenHeader } from '../ui/layout/screen-header.tsx'
+import { Lead } from '../ui/layout/prose.tsx'
+import { Screen } from '../ui/layout/screen.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
 import { useOutlivesWindow } from '../ui/use-outlives-window.ts'
 import { ChannelCard } from './channel-card.tsx'
 import { ChannelServiceLine } from './service-line.tsx'
@@ -18,20 +19,13 @@ export function ChannelsView() {
   const companion = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'Your agent')
   const backend = useAppStore(({ connection }) => connection?.backend)
   return (
-    <div className="flex h-full flex-col">
-      <ScreenHeader back={<BackToChat />} title={`${companion} on Telegram and Discord`} />
-      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-        <div className="mx-auto flex max-w-[800px] flex-col gap-4 px-8 pt-6 pb-12">
-          {backend === 'remote' ? (
-            <p className="leading-normal">
-              Channels run on your server. Set them up there; Tallowmere shows the chats once they're connected.
-            </p>
-          ) : (
-            <Channels key={`${backend} ${agentId}`} agentId={agentId} companion={companion} />
-          )}
-        </div>
-      </div>
-    </div>
+    <Screen title={`${companion} on Telegram and Discord`}>
+      {backend === 'remote' ? (
+        <Lead>Channels run on your server. Set them up there; Tallowmere shows the chats once they're connected.</Lead>
+      ) : (
+        <Channels key={`${backend} ${agentId}`} agentId={agentId} companion={companion} />
+      )}
+    </Screen>
   )
 }
 
@@ -46,30 +40,27 @@ function Channels({ agentId, companion }: { agentId: string | null; companion: s
   }
   return (
     <>
-      <p className="leading-normal">
+      <Lead>
         Talk to {companion} from your phone. Channels run while Tallowmere is running on this computer (closing the
         window {closing}). For always-on, run your companion on your own server.
-      </p>
+      </Lead>
       <ChannelServiceLine />
       {error && <InlineNotice kind="failure">{error}</InlineNotice>}
-      {!loaded && !error && (
-        <p className="flex items-center gap-2 text-quiet">
-          <Spinner />
-          Starting the channel service…
-        </p>
-      )}
-      {agentId &&
-        loaded?.channels.map(channel => (
-          <ChannelCard
-            key={channel.id}
-            channel={channel}
-            agentId={agentId}
-            companion={companion}
-            routes={loaded.routes}
-            lastMessage={activity[channel.id]}
-            onChanged={changed}
-          />
-        ))}
+      {!loaded && !error && <Loading>Starting the channel service…</Loading>}
+      <div className="flex flex-col gap-3">
+        {agentId &&
+          loaded?.channels.map(channel => (
+            <ChannelCard
+              key={channel.id}
+              channel={channel}
+              agentId={agentId}
+              companion={companion}
+              routes={loaded.routes}
+              lastMessage={activity[channel.id]}
+              onChanged={changed}
+            />
+          ))}
+      </div>
     </>
   )
 }

@@ -1,4 +1,5 @@
 // Walks a person through making a bot, and connects it to the companion.
+
 import { type FormEvent, type ReactNode, useState } from 'react'
 import type { ChannelAccess, ChannelField, ChannelId, ChannelSummary } from '../../bridge/records/channels.ts'
 import { useBridge } from '../store/use-app-store.tsx'
@@ -6,12 +7,13 @@ import { Button } from '../ui/button.tsx'
 import { Checkbox } from '../ui/forms/checkbox.tsx'
 import { ChoiceList } from '../ui/forms/choice-list.tsx'
 import { Field, Select } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { takeFocus } from '../ui/take-focus.ts'
 import { TextLink } from '../ui/text-link.tsx'
 import { useWork } from '../ui/use-work.ts'
 import { MessageScopeNotice, POLICIES } from './access.tsx'
-import { Group, Note } from './card-parts.tsx'
+import { Group } from './card-parts.tsx'
 
 const DEVELOPER_PORTAL = 'discord.com/developers/applications'
 const NOT_OFFERED = ['key-value-map', 'string-array']

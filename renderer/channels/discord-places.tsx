@@ -1,4 +1,5 @@
 // The permission mode under which a companion answers in each Discord server and channel.
+
 import { useState } from 'react'
 import { PLACE_MODES, type PlaceMode } from '../../bridge/records/channels.ts'
 import type { DiscordPlaces as Places } from '../../bridge/requests/channels.ts'
@@ -6,8 +7,9 @@ import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Chevron, QuietToggle } from '../ui/disclosure.tsx'
 import { Select } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { Failure } from '../ui/states/failure.tsx'
-import { Note, Row, Rows } from './card-parts.tsx'
+import { Row, Rows } from './card-parts.tsx'
 import { counted } from './channel-rules.ts'
 
 const NAMES: Record<PlaceMode, string> = { standard: 'Ask first', acceptEdits: 'Accept edits', unrestricted: 'YOLO' }

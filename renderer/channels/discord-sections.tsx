@@ -1,10 +1,12 @@
 // What only a Discord bot has: other bots in its rooms, where server messages go, and permissions for each place.
+
 import type { ChannelAccount, ChatMode } from '../../bridge/records/channels.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Checkbox } from '../ui/forms/checkbox.tsx'
 import { Select } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import type { Card } from './card.ts'
-import { Group, Note } from './card-parts.tsx'
+import { Group } from './card-parts.tsx'
 import { heldText } from './channel-rules.ts'
 import { DiscordPlaces } from './discord-places.tsx'
 

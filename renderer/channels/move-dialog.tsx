@@ -1,4 +1,5 @@
 // Shows what giving a bot to another companion would change, and asks.
+
 import { useEffect, useState } from 'react'
 import type { ChannelAccount } from '../../bridge/records/channels.ts'
 import type { BotReassignPreview } from '../../bridge/requests/channels.ts'
@@ -6,10 +7,10 @@ import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Select } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { Dialog } from '../ui/overlays/dialog.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { type Card, useCompanionName } from './card.ts'
-import { Note } from './card-parts.tsx'
 import { counted } from './channel-rules.ts'
 
 export function MoveDialog({ bot, card, onClose }: { bot: ChannelAccount; card: Card; onClose: () => void }) {

@@ -2,10 +2,10 @@ import { useState } from 'react'
 import type { ChannelAccount } from '../../bridge/records/channels.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { Dot } from '../ui/states/dot.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { AccessChoice, AllowedPeople } from './access.tsx'
 import { type Card, useCompanionName } from './card.ts'
-import { Dot } from './card-parts.tsx'
 import { heldText } from './channel-rules.ts'
 import { DiscordSections } from './discord-sections.tsx'
 import { MoveDialog } from './move-dialog.tsx'
@@ -29,7 +29,7 @@ export function OwnBot({ bot, card }: OwnBotProps) {
   return (
     <section aria-label={bot.name} className="flex flex-col gap-4">
       <div className="flex flex-wrap items-center gap-2">
-        <Dot on={running} />
+        <Dot tone={running ? 'good' : 'neutral'} />
         <h3 className="min-w-24 flex-1 truncate font-medium">{bot.name}</h3>
         <div className="flex flex-wrap gap-2">
           <Button

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { ChannelServiceStatus } from '../../bridge/records/connection.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { Dot } from '../ui/states/dot.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { Spinner } from '../ui/states/spinner.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { useWork } from '../ui/use-work.ts'
-import { Dot } from './card-parts.tsx'
 
 /** Whether the program that runs the bots is up, and the way to start it when it isn't. */
 export function ChannelServiceLine() {
@@ -17,7 +17,7 @@ export function ChannelServiceLine() {
   if (state === 'starting' || state === 'running') {
     return (
       <p role="status" className="flex items-center gap-2 text-quiet text-sm">
-        {state === 'starting' ? <Spinner size={14} /> : <Dot on />}
+        {state === 'starting' ? <Spinner size={14} /> : <Dot tone="good" />}
         {state === 'starting'
           ? 'Channel service starting…'
           : `Channel service running${recovered ? ' · recovered after an unclean exit' : ''}`}

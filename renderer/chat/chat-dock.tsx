@@ -16,7 +16,7 @@ export function ChatDock() {
   )
   return (
     <div className="shrink-0 px-6 pt-2 pb-[18px]">
-      <div className="relative mx-auto flex max-w-[736px] flex-col gap-2">
+      <div className="relative mx-auto flex max-w-column flex-col gap-2">
         <Status />
         <Approval />
         {volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}

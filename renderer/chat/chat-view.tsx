@@ -41,9 +41,7 @@ export function ChatView() {
 function ChatTitle() {
   const volume = useAppStore(({ historyVolumes, activeId }) => historyVolumes.find(({ id }) => id === activeId))
   const title = useAppStore(({ conversations, activeId }) => conversations.find(({ id }) => id === activeId)?.title)
-  const words = volume ? `${historyChatTitle(volume)} · history · ${historySpan(volume)}` : title || 'New chat'
-  // As much room at the left as the button takes at the right: so it stands over the middle of the transcript.
-  return <span className="block truncate pl-[42px] text-center">{words}</span>
+  return volume ? `${historyChatTitle(volume)} · history · ${historySpan(volume)}` : title || 'New chat'
 }
 
 function Background() {

@@ -1,6 +1,7 @@
 import { PlusIcon } from '../ui/icons.tsx'
 import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
-import { Emblem, Tile, Tiles } from './tile.tsx'
+import { Emblem } from '../ui/pictures/emblem.tsx'
+import { Tile, Tiles } from './tile.tsx'
 import type { ConnectorList } from './use-connector-list.ts'
 
 export type FormName = 'elevenlabs' | 'custom' | 'import'

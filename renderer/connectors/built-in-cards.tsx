@@ -1,4 +1,5 @@
 // Tallowmere's own tools. Every control shows what is stored, so a change that was refused is seen as none.
+
 import { useEffect, useState } from 'react'
 import type { GifFilter, SettingsView } from '../../bridge/records/settings.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
@@ -8,12 +9,13 @@ import { Choice } from '../ui/forms/choice.tsx'
 import { Field } from '../ui/forms/field.tsx'
 import { Switch } from '../ui/forms/switch.tsx'
 import { SunIcon } from '../ui/icons.tsx'
+import { CARD } from '../ui/layout/card.tsx'
 import { Section } from '../ui/layout/section.tsx'
 import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
+import { Emblem } from '../ui/pictures/emblem.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { BuiltInCard } from './built-in-card.tsx'
 import { ImageGenerationCard } from './images/image-generation-card.tsx'
-import { Emblem } from './tile.tsx'
 
 const GIF_FILTERS: { value: GifFilter; label: string }[] = [
   { value: 'high', label: 'Strict' },
@@ -39,7 +41,7 @@ export function BuiltInCards() {
     )
   return (
     <Section title="Built in">
-      <div className="divide-y divide-line rounded-box border border-line bg-card">
+      <div className={`${CARD} divide-y divide-line`}>
         {settings.gifsAvailable && <GifCard settings={settings} save={save} />}
         <ImageGenerationCard engine={settings.imageEngine} onEngine={imageEngine => save({ imageEngine })} />
         <VaultCard settings={settings} save={save} />
@@ -51,7 +53,11 @@ export function BuiltInCards() {
 
 const GifCard = ({ settings: { gifs, gifFilter }, save }: ToolCardProps) => (
   <BuiltInCard
-    logo={<Emblem>GIF</Emblem>}
+    logo={
+      <Emblem>
+        <span className="text-[11px]">GIF</span>
+      </Emblem>
+    }
     name="GIFs"
     about="Agents send reaction GIFs now and then. Powered by KLIPY."
     controls={<Switch label="On" checked={gifs} onChange={gifs => save({ gifs })} />}

@@ -1,12 +1,14 @@
 // Which tools the selected companion gets.
+
 import { useEffect, useRef, useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { BackToChat } from '../ui/layout/back-to-chat.tsx'
-import { ScreenHeader } from '../ui/layout/screen-header.tsx'
-import { Failure } from '../ui/states/failure.tsx'
+import { Lead } from '../ui/layout/prose.tsx'
+import { Screen } from '../ui/layout/screen.tsx'
+import { Section } from '../ui/layout/section.tsx'
+import { EmptyList } from '../ui/states/empty-state.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
 import { AddTiles, type FormName } from './add-tiles.tsx'
 import { BuiltInCards } from './built-in-cards.tsx'
 import { AllConnectorsSwitch } from './cards/all-connectors-switch.tsx'
@@ -23,10 +25,9 @@ export function ConnectorsView() {
   const epoch = useAppStore(state => state.backendEpoch)
   const companion = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'your agent')
   return (
-    <div className="flex h-full flex-col">
-      <ScreenHeader back={<BackToChat />} title={`${companion}'s connectors`} />
+    <Screen title={`${companion}'s connectors`}>
       {agentId && <ConnectorsForContext key={`${epoch} ${agentId}`} agentId={agentId} companion={companion} />}
-    </div>
+    </Screen>
   )
 }
 
@@ -52,30 +53,26 @@ function ConnectorsForContext({ agentId, companion }: { agentId: string; compani
     },
   }
   return (
-    <div ref={page} data-keeps-place className="relative min-h-0 flex-1 overflow-y-auto">
-      <div className="mx-auto flex max-w-[860px] flex-col gap-8 px-6 pt-6 pb-12">
-        <div className="flex flex-col gap-4">
-          <p className="text-quiet leading-normal">
-            Connectors give {companion} extra tools, like a voice, your calendar or your own apps. They use MCP, the
-            same standard Claude uses. {companion} asks before using one unless you allow it.
-          </p>
-          <Failure>{list.error}</Failure>
-          {!form && <AddTiles list={list} onOpen={name => setForm({ name })} />}
-          {form?.name === 'elevenlabs' && <ElevenLabsSetup {...formProps} />}
-          {form?.name === 'custom' && <CustomForm {...formProps} entry={form.entry} />}
-          {form?.name === 'import' && <ImportPanel {...formProps} candidates={list.imports} />}
-        </div>
-        {!form && <BuiltInCards />}
-        <YourConnectors list={list} isAdding={form !== null} />
-        {!form && (
-          <CatalogBrowser
-            agentId={agentId}
-            connectors={list.connectors ?? []}
-            onAdded={list.load}
-            onNeedsToken={entry => setForm({ name: 'custom', entry })}
-          />
-        )}
-      </div>
+    <div ref={page} data-keeps-place className="contents">
+      <Lead>
+        Connectors give {companion} extra tools, like a voice, your calendar or your own apps. They use MCP, the same
+        standard Claude uses. {companion} asks before using one unless you allow it.
+      </Lead>
+      {list.error && <InlineNotice kind="failure">{list.error}</InlineNotice>}
+      {!form && <AddTiles list={list} onOpen={name => setForm({ name })} />}
+      {form?.name === 'elevenlabs' && <ElevenLabsSetup {...formProps} />}
+      {form?.name === 'custom' && <CustomForm {...formProps} entry={form.entry} />}
+      {form?.name === 'import' && <ImportPanel {...formProps} candidates={list.imports} />}
+      {!form && <BuiltInCards />}
+      <YourConnectors list={list} isAdding={form !== null} />
+      {!form && (
+        <CatalogBrowser
+          agentId={agentId}
+          connectors={list.connectors ?? []}
+          onAdded={list.load}
+          onNeedsToken={entry => setForm({ name: 'custom', entry })}
+        />
+      )}
     </div>
   )
 }
@@ -83,31 +80,26 @@ function ConnectorsForContext({ agentId, companion }: { agentId: string; compani
 function YourConnectors({ list, isAdding }: { list: ConnectorList; isAdding: boolean }) {
   const { connectors, lettaError, loading } = list
   return (
-    <section aria-label="Your connectors" className="flex flex-col gap-2">
+    <Section
+      title="Your connectors"
+      beside={connectors && connectors.length > 0 && <AllConnectorsSwitch list={list} connectors={connectors} />}
+    >
       {lettaError && (
-        <InlineNotice kind="warning" className="wrap-anywhere">
-          Couldn't load the connectors on your Letta account: {lettaError}
-        </InlineNotice>
+        <InlineNotice kind="warning">Couldn't load the connectors on your Letta account: {lettaError}</InlineNotice>
       )}
       <div className="flex items-center gap-3">
         <Button small onClick={list.refresh}>
           Refresh connectors
         </Button>
-        {loading && !connectors && <Spinner />}
         <p role="status" className="min-w-0 truncate text-quiet text-sm">
           {loading && 'Checking connector catalogs and attachments… Changes are disabled while checking.'}
         </p>
       </div>
-      {connectors?.length === 0 && !lettaError && !isAdding && <p className="mt-1 text-quiet">No connectors yet.</p>}
-      {connectors && connectors.length > 0 && (
-        <header className="mt-2 mb-2 flex flex-wrap items-center justify-between gap-x-4 gap-y-1">
-          <h2 className="font-semibold text-lg">Your connectors</h2>
-          <AllConnectorsSwitch list={list} connectors={connectors} />
-        </header>
-      )}
+      {loading && !connectors && <Loading />}
+      {connectors?.length === 0 && !lettaError && !isAdding && <EmptyList>No connectors yet.</EmptyList>}
       {connectors?.map(connector => (
         <ConnectorCard key={connector.id} list={list} connector={connector} />
       ))}
-    </section>
+    </Section>
   )
 }

@@ -3,7 +3,8 @@ import { MDContent } from '../chat/markdown/md-content.tsx'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Choice } from '../ui/forms/choice.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
+import { Failure } from '../ui/states/failure.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { staticPage } from './static-page.ts'
 
 export type FileMode = 'rendered' | 'source'
@@ -42,13 +43,11 @@ export function FileReader({ root, path, mode, onMode }: FileReaderProps) {
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         {error !== undefined ? (
-          <p role="alert" className="p-5 text-bad leading-normal">
-            {error}
-          </p>
-        ) : text === undefined ? (
-          <div role="status" aria-label="Loading" className="grid h-32 place-items-center text-quiet">
-            <Spinner size={20} />
+          <div className="p-5">
+            <Failure>{error}</Failure>
           </div>
+        ) : text === undefined ? (
+          <Loading fills />
         ) : (
           <Content path={path} text={text} kind={mode === 'rendered' ? kind : 'text'} />
         )}
@@ -60,7 +59,7 @@ export function FileReader({ root, path, mode, onMode }: FileReaderProps) {
 function Content({ path, text, kind }: { path: string; text: string; kind: ReturnType<typeof kindOf> }) {
   if (kind === 'markdown')
     return (
-      <div className="mx-auto max-w-[736px] px-6 py-5 leading-relaxed">
+      <div className="mx-auto max-w-column px-6 py-5 leading-relaxed">
         <MDContent text={text} />
       </div>
     )

@@ -1,8 +1,11 @@
 // The working folder of the open chat, to look through and read in. Nothing here changes a file.
+
 import { useState } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
+import { BackToChat } from '../ui/layout/back-to-chat.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
+import { EmptyPane } from '../ui/states/empty-state.tsx'
 import { type FileMode, FileReader } from './file-reader.tsx'
 import { Folder } from './folder.tsx'
 
@@ -12,7 +15,10 @@ export function FilesView() {
   const root = useAppStore(state => selectCwd(state, composerKey(state)))
   return (
     <div className="flex h-full flex-col">
-      <ScreenHeader title={<span title={root}>Files in {folderName(root) || 'the working folder'}</span>} />
+      <ScreenHeader
+        back={<BackToChat />}
+        title={<span title={root}>Files in {folderName(root) || 'the working folder'}</span>}
+      />
       <Browser key={root} root={root} />
     </div>
   )
@@ -36,9 +42,7 @@ function Browser({ root }: { root: string }) {
         {chosen ? (
           <FileReader key={chosen.opened} root={root} path={chosen.path} mode={mode} onMode={setMode} />
         ) : (
-          <p className="grid h-full place-items-center p-8 text-center text-quiet leading-normal">
-            Choose a file to read it. The working folder is set in the message box.
-          </p>
+          <EmptyPane>Choose a file to read it. The working folder is set in the message box.</EmptyPane>
         )}
       </section>
     </div>

@@ -15,7 +15,7 @@ export function App() {
   useMainProcess()
   return (
     <>
-      <div className="grid h-full grid-cols-[272px_minmax(0,1fr)]">
+      <div className="grid h-full grid-cols-[var(--container-sidebar)_minmax(0,1fr)]">
         <Sidebar />
         <main className="min-h-0 min-w-0">
           <MainScreen />

@@ -4,8 +4,10 @@ import { BackupSettings } from '../backups/backup-settings.tsx'
 import { IntentionsPanel } from '../intentions/intentions-panel.tsx'
 import { ProvidersPanel } from '../providers/providers-panel.tsx'
 import { useAppStore } from '../store/use-app-store.tsx'
+import { Column } from '../ui/layout/screen.tsx'
 import { Tabs } from '../ui/layout/tabs.tsx'
 import { FullPage } from '../ui/overlays/full-page.tsx'
+import { Badge } from '../ui/states/badge.tsx'
 import { AboutSettings } from './about-settings.tsx'
 import { AppearanceSettings } from './appearance-settings.tsx'
 import { ConnectionForm } from './connection-form.tsx'
@@ -33,12 +35,6 @@ const TABS: { id: string; label: string; beta?: boolean; Panel: ComponentType }[
   { id: 'about', label: 'About', Panel: AboutSettings },
 ]
 
-const BetaPill = () => (
-  <span className="ml-1 rounded-full border border-line-strong px-1.5 py-px align-[1px] font-medium text-[0.625rem] text-quiet uppercase tracking-wide">
-    Beta
-  </span>
-)
-
 export function SettingsDialog() {
   const open = useAppStore(state => state.settingsOpen)
   const asked = useAppStore(state => state.settingsTab)
@@ -56,16 +52,16 @@ export function SettingsDialog() {
           id,
           label: beta ? (
             <>
-              {label} <BetaPill />
+              {label} <Badge>Beta</Badge>
             </>
           ) : (
             label
           ),
           panel: (
-            <div className="mx-auto flex max-w-[688px] flex-col gap-5 px-6 pt-6 pb-10">
-              <h2 className="font-semibold text-xl">{label}</h2>
+            <Column>
+              <h2 className="-mb-2 font-semibold text-xl">{label}</h2>
               <Panel />
-            </div>
+            </Column>
           ),
         }))}
       />

@@ -1,9 +1,11 @@
 import type { SkillSummary } from '../../bridge/requests/skills.ts'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
+import { CardList } from '../ui/layout/card.tsx'
+import { EmptyList } from '../ui/states/empty-state.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { FoldHeader, useFold } from './fold.tsx'
-import { SkillList, SkillRow } from './skill-row.tsx'
+import { SkillRow } from './skill-row.tsx'
 import type { SkillsSession } from './use-skills.ts'
 
 const SOURCE_LABEL: Record<SkillSummary['source'], string> = {
@@ -21,11 +23,11 @@ export function AddedSkills({ session }: { session: SkillsSession }) {
   return (
     <section aria-label="Added skills" className="flex flex-col gap-3">
       <FoldHeader title="Added skills" count={added?.length} {...fold} />
-      {!added && !loadFailed && <Spinner className="text-quiet" />}
+      {!added && !loadFailed && <Loading />}
       {added && fold.open && (
         <>
-          {added.length === 0 && <p className="text-quiet">None yet. Add one below.</p>}
-          <SkillList>
+          {added.length === 0 && <EmptyList>None yet. Add one below.</EmptyList>}
+          <CardList>
             {added.map(skill => (
               <SkillRow
                 key={`${skill.source} ${skill.id}`}
@@ -44,7 +46,7 @@ export function AddedSkills({ session }: { session: SkillsSession }) {
                 }
               />
             ))}
-          </SkillList>
+          </CardList>
           {builtIn.length > 0 && (
             <Disclosure summary={`${builtIn.length} built-in skills`}>{() => <BuiltIn skills={builtIn} />}</Disclosure>
           )}

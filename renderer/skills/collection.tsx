@@ -4,11 +4,13 @@ import type { CatalogSkill } from '../../bridge/requests/skills.ts'
 import { CATALOG } from '../../bridge/services/skill-catalog.ts'
 import { Button } from '../ui/button.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { CardList } from '../ui/layout/card.tsx'
+import { EmptyList } from '../ui/states/empty-state.tsx'
 import { Failure } from '../ui/states/failure.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { FoldHeader, useFold } from './fold.tsx'
-import { SkillList, SkillRow } from './skill-row.tsx'
+import { SkillRow } from './skill-row.tsx'
 import type { SkillsSession } from './use-skills.ts'
 
 const ADDRESS = `${buildValues.githubSiteUrl}/${CATALOG.owner}/${CATALOG.repo}`
@@ -40,16 +42,16 @@ export function Collection({ session }: { session: SkillsSession }) {
       <Failure>{catalogError}</Failure>
       {(fold.open || wanted !== '') && (
         <>
-          {!catalog && !catalogError && <Spinner className="text-quiet" />}
+          {!catalog && !catalogError && <Loading />}
           <p className="text-sm">
             <TextLink href={ADDRESS}>From {ADDRESS.replace(/^\w+:\/\//, '')} (MIT)</TextLink>
           </p>
-          <SkillList>
+          <CardList>
             {shown?.map(skill => (
               <CollectionRow key={skill.source.path} skill={skill} session={session} />
             ))}
-          </SkillList>
-          {wanted !== '' && shown?.length === 0 && <p className="text-quiet">No skills match "{wanted}".</p>}
+          </CardList>
+          {wanted !== '' && shown?.length === 0 && <EmptyList>No skills match "{wanted}".</EmptyList>}
         </>
       )}
     </section>

@@ -2,6 +2,9 @@ import { type ReactNode, useState } from 'react'
 import type { SkillNeeds } from '../../bridge/requests/skills.ts'
 import { MDContent } from '../chat/markdown/md-content.tsx'
 import { Chevron, Disclosure } from '../ui/disclosure.tsx'
+import { initialOf } from '../ui/pictures/avatar.tsx'
+import { Emblem } from '../ui/pictures/emblem.tsx'
+import { Badge } from '../ui/states/badge.tsx'
 import type { Programs } from './use-skills.ts'
 
 interface SkillRowProps {
@@ -13,10 +16,6 @@ interface SkillRowProps {
   programs: Programs
   action: ReactNode
 }
-
-export const SkillList = ({ children }: { children: ReactNode }) => (
-  <ul className="divide-y divide-line rounded-box border border-line bg-card empty:hidden">{children}</ul>
-)
 
 export function SkillRow({ icon, name, description, meta, needs, programs, action }: SkillRowProps) {
   const [open, setOpen] = useState(false)
@@ -30,15 +29,13 @@ export function SkillRow({ icon, name, description, meta, needs, programs, actio
           onClick={() => setOpen(!open)}
           className="flex min-w-0 flex-1 items-start gap-3 rounded-control p-2 text-left transition-colors hover:bg-hover"
         >
-          <SkillIcon icon={icon} name={name} />
+          <span className="mt-1">
+            <SkillIcon icon={icon} name={name} />
+          </span>
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-2">
               <span className="truncate font-medium">{name}</span>
-              {needs?.programs.some(program => programs[program] === false) && (
-                <span className="shrink-0 rounded-full border border-line-strong px-2 text-warn text-xs">
-                  needs setup
-                </span>
-              )}
+              {needs?.programs.some(program => programs[program] === false) && <Badge tone="warn">needs setup</Badge>}
             </span>
             <span className={`block text-quiet text-sm leading-normal ${open ? 'wrap-anywhere' : 'truncate'}`}>
               {description}
@@ -57,19 +54,14 @@ export function SkillRow({ icon, name, description, meta, needs, programs, actio
 }
 
 function SkillIcon({ icon, name }: { icon: string | null; name: string }) {
-  const tile = 'mt-0.5 size-9 shrink-0 rounded-control'
-  if (icon) return <img src={icon} alt="" className={`${tile} object-contain`} />
-  return (
-    <span aria-hidden className={`${tile} grid place-items-center bg-well font-semibold text-quiet`}>
-      {[...name][0]?.toUpperCase()}
-    </span>
-  )
+  if (icon) return <img src={icon} alt="" className="size-8 shrink-0 rounded-control object-contain" />
+  return <Emblem>{initialOf(name)}</Emblem>
 }
 
 function Needs({ needs, programs }: { needs: SkillNeeds; programs: Programs }) {
   const { secrets, setup } = needs
   return (
-    <div className="flex flex-col gap-1.5 pr-3 pb-2 pl-14 empty:hidden">
+    <div className="flex flex-col gap-1.5 pr-3 pb-2 pl-13 empty:hidden">
       {needs.programs.length + secrets.length > 0 && (
         <p className="flex flex-wrap items-center gap-1.5 text-quiet text-sm">
           Needs:

@@ -54,7 +54,7 @@ function Unconnected() {
   const reconnect = useAppStore(state => state.reconnect)
   const openSettings = useAppStore(state => state.openSettings)
   return (
-    <div role="alert" className="mx-auto max-w-[736px]">
+    <div role="alert" className="mx-auto max-w-column">
       <h2 className="font-semibold text-lg">Can't connect to Letta</h2>
       <p className="mt-1 whitespace-pre-wrap break-words text-quiet leading-normal">{error}</p>
       <div className="mt-3 flex gap-2">

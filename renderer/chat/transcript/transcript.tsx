@@ -38,7 +38,7 @@ export function Transcript() {
         className="h-full overflow-y-auto px-3.5 pt-5 pb-6 [scrollbar-gutter:stable_both-edges]"
       >
         {filled ? (
-          <div ref={content} className="mx-auto max-w-[736px]">
+          <div ref={content} className="mx-auto max-w-column">
             {loadingFirst && (
               <div role="status" aria-label="Loading messages" className="grid place-items-center py-10 text-quiet">
                 <Spinner size={20} />

@@ -1,10 +1,11 @@
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { Column } from '../../ui/layout/screen.tsx'
 import { FullPage } from '../../ui/overlays/full-page.tsx'
 import { ConnectionStatus } from '../../ui/states/connection-status.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { AgentForm } from './agent-form.tsx'
 import { useFirstRead } from './use-first-read.ts'
-import { Waiting } from './waiting.tsx'
 
 /** Everything that can be set for the selected companion. */
 export function AgentSettingsDialog() {
@@ -16,14 +17,12 @@ export function AgentSettingsDialog() {
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   return (
     <FullPage open={open} onClose={() => setOpen(false)} title="Agent settings" subtitle={name}>
-      <div className="h-full overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges]">
-        <div className="mx-auto flex max-w-[640px] flex-col gap-10 py-8">
-          {open && agentId && isConnected && (
-            <AgentSettingsBody key={`${epoch} ${agentId}`} agentId={agentId} backendEpoch={epoch} />
-          )}
-          {!isConnected && <ConnectionStatus />}
-        </div>
-      </div>
+      <Column>
+        {open && agentId && isConnected && (
+          <AgentSettingsBody key={`${epoch} ${agentId}`} agentId={agentId} backendEpoch={epoch} />
+        )}
+        {!isConnected && <ConnectionStatus />}
+      </Column>
     </FullPage>
   )
 }
@@ -34,7 +33,7 @@ function AgentSettingsBody({ agentId, backendEpoch }: { agentId: string; backend
   return (
     <>
       {agent && <AgentForm initial={agent} backendEpoch={backendEpoch} />}
-      {!agent && !error && <Waiting />}
+      {!agent && !error && <Loading />}
       <Failure>{error}</Failure>
     </>
   )

@@ -6,12 +6,12 @@ import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { TextArea } from '../../ui/forms/field.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { useWork } from '../../ui/use-work.ts'
 import { SaveRow } from './save-row.tsx'
 import { StepCount } from './step-count.tsx'
 import { useFirstRead } from './use-first-read.ts'
-import { Waiting } from './waiting.tsx'
 
 /** Ready-made words for whoever reviews the memory updates of a companion. */
 const COMPANION_REVIEW_GUIDANCE = `This agent is a long-term companion to one person. When you review its memory updates, follow these rules:
@@ -28,7 +28,7 @@ export function DreamSettingsPanel({ agentId }: { agentId: string }) {
   return (
     <Section title="Dreaming" lead="While you're away, the agent reflects on recent chats and updates its memory.">
       {stored && <DreamForm key={agentId} agentId={agentId} stored={stored} />}
-      {!stored && !error && <Waiting />}
+      {!stored && !error && <Loading />}
       <Failure>{error}</Failure>
     </Section>
   )

@@ -4,9 +4,9 @@ import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { useWork } from '../../ui/use-work.ts'
 import { useFirstRead } from './use-first-read.ts'
-import { Waiting } from './waiting.tsx'
 
 /** A secret's name as it is typed: "spotify token" becomes SPOTIFY_TOKEN. */
 const asSecretName = (typed: string) => typed.toUpperCase().replace(/[^A-Z0-9_]/g, '_')
@@ -38,7 +38,7 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
       title="Secrets"
       lead="Private values the agent's skills and tools can use, like an API key, without putting them in memory or chats. Values are never shown again."
     >
-      {!names && !error && <Waiting />}
+      {!names && !error && <Loading />}
       {names && names.length > 0 && (
         <ul aria-label="Secrets" className="rounded-box border border-line bg-card">
           {names.map(secret => (

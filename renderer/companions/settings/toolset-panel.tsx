@@ -4,10 +4,10 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { useWork } from '../../ui/use-work.ts'
 import { useFirstRead } from './use-first-read.ts'
-import { Waiting } from './waiting.tsx'
 
 const FRIENDLY = {
   auto: { name: 'Automatic', description: 'Picks the right set for the model. Recommended.' },
@@ -38,7 +38,7 @@ export function ToolsetPanel({ agentId }: { agentId: string }) {
 
   return (
     <Section title="Tools" lead="The built-in tools the agent can use, such as files, commands and the web.">
-      {view ? <Toolsets view={view} picked={busy ? picked : null} onPick={pick} /> : !readError && <Waiting />}
+      {view ? <Toolsets view={view} picked={busy ? picked : null} onPick={pick} /> : !readError && <Loading />}
       <Failure>{readError ?? error}</Failure>
     </Section>
   )

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import { Chevron } from '../../ui/disclosure.tsx'
+import { CARD } from '../../ui/layout/card.tsx'
 import { brandFor } from '../../ui/pictures/brand-for.ts'
 import { BrandLogo } from '../../ui/pictures/brand-logo.tsx'
+import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
-import { Badge } from '../tile.tsx'
 import type { ConnectorList } from '../use-connector-list.ts'
 
 export interface CardProps {
@@ -30,7 +31,7 @@ export function CardFrame({ connector, open, onOpen, toggle, notice, error, chil
   const target = connector.kind === 'command' ? [command, ...args].join(' ') : url
   const keys = [...connector.envKeys, ...connector.headerKeys]
   return (
-    <article aria-label={name} className="rounded-box border border-line bg-card">
+    <article aria-label={name} className={CARD}>
       <div className="flex items-center gap-3 p-1 pr-3">
         <button
           type="button"

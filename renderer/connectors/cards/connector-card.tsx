@@ -4,7 +4,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
-import { Spinner } from '../../ui/states/spinner.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { AccountCard } from './account-card.tsx'
 import { attachmentState, switchedAgents } from './attachment.ts'
 import { CardFrame, type CardProps } from './card-frame.tsx'
@@ -52,7 +52,7 @@ function ComputerCard({ list, connector }: CardProps) {
     >
       <div className="flex items-center gap-2">
         <CardButtons connector={connector} actions={actions} onTools={setTools} />
-        {!tools && !actions.error && <Spinner className="text-quiet" />}
+        {!tools && !actions.error && <Loading />}
       </div>
       {tools && <ToolPicker connectorId={id} tools={tools} onChange={setTools} />}
       {speaks && <VoicePicker list={list} connector={connector} />}

@@ -5,6 +5,7 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { BrandLogo } from '../../ui/pictures/brand-logo.tsx'
+import { EmptyList } from '../../ui/states/empty-state.tsx'
 import { addOrNothing } from '../add-or-nothing.ts'
 import { Tile, Tiles } from '../tile.tsx'
 import { CATALOG, CATEGORIES, type CatalogEntry } from './catalog.ts'
@@ -85,7 +86,7 @@ export function CatalogBrowser({ agentId, connectors, onAdded, onNeedsToken }: C
         value={query}
         onChange={event => setQuery(event.target.value)}
       />
-      {shown.length === 0 && <p className="text-quiet">Nothing matches. Use "Add a server" for anything else.</p>}
+      {shown.length === 0 && <EmptyList>Nothing matches. Use "Add a server" for anything else.</EmptyList>}
       {CATEGORIES.filter(category => shown.some(entry => entry.category === category)).map(category => (
         <div key={category}>
           <h3 className="mb-2 font-medium text-quiet text-sm">{category}</h3>

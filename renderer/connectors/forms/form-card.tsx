@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import { Button } from '../../ui/button.tsx'
+import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 
 /** What each form that adds connectors is given. */
@@ -40,14 +41,7 @@ export function FormCard({
   // The tile that opened it is gone, and may have stood far below.
   useEffect(() => heading.current?.focus(), [])
   return (
-    <form
-      aria-label={title}
-      className="flex flex-col gap-4 rounded-box border border-line-strong bg-card p-4"
-      onSubmit={event => {
-        event.preventDefault()
-        if (ready && !busy) onSubmit()
-      }}
-    >
+    <FormSheet label={title} onSubmit={() => ready && !busy && onSubmit()}>
       <header className="flex flex-wrap items-center justify-between gap-3">
         <h2 ref={heading} tabIndex={-1} className="scroll-mt-32 font-semibold text-lg outline-none">
           {title}
@@ -56,15 +50,14 @@ export function FormCard({
       </header>
       {children}
       <Failure>{error}</Failure>
-      <footer className="flex flex-wrap justify-end gap-2">
-        <div className="mr-auto">{extra}</div>
+      <FormButtons apart={extra}>
         <Button look="plain" disabled={busy} onClick={onCancel}>
           Cancel
         </Button>
         <Button type="submit" look="first" disabled={!ready || busy}>
           {action}
         </Button>
-      </footer>
-    </form>
+      </FormButtons>
+    </FormSheet>
   )
 }

@@ -1,12 +1,13 @@
 // Which program makes pictures, and the way to one. Leaving the card cancels a setup.
+
 import { useEffect, useRef, useState } from 'react'
 import type { SettingsView } from '../../../bridge/records/settings.ts'
 import type { ImageConnectStatus } from '../../../bridge/requests/images.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Select } from '../../ui/forms/field.tsx'
 import { PaletteIcon } from '../../ui/icons.tsx'
+import { Emblem } from '../../ui/pictures/emblem.tsx'
 import { BuiltInCard } from '../built-in-card.tsx'
-import { Emblem } from '../tile.tsx'
 import { ChatGptSection, isConnected } from './chatgpt-section.tsx'
 import { GrokSection } from './grok-section.tsx'
 import { createSetupSession, type SetupPhase, type SetupSession } from './setup-session.ts'

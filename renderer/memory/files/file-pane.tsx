@@ -2,13 +2,14 @@ import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
 import { Button } from '../../ui/button.tsx'
 import { HistoryIcon } from '../../ui/icons.tsx'
-import { EmptyState } from '../../ui/states/empty-state.tsx'
+import { EmptyPane, EmptyState } from '../../ui/states/empty-state.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { WholeText } from '../history-import/whole-text.tsx'
 import { EditBox, NewFileForm } from './file-editors.tsx'
 import { isUnsaved, isWriting, stillNeeded } from './file-mode.ts'
-import { History } from './history.tsx'
-import { IMAGE_NOTE, PaneNote, Waiting } from './pane-note.tsx'
+import { History, ImageNote } from './history.tsx'
+
 import type { FileSession } from './use-file-session.ts'
 
 const TARGET_MISSING = 'The original memory file is no longer available. Your edit has not been saved.'
@@ -39,7 +40,7 @@ function Content({ session }: PaneProps) {
   // What the person has typed stays in sight, whatever becomes of the list.
   if (!isWriting(mode)) {
     if (memory?.error) return null
-    if (!memory || (memory.loading && memory.files.length === 0)) return <Waiting />
+    if (!memory || (memory.loading && memory.files.length === 0)) return <Loading fills />
     if (!memory.enabled) {
       return (
         <EmptyState title="No memory files">
@@ -62,7 +63,11 @@ function Content({ session }: PaneProps) {
       <Toolbar session={session} file={shown} />
       {mode.name === 'view' && <FileText key={shown.path} file={shown} />}
       {mode.name === 'edit' &&
-        (mode.original === null ? <Waiting /> : <EditBox mode={mode} readOnly={paused || busy} onChange={setMode} />)}
+        (mode.original === null ? (
+          <Loading fills />
+        ) : (
+          <EditBox mode={mode} readOnly={paused || busy} onChange={setMode} />
+        ))}
       {mode.name === 'history' && (
         <History
           mode={mode}
@@ -77,8 +82,8 @@ function Content({ session }: PaneProps) {
 
 function FileText({ file }: { file: MemoryFile }) {
   const { kind, content } = file
-  if (kind === 'image') return <PaneNote>{IMAGE_NOTE}</PaneNote>
-  if (!content.trim()) return <PaneNote>This file is empty.</PaneNote>
+  if (kind === 'image') return <ImageNote />
+  if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
       <article className="max-w-3xl">

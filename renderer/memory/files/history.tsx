@@ -1,8 +1,9 @@
 import { Button } from '../../ui/button.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
+import { EmptyPane } from '../../ui/states/empty-state.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import type { HistoryMode } from './file-mode.ts'
 import { isText } from './memory-paths.ts'
-import { IMAGE_NOTE, PaneNote, Waiting } from './pane-note.tsx'
 
 interface HistoryProps {
   mode: HistoryMode
@@ -13,8 +14,8 @@ interface HistoryProps {
 }
 
 export function History({ mode, onPick, onRestore, busy }: HistoryProps) {
-  if (!mode.commits) return <Waiting />
-  if (mode.commits.length === 0) return <PaneNote>This file has no saved history yet.</PaneNote>
+  if (!mode.commits) return <Loading fills />
+  if (mode.commits.length === 0) return <EmptyPane>This file has no saved history yet.</EmptyPane>
   return (
     <div className="flex min-h-0 flex-1">
       <ul aria-label="Versions" className="w-64 max-w-[40%] shrink-0 overflow-y-auto border-line border-r p-2">
@@ -43,9 +44,9 @@ export function History({ mode, onPick, onRestore, busy }: HistoryProps) {
 }
 
 function Version({ mode: { sha, content, current, target }, onRestore, busy }: Omit<HistoryProps, 'onPick'>) {
-  if (sha === null) return <PaneNote>Choose a version to see the file at that point.</PaneNote>
-  if (content === null) return <Waiting />
-  if (target.file.kind === 'image') return <PaneNote>{IMAGE_NOTE}</PaneNote>
+  if (sha === null) return <EmptyPane>Choose a version to see the file at that point.</EmptyPane>
+  if (content === null) return <Loading fills />
+  if (target.file.kind === 'image') return <ImageNote />
   const isCurrent = content === current
   return (
     <>
@@ -62,3 +63,5 @@ function Version({ mode: { sha, content, current, target }, onRestore, busy }: O
     </>
   )
 }
+
+export const ImageNote = () => <EmptyPane>This is an image file. It cannot be shown here.</EmptyPane>

@@ -1,7 +1,7 @@
 import { useMemo, useReducer, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { Button } from '../../ui/button.tsx'
-import { PaneNote } from '../files/pane-note.tsx'
+import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { MemoryGraph } from '../globe/memory-globe.tsx'
 import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 import { ActivityPanel } from './activity/activity-panel.tsx'
@@ -77,11 +77,11 @@ export function MemoryWebContent({ agentId, files, graph, syncPaused, onOpenFile
         {graph.nodes.length > 0 ? (
           <MemoryGraph {...{ graph, selected, highlighted, category }} onSelect={select} onCategoryChange={explore} />
         ) : (
-          <PaneNote>
+          <EmptyPane>
             {files.length === 0
               ? 'No memory files yet. The agent writes them as it learns.'
               : 'The memory index is available in Files. Other memory files will appear here.'}
-          </PaneNote>
+          </EmptyPane>
         )}
         <Legend files={files} shown={graph.nodes.length} hasSelection={!!file} />
       </div>

@@ -1,7 +1,8 @@
 import { memo } from 'react'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { BellIcon } from '../../ui/icons.tsx'
-import { Badge } from '../planning/planning-page.tsx'
+import { Badge } from '../../ui/states/badge.tsx'
+import { EmptyList } from '../../ui/states/empty-state.tsx'
 import { dayKey, dayLabel, timeLabel } from './calendar-days.ts'
 
 export const DAYS_SHOWN = 60
@@ -16,7 +17,7 @@ interface ListProps {
 /** What began before today and still runs stands under its first day. */
 export const Agenda = memo(({ occurrences, ...rest }: ListProps) => {
   const days = [...Map.groupBy(occurrences, dayKey)].sort(([a], [b]) => (a < b ? -1 : 1))
-  if (days.length === 0) return <p className="py-2 text-quiet">Nothing in the next {DAYS_SHOWN} days.</p>
+  if (days.length === 0) return <EmptyList>Nothing in the next {DAYS_SHOWN} days.</EmptyList>
   return (
     <div className="flex flex-col gap-5">
       {days.map(([day, occurrences]) => (

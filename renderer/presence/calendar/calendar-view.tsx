@@ -1,4 +1,5 @@
 // The person's calendar: an agenda or a month, their own events, and the calendars that they brought in.
+
 import { useCallback, useEffect, useReducer, useState } from 'react'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
@@ -6,9 +7,12 @@ import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Choice } from '../../ui/forms/choice.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
+import { Lead } from '../../ui/layout/prose.tsx'
+import { Screen } from '../../ui/layout/screen.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
-import { Loading, PlanningPage, useOpener } from '../planning/planning-page.tsx'
+import { useOpener } from '../planning/use-opener.ts'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
 import { monthOf, today } from './calendar-days.ts'
 import { useCalendarAccess, useListing } from './calendar-listing.ts'
@@ -80,30 +84,28 @@ export function CalendarView() {
   }
 
   return (
-    <PlanningPage title="Calendar" wide>
-      <div className="flex flex-col gap-2">
-        <div className="flex flex-wrap items-center gap-3">
-          <div className="mr-auto">
-            {agentId && (
-              <Checkbox
-                label={`Let ${name} see and add to your calendar`}
-                checked={hasAccess}
-                onChange={may => allow(agentId, may)}
-              />
-            )}
-          </div>
-          <Choice label="Calendar view" quietLabel options={MODES} value={mode} onChange={choose} />
-          {!form && (
-            <Button ref={opener} look="first" onClick={addEvent}>
-              <PlusIcon />
-              New event
-            </Button>
+    <Screen title="Calendar">
+      <Lead>
+        Reminders work while Tallowmere is running{closing}. If you quit it, they can't fire; you'll get one "missed"
+        note when it's back.
+      </Lead>
+      <div className="flex flex-wrap items-center gap-3">
+        <div className="mr-auto">
+          {agentId && (
+            <Checkbox
+              label={`Let ${name} see and add to your calendar`}
+              checked={hasAccess}
+              onChange={may => allow(agentId, may)}
+            />
           )}
         </div>
-        <p className="max-w-xl text-quiet text-sm leading-normal">
-          Reminders work while Tallowmere is running{closing}. If you quit it, they can't fire; you'll get one "missed"
-          note when it's back.
-        </p>
+        <Choice label="Calendar view" quietLabel options={MODES} value={mode} onChange={choose} />
+        {!form && (
+          <Button ref={opener} look="first" onClick={addEvent}>
+            <PlusIcon />
+            New event
+          </Button>
+        )}
       </div>
       {form && (
         <EventForm
@@ -131,6 +133,6 @@ export function CalendarView() {
         agenda && <Agenda occurrences={agenda.occurrences} present={present} onOpen={open} />
       )}
       <Subscriptions onChanged={listAgain} />
-    </PlanningPage>
+    </Screen>
   )
 }

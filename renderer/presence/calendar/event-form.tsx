@@ -4,11 +4,11 @@ import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
+import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
-import { FormSheet } from '../planning/planning-page.tsx'
 import { type DraftTiming, type EventDraft, eventInput, hasValidTiming } from './event-draft.ts'
 import { EventDays, EventOverrides, EventZone } from './event-times.tsx'
 
@@ -52,7 +52,7 @@ export function EventForm({ opened, agentId, agentName, hasAccess, onClose, onDo
   const save = () => run(async () => bridge.saveCalendarEvent(eventInput(draft, timing, agentId)).then(onDone))
 
   return (
-    <FormSheet label={id ? 'Change event' : 'New event'} onSubmit={() => complete && !busy && void save()}>
+    <FormSheet noValidate label={id ? 'Change event' : 'New event'} onSubmit={() => complete && !busy && void save()}>
       <LaterActions current="calendar" />
       {!allDay && <EventZone draft={draft} timing={timing} onTiming={setTiming} />}
       <Field
@@ -116,24 +116,27 @@ export function EventForm({ opened, agentId, agentName, hasAccess, onClose, onDo
         </Failure>
       )}
       <Failure>{error}</Failure>
-      <div className="flex gap-2">
-        {id && (
-          <Button
-            look="plain"
-            className="-ml-3.5"
-            disabled={busy}
-            onClick={() => run(() => bridge.deleteCalendarEvent(id).then(onDone))}
-          >
-            <span className="text-bad">Delete event</span>
-          </Button>
-        )}
-        <Button look="plain" className="ml-auto" disabled={busy} onClick={onClose}>
+      <FormButtons
+        apart={
+          id && (
+            <Button
+              look="plain"
+              className="-ml-3.5"
+              disabled={busy}
+              onClick={() => run(() => bridge.deleteCalendarEvent(id).then(onDone))}
+            >
+              <span className="text-bad">Delete event</span>
+            </Button>
+          )
+        }
+      >
+        <Button look="plain" disabled={busy} onClick={onClose}>
           Cancel
         </Button>
         <Button look="first" type="submit" disabled={busy || !complete}>
           {id ? 'Save' : 'Add'}
         </Button>
-      </div>
+      </FormButtons>
     </FormSheet>
   )
 }

@@ -1,4 +1,5 @@
 // The calendars that the person brought in by their links.
+
 import { useCallback, useEffect, useState } from 'react'
 import type { CalendarSubscriptionView } from '../../../bridge/requests/calendar.ts'
 import { requestFailure } from '../../store/request-failure.ts'
@@ -6,10 +7,12 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { Field } from '../../ui/forms/field.tsx'
+import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
+import { CardList } from '../../ui/layout/card.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
-import { FormSheet, useOpener } from '../planning/planning-page.tsx'
+import { useOpener } from '../planning/use-opener.ts'
 import { localTime } from './calendar-days.ts'
 
 const LINK_HELP = {
@@ -53,60 +56,58 @@ export function Subscriptions({ onChanged }: { onChanged: () => void }) {
   }
 
   return (
-    <div className="mt-4">
-      <Section
-        title="Imported calendars"
-        lead="Show your Google, iCloud or Outlook calendar here, read-only, from its private iCal link. Agents you allow can see these events but not change them."
-      >
-        {list.length > 0 && (
-          <ul className="divide-y divide-line rounded-box border border-line bg-card">
-            {list.map(subscription => {
-              const { id, name, host, status } = subscription
-              return (
-                <li key={id} aria-label={name} className="flex items-center gap-2 px-4 py-3">
-                  <div className="wrap-anywhere min-w-0 flex-1">
-                    <p className="font-medium">{name}</p>
-                    <p className="text-quiet text-sm leading-normal">
-                      <span className={status === 'error' ? 'text-bad' : ''}>{statusLine(subscription)}</span> · {host}
-                    </p>
-                  </div>
-                  <Button
-                    small
-                    disabled={busy}
-                    onClick={() => act(`refresh ${id}`, () => bridge.refreshCalendarSubscription(id))}
-                  >
-                    {running === `refresh ${id}` ? 'Refreshing…' : 'Refresh'}
-                  </Button>
-                  <Button
-                    small
-                    look="plain"
-                    disabled={busy}
-                    onClick={() => act(`remove ${id}`, () => bridge.removeCalendarSubscription(id))}
-                  >
-                    Remove
-                  </Button>
-                </li>
-              )
-            })}
-          </ul>
-        )}
-        {adding ? (
-          <AddingBox
-            running={running}
-            error={error}
-            onCancel={closeBox}
-            onAdd={(name, link) => act('add', () => bridge.addCalendarSubscription(name, link).then(closeBox))}
-          />
-        ) : (
-          <>
-            <Failure>{error}</Failure>
-            <Button ref={opener} className="self-start" onClick={() => setAdding(true)}>
-              Add a calendar link
-            </Button>
-          </>
-        )}
-      </Section>
-    </div>
+    <Section
+      title="Imported calendars"
+      lead="Show your Google, iCloud or Outlook calendar here, read-only, from its private iCal link. Agents you allow can see these events but not change them."
+    >
+      {list.length > 0 && (
+        <CardList>
+          {list.map(subscription => {
+            const { id, name, host, status } = subscription
+            return (
+              <li key={id} aria-label={name} className="flex items-center gap-2 px-4 py-3">
+                <div className="wrap-anywhere min-w-0 flex-1">
+                  <p className="font-medium">{name}</p>
+                  <p className="text-quiet text-sm leading-normal">
+                    <span className={status === 'error' ? 'text-bad' : ''}>{statusLine(subscription)}</span> · {host}
+                  </p>
+                </div>
+                <Button
+                  small
+                  disabled={busy}
+                  onClick={() => act(`refresh ${id}`, () => bridge.refreshCalendarSubscription(id))}
+                >
+                  {running === `refresh ${id}` ? 'Refreshing…' : 'Refresh'}
+                </Button>
+                <Button
+                  small
+                  look="plain"
+                  disabled={busy}
+                  onClick={() => act(`remove ${id}`, () => bridge.removeCalendarSubscription(id))}
+                >
+                  Remove
+                </Button>
+              </li>
+            )
+          })}
+        </CardList>
+      )}
+      {adding ? (
+        <AddingBox
+          running={running}
+          error={error}
+          onCancel={closeBox}
+          onAdd={(name, link) => act('add', () => bridge.addCalendarSubscription(name, link).then(closeBox))}
+        />
+      ) : (
+        <>
+          <Failure>{error}</Failure>
+          <Button ref={opener} className="self-start" onClick={() => setAdding(true)}>
+            Add a calendar link
+          </Button>
+        </>
+      )}
+    </Section>
   )
 }
 
@@ -122,7 +123,7 @@ function AddingBox({ running, error, onCancel, onAdd }: AddingBoxProps) {
   const [link, setLink] = useState('')
   const canAdd = running === null && link.trim() !== ''
   return (
-    <FormSheet label="Add a calendar link" onSubmit={() => canAdd && onAdd(name, link)}>
+    <FormSheet noValidate label="Add a calendar link" onSubmit={() => canAdd && onAdd(name, link)}>
       <Field
         ref={takeFocus}
         label="Calendar name"
@@ -154,14 +155,14 @@ function AddingBox({ running, error, onCancel, onAdd }: AddingBoxProps) {
         The link works like a password, so Tallowmere stores it encrypted and never shows it to agents.
       </p>
       <Failure>{error}</Failure>
-      <div className="flex justify-end gap-2">
+      <FormButtons>
         <Button look="plain" disabled={running !== null} onClick={onCancel}>
           Cancel
         </Button>
         <Button look="first" type="submit" disabled={!canAdd}>
           {running === 'add' ? 'Loading…' : 'Add calendar'}
         </Button>
-      </div>
+      </FormButtons>
     </FormSheet>
   )
 }

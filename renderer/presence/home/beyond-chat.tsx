@@ -3,10 +3,12 @@ import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { CalendarIcon, ClockIcon, MemoryIcon, SendIcon } from '../../ui/icons.tsx'
-import { HomeSection, Territory } from './home-parts.tsx'
+import { Eyebrow } from '../../ui/layout/prose.tsx'
+import { Section } from '../../ui/layout/section.tsx'
 import { presenceCalendarCopy, presenceChannelCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
 import { useCalendarSummary, useChannelSummary, useMemoryActivity, useScheduleSummary } from './presence-readings.ts'
 import type { Rounds } from './presence-refresh.ts'
+import { Territory } from './territory.tsx'
 
 interface TileProps {
   agent: AgentSummary
@@ -14,14 +16,14 @@ interface TileProps {
 }
 
 export const BeyondChat = (props: TileProps) => (
-  <HomeSection eyebrow="Beyond conversation" title="What exists beyond chat">
-    <div className="grid gap-3 @2xl:grid-cols-2">
+  <Section title="What exists beyond chat" beside={<Eyebrow>Beyond conversation</Eyebrow>}>
+    <div className="grid grid-cols-[repeat(auto-fit,minmax(min(280px,100%),1fr))] gap-3">
       <MemoryTile {...props} />
       <ChannelsTile {...props} />
       <SchedulesTile {...props} />
       <CalendarTile {...props} />
     </div>
-  </HomeSection>
+  </Section>
 )
 
 const useIsRemote = () => useAppStore(({ connection }) => connection?.backend === 'remote')

@@ -1,4 +1,5 @@
 // A companion's home: who it is, what needs the person now, what was last said, and what it has beyond chat.
+
 import { useEffect, useMemo, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
@@ -6,10 +7,12 @@ import { modelLabel } from '../../store/model-choice.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
+import { Eyebrow } from '../../ui/layout/prose.tsx'
+import { Column } from '../../ui/layout/screen.tsx'
 import { Avatar } from '../../ui/pictures/avatar.tsx'
+import { Dot, type Tone } from '../../ui/states/dot.tsx'
 import { BeyondChat } from './beyond-chat.tsx'
 import { activityCounts, recentChats } from './chat-activity.ts'
-import { Dot, Eyebrow, type Tone } from './home-parts.tsx'
 import { connectionLine } from './presence-copy.ts'
 import { usePresenceRounds } from './presence-refresh.ts'
 import { RecentChats } from './recent-chats.tsx'
@@ -24,17 +27,13 @@ function Home({ agent }: { agent: AgentSummary }) {
   const recent = useMemo(() => recentChats(chats), [chats])
   const rounds = usePresenceRounds(agent.id, recent.map(({ updatedAt }) => updatedAt).join())
   return (
-    <div className="@container h-full overflow-y-auto bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-local bg-no-repeat">
-      <div className="drags-window h-10" />
-      <div className="mx-auto flex max-w-[864px] flex-col gap-6 px-8 pb-8">
-        <div className="flex flex-col gap-6">
-          <Identity agent={agent} />
-          <NowStrip />
-        </div>
-        <RecentChats agent={agent} chats={recent} rounds={rounds} />
-        <BeyondChat agent={agent} rounds={rounds} />
-      </div>
-    </div>
+    <Column className="bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-local bg-no-repeat pt-4">
+      <div className="drags-window absolute inset-x-0 top-0 h-10" />
+      <Identity agent={agent} />
+      <NowStrip />
+      <RecentChats agent={agent} chats={recent} rounds={rounds} />
+      <BeyondChat agent={agent} rounds={rounds} />
+    </Column>
   )
 }
 

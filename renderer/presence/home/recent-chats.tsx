@@ -2,9 +2,11 @@ import { useShallow } from 'zustand/react/shallow'
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
+import { Eyebrow } from '../../ui/layout/prose.tsx'
+import { Section } from '../../ui/layout/section.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
+import { Dot } from '../../ui/states/dot.tsx'
 import { activityOf } from './chat-activity.ts'
-import { Dot, HomeSection } from './home-parts.tsx'
 import { presencePreviewLine } from './presence-copy.ts'
 import { usePreviews } from './presence-readings.ts'
 import type { Rounds } from './presence-refresh.ts'
@@ -37,13 +39,13 @@ export function RecentChats({ agent, chats, rounds }: RecentChatsProps) {
   }
 
   return (
-    <HomeSection eyebrow="Conversations" title="Recent chats">
+    <Section title="Recent chats" beside={<Eyebrow>Conversations</Eyebrow>}>
       {chats.length > 0 ? (
         <ul className="-mx-3 -mt-1">{chats.map(row)}</ul>
       ) : (
         <p className="min-h-14 text-quiet">{loaded && 'No conversations yet. Start wherever you like.'}</p>
       )}
-    </HomeSection>
+    </Section>
   )
 }
 

@@ -4,9 +4,11 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
+import { Card } from '../../ui/layout/card.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
+import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
-import { Badge, Loading } from '../planning/planning-page.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { channelDisplayName, parseDelivery } from './schedule-prompt.ts'
 import { dateAndTime, scheduleTiming } from './schedule-timing.ts'
 
@@ -53,12 +55,12 @@ export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCard
   }
 
   return (
-    <li aria-label={name} className="flex flex-col gap-1 rounded-box border border-line bg-card px-4 pt-3.5 pb-2.5">
-      <div className="flex items-start gap-4">
-        <div className="flex min-w-0 flex-1 flex-col gap-1">
+    <Card as="li" aria-label={name}>
+      <div className="flex flex-wrap items-start gap-x-4 gap-y-2">
+        <div className="flex min-w-56 flex-1 flex-col gap-1">
           <div className="flex flex-wrap items-center gap-2">
-            <h3 className={`wrap-anywhere font-semibold ${paused || done ? 'text-quiet' : ''}`}>{name}</h3>
-            <Badge accent={cloud !== undefined}>{label}</Badge>
+            <h3 className={`wrap-anywhere font-medium ${paused || done ? 'text-quiet' : ''}`}>{name}</h3>
+            <Badge tone={cloud ? 'accent' : 'neutral'}>{label}</Badge>
             {paused && <Badge>Paused</Badge>}
             {done && <Badge>Done</Badge>}
           </div>
@@ -93,14 +95,14 @@ export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCard
           </div>
         )}
       </div>
-      <div>
+      <div className="-my-1">
         <QuietToggle open={open} onToggle={unfold}>
           <Chevron open={open} />
           Message and history
         </QuietToggle>
       </div>
       {open && (
-        <div className="flex flex-col gap-3 pb-1.5 text-sm leading-normal">
+        <div className="flex flex-col gap-3 text-sm leading-normal">
           <p className="wrap-anywhere max-h-72 overflow-y-auto whitespace-pre-wrap rounded-box bg-panel px-3 py-2">
             {prompt}
           </p>
@@ -123,7 +125,7 @@ export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCard
         </div>
       )}
       <Failure>{error}</Failure>
-    </li>
+    </Card>
   )
 }
 

@@ -3,11 +3,11 @@ import { CHANNEL_IDS, type ChannelAccount } from '../../../bridge/records/channe
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
+import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
-import { FormSheet } from '../planning/planning-page.tsx'
 import { channelDisplayName, HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
 import { firstWhen, timingError, timingFields } from './schedule-when.ts'
 import { WhenFields } from './when-fields.tsx'
@@ -54,7 +54,7 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
   }
 
   return (
-    <FormSheet label={heading} onSubmit={() => complete && !busy && void run(save)}>
+    <FormSheet noValidate label={heading} onSubmit={() => complete && !busy && void run(save)}>
       <div className="flex flex-col gap-2">
         <h2 className="font-semibold text-lg">{heading}</h2>
         <LaterActions current="schedules" />
@@ -122,14 +122,14 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
         </Select>
       )}
       <Failure>{error}</Failure>
-      <div className="flex justify-end gap-2">
+      <FormButtons>
         <Button look="plain" onClick={onClose}>
           Cancel
         </Button>
         <Button look="first" type="submit" busy={busy} disabled={!complete}>
           Save
         </Button>
-      </div>
+      </FormButtons>
     </FormSheet>
   )
 }

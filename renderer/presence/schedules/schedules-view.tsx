@@ -1,4 +1,5 @@
 // A companion's schedules, kept apart by the place that owns and fires them.
+
 import { type ReactNode, useEffect, useReducer, useState } from 'react'
 import type { Backend } from '../../../bridge/records/settings.ts'
 import type { ComputerSummary } from '../../../bridge/requests/execution.ts'
@@ -7,9 +8,13 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
+import { Lead, Note } from '../../ui/layout/prose.tsx'
+import { Screen } from '../../ui/layout/screen.tsx'
 import { Section } from '../../ui/layout/section.tsx'
+import { EmptyList } from '../../ui/states/empty-state.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
-import { Loading, PlanningPage, useOpener } from '../planning/planning-page.tsx'
+import { useOpener } from '../planning/use-opener.ts'
 import { ScheduleCard } from './schedule-card.tsx'
 import { ScheduleForm } from './schedule-form.tsx'
 
@@ -19,9 +24,9 @@ export function SchedulesView() {
   const backend = useAppStore(({ connection }) => connection?.backend)
   const epoch = useAppStore(state => state.backendEpoch)
   return (
-    <PlanningPage title={`${name}'s schedules`}>
+    <Screen title={`${name}'s schedules`}>
       <Schedules key={`${epoch} ${backend} ${agentId}`} agentId={agentId} name={name} backend={backend} />
-    </PlanningPage>
+    </Screen>
   )
 }
 
@@ -48,14 +53,14 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
 
   return (
     <>
-      <div className="flex flex-col gap-1 leading-normal">
-        <p>
+      <div className="flex flex-col gap-2">
+        <Lead>
           Messages {name} gets on a timetable. Tallowmere keeps each schedule tied to the place that owns and fires it.
-        </p>
-        <p className="text-quiet text-sm">
+        </Lead>
+        <Note>
           Ruror Oviva schedules keep firing when Tallowmere is closed. {place} schedules run only while their owning
           runtime is available.
-        </p>
+        </Note>
       </div>
       {runtime.error && <InlineNotice kind="failure">{runtime.error}</InlineNotice>}
       {cloud.error && (
@@ -85,7 +90,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
       {(!runtime.list || !cloud.list) && !runtime.error && <Loading />}
       {/* A list that couldn't be read isn't known to be empty. */}
       {[runtime, cloud].every(({ list, error }) => list?.length === 0 && !error) && !form && (
-        <p className="text-quiet">No schedules yet.</p>
+        <EmptyList>No schedules yet.</EmptyList>
       )}
       <Place name="Ruror Oviva" lead="Stored and fired by Ruror Oviva, even when this app is closed.">
         {cloud.list?.map(schedule => (

@@ -60,9 +60,9 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
 
 /** Stands beside the heading, where it moves nothing when it comes and goes. */
 const Working = ({ busy }: { busy: boolean }) => (
-  <div role="status" className="relative -mb-5">
+  <div role="status" className="relative -mb-6">
     {busy && (
-      <p className="absolute right-0 bottom-full flex items-center gap-2 pb-5 text-quiet">
+      <p className="absolute right-0 bottom-full flex items-center gap-2 pb-4 text-quiet">
         <Spinner size={14} />
         Working…
       </p>
@@ -89,7 +89,7 @@ function Overview({ overview, mods, agentId }: OverviewProps) {
   const { machine, agent, executionComputer } = overview
   const { busy } = mods
   return (
-    <div className="mt-3 flex flex-col gap-9">
+    <div className="flex flex-col gap-8">
       <ModsSwitch off={overview.off} busy={busy} onChange={mods.switchOff} />
       {executionComputer && (
         <InlineNotice>

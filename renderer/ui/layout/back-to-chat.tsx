@@ -13,7 +13,7 @@ export function BackToChat({ onNavigate }: { onNavigate?: (navigate: () => void)
       look="plain"
       small
       title={label}
-      className="-ml-2.5 max-w-[min(240px,30%)]"
+      className="max-w-[min(240px,100%)]"
       onClick={() => (onNavigate ? onNavigate(navigate) : navigate())}
     >
       <ChevronLeftIcon className="-mx-1 shrink-0" />

@@ -22,7 +22,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, aside }:
         aria-label={label}
         className={
           aside
-            ? 'flex w-52 shrink-0 flex-col gap-0.5 overflow-y-auto border-line border-r p-2.5'
+            ? 'flex w-sidebar shrink-0 flex-col gap-0.5 overflow-y-auto border-line border-r bg-sidebar p-2.5'
             : 'flex shrink-0 gap-1 border-line border-b'
         }
       >
@@ -45,7 +45,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, aside }:
         <Base.Panel
           key={tab.id}
           value={tab.id}
-          className={`min-w-0 -outline-offset-2 ${aside ? 'min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]' : ''}`}
+          className={`min-w-0 -outline-offset-2 ${aside ? 'min-h-0 flex-1' : ''}`}
         >
           {tab.panel}
         </Base.Panel>

@@ -1,5 +1,7 @@
 import { Icon } from '../icons.tsx'
+import { initialOf } from './avatar.tsx'
 import { brandIcons } from './brand-icons.ts'
+import { Emblem } from './emblem.tsx'
 
 interface BrandLogoProps {
   /** A name in the table of icons; without one the label's first letter stands in. */
@@ -11,23 +13,13 @@ interface BrandLogoProps {
 /** The tile by which a service is recognised. */
 export function BrandLogo({ brand, label, px = 32 }: BrandLogoProps) {
   const icon = brand === null ? undefined : brandIcons[brand]
-  const tile = 'grid shrink-0 select-none place-items-center rounded-control'
-  if (!icon)
-    return (
-      <span
-        aria-hidden
-        style={{ width: px, height: px, fontSize: px * 0.45 }}
-        className={`${tile} bg-well font-semibold text-quiet`}
-      >
-        {label.trim().charAt(0).toUpperCase() || '?'}
-      </span>
-    )
+  if (!icon) return <Emblem px={px}>{initialOf(label)}</Emblem>
   const colour = isDark(icon.colour) ? undefined : icon.colour
   return (
     <span
       title={icon.title}
       style={{ width: px, height: px, background: colour && `${colour}1f` }}
-      className={`${tile} bg-well`}
+      className="grid shrink-0 select-none place-items-center rounded-control bg-well"
     >
       <Icon
         role="img"

@@ -8,6 +8,7 @@ interface EmptyStateProps {
   actions?: ReactNode
 }
 
+/** A whole screen that has nothing to show yet. */
 export function EmptyState({ icon, title, children, actions }: EmptyStateProps) {
   return (
     <div className="grid h-full place-items-center p-8">
@@ -20,3 +21,17 @@ export function EmptyState({ icon, title, children, actions }: EmptyStateProps) 
     </div>
   )
 }
+
+/** Holds the place of a list that has nothing in it. */
+export const EmptyList = ({ children }: { children: ReactNode }) => (
+  <p className="wrap-anywhere rounded-box border border-line-strong border-dashed p-4 text-center text-quiet leading-normal">
+    {children}
+  </p>
+)
+
+/** Stands in the middle of a pane that has nothing to show. */
+export const EmptyPane = ({ children }: { children: ReactNode }) => (
+  <p className="grid h-full flex-1 place-items-center text-balance p-8 text-center text-quiet leading-normal">
+    {children}
+  </p>
+)

@@ -24,7 +24,7 @@ export function InlineNotice({ kind = 'info', actions, className = '', children 
       className={`flex items-start gap-3 rounded-box border px-3 py-2.5 leading-normal ${box} ${className}`}
     >
       <span className="mt-[3px] shrink-0">{icon}</span>
-      <div className="min-w-0 flex-1">{children}</div>
+      <div className="wrap-anywhere min-w-0 flex-1">{children}</div>
       {actions && <div className="-my-[3px] flex shrink-0 gap-2">{actions}</div>}
     </div>
   )

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
 import { Failure } from '../../../ui/states/failure.tsx'
+import { Loading } from '../../../ui/states/loading.tsx'
 import { TextLink } from '../../../ui/text-link.tsx'
-import { Waiting } from '../../files/pane-note.tsx'
 import { PanelHeading } from '../panel-parts.tsx'
 import { ago, dreamSummary, isDream, whenAndWho } from './commits.ts'
 import { CommitChanges, DreamChanges } from './diff-view.tsx'
@@ -30,7 +30,7 @@ export function ActivityPanel({ activity }: { activity: Activity }) {
       {commits && <Heatmap commits={commits} day={day} onDay={activity.chooseDay} />}
       {dreams[0] && <LastDream activity={activity} dream={dreams[0]} count={dreams.length} />}
       <Failure>{error}</Failure>
-      {!commits && !error && <Waiting />}
+      {!commits && !error && <Loading />}
       {day !== null && <TextLink onClick={activity.showAllDays}>Showing {day} · show all</TextLink>}
       {commits && visible.length === 0 && <p className="text-quiet">No memory changes yet.</p>}
       <ul className="-mx-2 empty:hidden">

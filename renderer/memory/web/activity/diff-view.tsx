@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { Failure } from '../../../ui/states/failure.tsx'
-import { Waiting } from '../../files/pane-note.tsx'
+import { Loading } from '../../../ui/states/loading.tsx'
 import type { DiffFile, DiffLine } from './unified-diff.ts'
 
 const LINES: Record<DiffLine['kind'], { mark: string; look: string }> = {
@@ -54,7 +54,7 @@ interface ChangesProps {
 
 export function CommitChanges({ diff, error, dream }: ChangesProps & { dream: boolean }) {
   if (error) return <Failure>{error}</Failure>
-  if (!diff) return <Waiting />
+  if (!diff) return <Loading />
   if (dream && diff.length === 0) return <p className="text-quiet text-sm">No file changes in this dream commit.</p>
   return <DiffView files={diff} />
 }

@@ -1,0 +1,12 @@
+import { useEffect, useRef } from 'react'
+
+/** The `ref` of the button that opens a form, and has the keyboard again when that is gone. */
+export function useOpener(isOpen: boolean) {
+  const opener = useRef<HTMLButtonElement>(null)
+  const wasOpen = useRef(false)
+  useEffect(() => {
+    if (wasOpen.current && !isOpen && document.activeElement === document.body) opener.current?.focus()
+    wasOpen.current = isOpen
+  }, [isOpen])
+  return opener
+}
