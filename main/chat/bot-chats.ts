@@ -6,6 +6,7 @@ import { startsFresh } from '../companions/starts-fresh.ts'
 import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { runtimeIdle } from '../runtime/control-probes.ts'
+import { resultWithin } from '../system/time-limit.ts'
 
 /** The list of chats doesn't wait longer for a gateway that is slow to start; it is read again every few seconds. */
 const ROUTES_WITHIN_MS = 3_000
@@ -15,9 +16,8 @@ export type BotRoutes = Pick<Channels, 'companionRoutes' | 'releaseArchivedChat'
 /** The channel of each chat that has a route, by chat id; "default" is the main chat. */
 export async function channelsOfChats(live: ChatRuntime, routes: BotRoutes | undefined, agentId: string) {
   if (!routes || !live.settings.channelsUsed()) return new Map<string, string>()
-  const late = Promise.withResolvers<[]>()
-  const cancel = live.clock.after(ROUTES_WITHIN_MS, () => late.resolve([]))
-  const found = await Promise.race([routes.companionRoutes(agentId).catch(() => []), late.promise]).finally(cancel)
+  const asked = routes.companionRoutes(agentId).catch(() => [])
+  const found = await resultWithin(live.clock, asked, ROUTES_WITHIN_MS, [])
   return new Map<string, string>(found.map(route => [route.conversationId, route.channelId]))
 }
 

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { mainChatId } from '../live/chat-ids.ts'
+import { pause } from '../system/clock.ts'
 import type { MessageRoad } from './message-road.ts'
 import { sendMessage } from './turn/send-message.ts'
 
@@ -19,7 +20,7 @@ export async function sendReminderNote(road: MessageRoad, agentId: string, text:
     } catch (failure) {
       if (!/still working/i.test(String(failure))) throw failure
     }
-    await new Promise<void>(resolve => road.live.clock.after(BUSY_WAIT_MS, resolve))
+    await pause(road.live.clock, BUSY_WAIT_MS)
   }
   throw new Error("The agent's main chat stayed busy.")
 }

@@ -1,6 +1,6 @@
 import type { AgentClient, NewAgent } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
-import type { Clock } from '../system/clock.ts'
+import { type Clock, pause } from '../system/clock.ts'
 import { readPages } from './record-pages.ts'
 
 const LOOKS = 24
@@ -23,7 +23,7 @@ export async function patientCreation(client: AgentClient, clock: Clock) {
       if (!known || !describeError(failure).startsWith('Timed out waiting for')) throw failure
       console.warn(`[agents] creating ${fields.name} is slow; looking for it`)
       for (let look = 0; look < LOOKS; look++) {
-        await new Promise<void>(resolve => clock.after(LOOK_EVERY_MS, resolve))
+        await pause(clock, LOOK_EVERY_MS)
         const agents = await everybody().catch(() => [])
         const created = agents.find(agent => !known.has(agent.id) && agent.name === fields.name)
         if (created) return created.id

@@ -15,10 +15,11 @@ export function callCloud(
   limitMs: number,
   { baseUrl, token }: CloudAuth,
   path: string,
-  init?: RequestInit,
+  init?: RequestInit & { headers?: Record<string, string> },
 ) {
   return withTimeLimit(clock, limitMs, async signal => {
     const headers = {
+      ...init?.headers,
       Authorization: `Bearer ${token}`,
       ...(init?.body != null && { 'Content-Type': 'application/json' }),
     }

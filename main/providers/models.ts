@@ -1,6 +1,7 @@
 // The one list of models that every choice of a model works with.
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { pause } from '../system/clock.ts'
 import { type CloudAccess, callCloud } from './cloud-api.ts'
 import { groupModels, type ModelEntry } from './model-groups.ts'
 import { type CloudProviderDetails, handlePrefix, modelSource } from './model-source.ts'
@@ -39,7 +40,7 @@ export class Models {
     let list = await this.#ask(refresh)
     const waits = refresh && this.#connectionsJustChanged()
     for (let retry = 0; waits && isSettling(list) && retry < AVAILABILITY_RETRIES; retry++) {
-      await new Promise<void>(done => this.#live.clock.after(AVAILABILITY_RETRY_MS, done))
+      await pause(this.#live.clock, AVAILABILITY_RETRY_MS)
       list = await this.#ask(false)
     }
     const { entries, available } = list

@@ -2,12 +2,13 @@
 // to the window, and it ends when the person has signed in.
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
+import { systemClock } from '../system/clock.ts'
 import { endProcessTree, hasEnded } from '../system/programs/process-tree.ts'
+import { settledWithin } from '../system/settled-within.ts'
 import type { CloudAccess } from './cloud-api.ts'
 import type { Providers } from './providers.ts'
 import { cleanLine, OutputLines, readSignInOutput } from './sign-in-output.ts'
@@ -138,7 +139,7 @@ export class ProviderSignIns {
     const session = this.#sessions.get(sessionId)
     if (!session) return
     const closed = new Promise(done => session.child.once('close', done))
-    await Promise.race([closed, wait(LAST_WORDS_MS, undefined, { ref: false })])
+    await settledWithin(systemClock, closed, LAST_WORDS_MS)
     if (code !== 0) return this.#finish(sessionId, failureIn(session.output.lines) ?? NOT_COMPLETED)
     const connected = await session.isConnected()
     if (connected) this.#services.providers.noteSignIn()

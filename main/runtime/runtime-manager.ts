@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { endProcessTree, listProcesses } from '../system/programs/process-tree.ts'
+import { resultWithin } from '../system/time-limit.ts'
 import type { LettaProgram } from './letta-program.ts'
 import { RestartPolicy } from './restart-policy.ts'
 import { type LogLevel, type RuntimeStartOptions, startRuntimeProcess } from './runtime-process.ts'
@@ -263,9 +264,7 @@ export class RuntimeManager extends EventEmitter<RuntimeEvents> {
       () => true,
       () => false,
     )
-    const { promise: timeUp, resolve } = Promise.withResolvers<boolean>()
-    const cancel = this.#clock.after(limitMs, () => resolve(false))
-    return Promise.race([gone, timeUp]).finally(cancel)
+    return resultWithin(this.#clock, gone, limitMs, false)
   }
 
   #log(level: LogLevel, line: string): void {

@@ -1,10 +1,10 @@
 // The schedules that Ruror Oviva keeps and fires. They are only read.
 import type { Backend } from '../../bridge/records/settings.ts'
 import type { CloudSchedule, ScheduleRun } from '../../bridge/requests/schedules.ts'
+import { callCloud, unanswered } from '../providers/cloud-api.ts'
 import type { CloudAuth } from '../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../system/clock.ts'
 import { cutText } from '../system/cut-text.ts'
-import { withTimeLimit } from '../system/time-limit.ts'
 import {
   ANOTHER_COMPANION,
   boundedText,
@@ -115,25 +115,16 @@ function schedulesPath(agentId: string): string {
   return `/v1/agents/${agentId}/schedule`
 }
 
-async function request({ baseUrl, token }: CloudAuth, path: string, clock: Clock): Promise<unknown> {
-  const headers = { Authorization: `Bearer ${token}`, Accept: 'application/json' }
-  const { ok, status, body } = await withTimeLimit(clock, REQUEST_TIMEOUT_MS, async signal => {
-    try {
-      const response = await fetch(`${baseUrl}${path}`, { headers, signal })
-      return { ok: response.ok, status: response.status, body: await response.text() }
-    } catch (cause) {
-      throw new Error(
-        signal.aborted
-          ? "Ruror Oviva didn't answer the schedule request in time."
-          : "Tallowmere couldn't reach Ruror Oviva. Check your internet connection and try again.",
-        { cause },
-      )
-    }
+async function request(auth: CloudAuth, path: string, clock: Clock): Promise<unknown> {
+  const init = { headers: { Accept: 'application/json' } }
+  const { ok, status, text } = await callCloud(clock, REQUEST_TIMEOUT_MS, auth, path, init).catch(cause => {
+    if (cause.name !== 'TimeoutError') throw unanswered(cause)
+    throw new Error("Ruror Oviva didn't answer the schedule request in time.", { cause })
   })
   // A refusal may repeat what was sent.
-  if (!ok) throw new Error(cloudError(status, body.replaceAll(token, '…')))
+  if (!ok) throw new Error(cloudError(status, text.replaceAll(auth.token, '…')))
   try {
-    return JSON.parse(body)
+    return JSON.parse(text)
   } catch {
     throw new Error('Ruror Oviva returned invalid schedule data.')
   }

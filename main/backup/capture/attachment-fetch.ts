@@ -3,6 +3,7 @@
 import { lookup } from 'node:dns/promises'
 import { get } from 'node:https'
 import { isIPv4 } from 'node:net'
+import { unlessAborted } from '../../system/unless-aborted.ts'
 
 export const MAX_BYTES = 20 * 1024 * 1024
 const MAX_REDIRECTS = 3
@@ -76,11 +77,8 @@ export function publicAddress(address: string): boolean {
 
 /** Stops waiting once the signal fires; the operation itself may go on. */
 export function bounded<Result>(operation: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const timeUp = () => reject(new Error('timeout'))
-    if (signal.aborted) timeUp()
-    else signal.addEventListener('abort', timeUp)
-    operation.then(resolve, reject).finally(() => signal.removeEventListener('abort', timeUp))
+  return unlessAborted(operation, signal).catch(error => {
+    throw signal.aborted && error === signal.reason ? new Error('timeout') : error
   })
 }
 

@@ -3,6 +3,7 @@ import { type AttachedRepository, createRestClient } from '#letta-client'
 import { readWithRetry } from '../../memory/cloud-failures.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import { type LettaSignIn, lettaCloudApiUrl } from '../../settings/sign-in/letta-sign-in.ts'
+import { fetchUntil } from '../../system/fetch-until.ts'
 import { BackupSourceError, backupSourceFailure } from '../source-error.ts'
 import {
   captureCloudGit,
@@ -58,9 +59,3 @@ export async function attachedRepositoryFiles(
   }
   return captures
 }
-
-/** The listing takes no signal of its own. */
-const fetchUntil =
-  (signal?: AbortSignal): typeof fetch =>
-  (address, init) =>
-    fetch(address, { ...init, signal: AbortSignal.any([init?.signal, signal].filter(given => given != null)) })

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { AppEvent } from '../../../bridge/events.ts'
 import type { BackupCheck, BackupInfo } from '../../../bridge/requests/backups.ts'
 import { cutText } from '../../system/cut-text.ts'
+import { OneAtATime } from '../../system/one-at-a-time.ts'
 import { BackupError, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'
@@ -32,7 +33,7 @@ export class BackupRuns {
   readonly #services: RunServices
   readonly #throwAwayRuns = new Set<Promise<unknown>>()
   readonly #temporaryFolders = new Set<string>()
-  #queue: Promise<unknown> = Promise.resolve()
+  readonly #queue = new OneAtATime()
   #lifetime = new AbortController()
 
   constructor(services: RunServices) {
@@ -47,9 +48,7 @@ export class BackupRuns {
     if (this.running.has(agentId)) throw new BackupError('A backup of this companion is already running.')
     this.running.add(agentId)
     const { signal } = this.#lifetime
-    const run = this.#queue.then(() => this.#routineRun(agentId, full, signal))
-    this.#queue = run.catch(() => {})
-    return run
+    return this.#queue.run(() => this.#routineRun(agentId, full, signal))
   }
 
   /** Newest first. */
@@ -85,7 +84,7 @@ export class BackupRuns {
   }
 
   async whenEnded(): Promise<void> {
-    await Promise.allSettled([this.#queue, ...this.#throwAwayRuns])
+    await Promise.allSettled([this.#queue.whenEnded(), ...this.#throwAwayRuns])
     for (const folder of this.#temporaryFolders) this.#remove(folder)
   }
 

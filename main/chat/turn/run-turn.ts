@@ -4,6 +4,7 @@ import { describeError } from '../../../bridge/describe-error.ts'
 import { blockHandoffControls, isHandoffError, observeTurnExecution } from '../../execution/owner/handoff.ts'
 import { runtimeScope } from '../../live/chat-ids.ts'
 import type { DesktopAcceptance } from '../../live/turn.ts'
+import { settledWithin } from '../../system/settled-within.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { type ReadReply, readReply } from './read-reply.ts'
 import type { RunningTurn } from './running-turn.ts'
@@ -167,8 +168,5 @@ function holdUncertain({ live, execution }: MessageRoad, turn: RunningTurn): voi
 /** A runtime of this application that died ends the turn itself, and says so. */
 async function runtimeLoss({ live }: MessageRoad, turn: RunningTurn): Promise<void> {
   if (!live.connection.server || turn.executionClient || turn.isOver || turn.handoffBlocked || turn.lostBecause) return
-  const { promise: timeUp, resolve } = Promise.withResolvers<void>()
-  const cancel = live.clock.after(LOSS_NEWS_MS, resolve)
-  await Promise.race([turn.ended, timeUp])
-  cancel()
+  await settledWithin(live.clock, turn.ended, LOSS_NEWS_MS)
 }

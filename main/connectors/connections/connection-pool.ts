@@ -4,6 +4,7 @@ import type { connectToolServer, ToolServer, ToolServerConfig, ToolServerResult,
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { Clock } from '../../system/clock.ts'
 import { settledWithin } from '../../system/settled-within.ts'
+import { withTimeLimit } from '../../system/time-limit.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { CONNECTOR_GONE } from '../stored/connector-list.ts'
@@ -165,19 +166,18 @@ export class ConnectionPool {
   async #connectOwned(config: ToolServerConfig, cancel: AbortSignal): Promise<ToolServer> {
     cancel.throwIfAborted()
     const { clock, connect, appVersion } = this.#needs
-    const limit = new AbortController()
-    const clearLimit = clock.after(CONNECT_LIMIT_MS, () => limit.abort(new Error(NO_ANSWER)))
-    const signal = AbortSignal.any([cancel, limit.signal])
-    try {
-      const server = await connect(config, { client: { name: 'Tallowmere', version: appVersion }, signal })
-      if (!signal.aborted) return server
-      await this.#closeTransport(server)
-      throw signal.reason
-    } catch (error) {
-      throw signal.aborted ? signal.reason : error
-    } finally {
-      clearLimit()
+    const connectInTime = async (limit: AbortSignal) => {
+      const signal = AbortSignal.any([cancel, limit])
+      try {
+        const server = await connect(config, { client: { name: 'Tallowmere', version: appVersion }, signal })
+        if (!signal.aborted) return server
+        await this.#closeTransport(server)
+        throw signal.reason
+      } catch (error) {
+        throw signal.aborted ? signal.reason : error
+      }
     }
+    return withTimeLimit(clock, CONNECT_LIMIT_MS, connectInTime, NO_ANSWER)
   }
 
   #ownedAttempt<Result>(run: (signal: AbortSignal) => Promise<Result>): Attempt<Result> {

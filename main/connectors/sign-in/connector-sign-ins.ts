@@ -3,6 +3,7 @@ import type { authorizeMcpServerWithStorage } from '#letta-client'
 import type { ConnectorSignIn, StoredConnector } from '../../settings/connector-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'
+import { withTimeLimit } from '../../system/time-limit.ts'
 import { CLOSING, messageOf, shownText } from '../connections/connector-failure.ts'
 import type { ConnectorList } from '../stored/connector-list.ts'
 import { isBrowserUrl, isSameSite, regionalUrl, savedSignInKey } from './addresses.ts'
@@ -137,12 +138,9 @@ export class ConnectorSignIns {
     return { url, oauth: { ...tokens, clientId, ...(clientSecret && { clientSecret }) } }
   }
 
-  async #inTime<Result>(signIn: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
-    const limit = new AbortController()
-    const clear = this.#needs.clock.after(SIGN_IN_LIMIT_MS, () =>
-      limit.abort(new Error('Sign-in timed out. Try again.')),
-    )
-    return signIn(AbortSignal.any([limit.signal, this.#quit.signal])).finally(clear)
+  #inTime<Result>(signIn: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const untilQuit = (limit: AbortSignal) => signIn(AbortSignal.any([limit, this.#quit.signal]))
+    return withTimeLimit(this.#needs.clock, SIGN_IN_LIMIT_MS, untilQuit, 'Sign-in timed out. Try again.')
   }
 
   /** The address comes from a stranger, and the system would open any kind. */

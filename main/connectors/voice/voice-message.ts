@@ -3,7 +3,7 @@ import type { ToolServer } from '#letta-client'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
 import { DEFAULT_VOICE_MODEL } from '../../../bridge/services/voice-model.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
-import type { Clock } from '../../system/clock.ts'
+import { type Clock, pause } from '../../system/clock.ts'
 import { cutText } from '../../system/cut-text.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { textArgument } from '../../tools/agent-tool.ts'
@@ -68,7 +68,7 @@ class SpeechService {
     while (clock.now() < deadline) {
       if (signal?.aborted) throw new Error('Stopped.')
       const seconds = Math.min(10, Math.max(1, Number(status.poll_after_seconds) || 2))
-      await new Promise<void>(resolve => clock.after(seconds * 1000, resolve))
+      await pause(clock, seconds * 1000)
       if (signal?.aborted) throw new Error('Stopped.')
       const { text } = await this.ask('creative_get_flow_run_status', question, signal)
       status = parseJsonText(text)

@@ -4,6 +4,7 @@ import { mkdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SkillSummary } from '../../../bridge/requests/skills.ts'
 import type { ControlConnection } from '../../runtime/control-connection.ts'
+import { OneAtATime } from '../../system/one-at-a-time.ts'
 import { renamePatiently } from '../../system/patient-rename.ts'
 import type { DownloadedSkill } from './download-skill.ts'
 import { skillFolder, skillLinkName, strictlyInside } from './skill-names.ts'
@@ -11,7 +12,7 @@ import { skillFolder, skillLinkName, strictlyInside } from './skill-names.ts'
 export class ComputerSkills {
   readonly #root: string
   readonly #control: Pick<ControlConnection, 'request'>
-  #lastChange: Promise<unknown> = Promise.resolve()
+  readonly #changes = new OneAtATime()
 
   constructor(root: string, control: Pick<ControlConnection, 'request'>) {
     this.#root = root
@@ -20,7 +21,7 @@ export class ComputerSkills {
 
   /** The new version is written beside the old one, which serves until the runtime has taken the new. */
   install({ name, files }: DownloadedSkill): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#changes.run(async () => {
       const folder = join(this.#root, name)
       if (!strictlyInside(this.#root, folder)) throw new Error('Skill folder must stay inside the skills directory.')
       // No skill's name holds a "~".
@@ -44,7 +45,7 @@ export class ComputerSkills {
 
   /** A skill that was switched on from another place is only switched off: its files aren't ours. */
   remove(skill: SkillSummary): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#changes.run(async () => {
       const copy = await this.#ownCopy(skillFolder(skill.path))
       await this.#control.request('skill_disable', { name: skillLinkName(skill) })
       if (copy) await removeFolder(copy)
@@ -58,12 +59,6 @@ export class ComputerSkills {
     } catch {
       return null
     }
-  }
-
-  #inTurn(change: () => Promise<void>): Promise<void> {
-    const done = this.#lastChange.then(change)
-    this.#lastChange = done.catch(() => {})
-    return done
   }
 }
 

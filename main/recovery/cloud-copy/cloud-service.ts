@@ -1,6 +1,7 @@
 // How a recovery reaches Ruror Oviva: with the credential of the moment of its preview, and never twice for one thing.
 import { createAgentClient, createRestClient, type NewAgent, type RestClient } from '#letta-client'
 import { cloudGitEnvironment, cloudGitUrl } from '../../backup/cloud/cloud-git.ts'
+import { fetchUntil } from '../../system/fetch-until.ts'
 import { passingWork } from '../passing-work.ts'
 import { RemoteRepository } from './remote-repository.ts'
 
@@ -22,7 +23,7 @@ export const agentAddress = (agentId: string) => `/v1/agents/${encodeURIComponen
 /** A quit waits a little for a request that changes something, so that what it made is known and fenced. */
 const fetchUntilQuit: typeof fetch = (address, init) => {
   const quit = init?.method === 'GET' ? passingWork.signal : passingWork.lastCall
-  return fetch(address, { ...init, signal: AbortSignal.any([quit, ...(init?.signal ? [init.signal] : [])]) })
+  return fetchUntil(quit)(address, init)
 }
 
 export class CloudService {

@@ -2,6 +2,7 @@
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { Clock } from '../../system/clock.ts'
 import { every } from '../../system/every.ts'
+import { OneAtATime } from '../../system/one-at-a-time.ts'
 import type { CalendarFile } from '../calendar/calendar-file.ts'
 import type { Subscriptions } from '../feeds/subscriptions.ts'
 import { DeliveryRecord } from './delivery-record.ts'
@@ -33,7 +34,7 @@ export class Reminders {
   #endTicker: (() => void) | undefined
   #isTicking = false
   #refreshedAt = Number.NEGATIVE_INFINITY
-  #lastPass: Promise<unknown> = Promise.resolve()
+  readonly #passes = new OneAtATime()
 
   constructor(file: CalendarFile, feeds: Feeds, clock: Clock) {
     this.#file = file
@@ -80,9 +81,7 @@ export class Reminders {
   }
 
   #deliverDue(): Promise<void> {
-    const pass = this.#lastPass.then(() => this.#ways && this.#deliverDueOnce(this.#ways, this.#clock.now()))
-    this.#lastPass = pass.catch(() => {})
-    return pass
+    return this.#passes.run(() => this.#ways && this.#deliverDueOnce(this.#ways, this.#clock.now()))
   }
 
   /** The person is told of everything, and that is recorded, before any companion is waited for. */

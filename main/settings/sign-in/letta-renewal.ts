@@ -1,4 +1,5 @@
 import type { Clock } from '../../system/clock.ts'
+import { resultWithin } from '../../system/time-limit.ts'
 import type { LettaCredential } from '../connection-settings.ts'
 import { SecretStorageUnavailableError } from '../secrets.ts'
 import type { Settings } from '../settings-store.ts'
@@ -88,10 +89,7 @@ export class LettaRenewal {
   /** For the end of the application: an answer under way has spent the old refresh token, so it must still be kept. */
   async whenRenewed(): Promise<void> {
     if (!this.#inFlight) return
-    const timeUp = Promise.withResolvers<void>()
-    const cancel = this.#clock.after(LAST_ANSWER_MS, timeUp.resolve)
-    await Promise.race([this.#inFlight.result, timeUp.promise])
-    cancel()
+    await resultWithin(this.#clock, this.#inFlight.result, LAST_ANSWER_MS, null)
   }
 
   #check = () => {

@@ -1,4 +1,5 @@
 import { type Clock, systemClock } from '../../system/clock.ts'
+import { withTimeLimit } from '../../system/time-limit.ts'
 import { requiredBuildValue } from '../build-values.ts'
 import type { ConnectionConfig, LettaCredential } from '../connection-settings.ts'
 import type { Settings } from '../settings-store.ts'
@@ -123,14 +124,12 @@ export class LettaSignIn {
     this.#settings.saveLettaCredential(null)
     this.#renewal.startOver(null)
     if (!credential) return
-    const limit = new AbortController()
-    const stopTimer = this.#clock.after(REVOKE_LIMIT_MS, () => limit.abort(new Error('Letta did not answer in time.')))
     try {
-      await revokeCredential(this.#service(), credential.refreshToken, limit.signal)
+      await withTimeLimit(this.#clock, REVOKE_LIMIT_MS, signal =>
+        revokeCredential(this.#service(), credential.refreshToken, signal),
+      )
     } catch {
       // The sign-in is forgotten here, whatever Letta makes of it.
-    } finally {
-      stopTimer()
     }
   }
 

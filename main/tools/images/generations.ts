@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import type { ImageComputer } from '../../providers/image-setup/image-programs.ts'
 import type { Clock } from '../../system/clock.ts'
+import { OneAtATime } from '../../system/one-at-a-time.ts'
 import { ChildPrograms, type CommandLine } from '../../system/programs/child-programs.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { foreignWords } from '../../system/without-secrets.ts'
@@ -30,7 +31,7 @@ export class Generations {
   readonly #programs = new ChildPrograms()
   /** The temporary folders that are still there. */
   readonly #folders = new Set<string>()
-  #queue: Promise<unknown> = Promise.resolve()
+  readonly #queue = new OneAtATime()
   #closing = new AbortController()
 
   constructor(studio: Studio) {
@@ -41,9 +42,7 @@ export class Generations {
   generateImage(order: Order): Promise<string> {
     const { signal } = this.#closing
     order.log(`queued (${order.engine})`)
-    const picture = this.#queue.then(() => this.#generate(order, signal))
-    this.#queue = picture.catch(() => {})
-    return picture
+    return this.#queue.run(() => this.#generate(order, signal))
   }
 
   /** For the end of the application: the running one is stopped, and none begins any more, until `reopen`. */
@@ -53,7 +52,7 @@ export class Generations {
 
   /** Fails when a program that was told to end lives on. */
   async whenEnded(): Promise<void> {
-    await this.#queue
+    await this.#queue.whenEnded()
     await this.#programs.whenEnded()
     await Promise.all([...this.#folders].map(folder => this.#remove(folder, 1)))
   }

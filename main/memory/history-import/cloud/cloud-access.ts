@@ -3,6 +3,7 @@ import { createRestClient, type Repositories } from '#letta-client'
 import type { Settings } from '../../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../../settings/sign-in/letta-sign-in.ts'
 import { type Clock, pause } from '../../../system/clock.ts'
+import { fetchUntil } from '../../../system/fetch-until.ts'
 import { withoutSecrets } from '../../../system/without-secrets.ts'
 import { cloudErrorInfo, readWithRetry } from '../../cloud-failures.ts'
 
@@ -94,8 +95,7 @@ export class HistoryCloudAccess {
     this.#checkAccount()
     const { baseUrl, token } = await this.#account.lettaSignIn.cloudAuth()
     this.#checkAccount()
-    const stoppable: typeof fetch = (address, init) =>
-      fetch(address, { ...init, signal: AbortSignal.any([this.#signal, ...(init?.signal ? [init.signal] : [])]) })
+    const stoppable = fetchUntil(this.#signal)
     try {
       return await call(createRestClient({ apiKey: token, baseUrl, maxRetries: 0, fetch: stoppable }).repositories)
     } catch (error) {
