@@ -1,5 +1,6 @@
 // The one place that knows everybody: a list of rooms. Each front door names what it needs of the rooms before it, and
-// gives back what others may use, with its part of the quit. Nothing runs yet: `start-up.ts` starts them.
+// gives back what others may use, what those before it need of it, and its part of the quit. Nothing runs yet:
+// `start-up.ts` starts them.
 import { app } from 'electron'
 import { createBackups } from '../backup/create-backups.ts'
 import { createChannels } from '../channels/create-channels.ts'
@@ -11,6 +12,7 @@ import { createExecution } from '../execution/create-execution.ts'
 import { createIntentions } from '../intentions/create-intentions.ts'
 import type { Emit } from '../live/chat-runtime.ts'
 import { createLive } from '../live/create-live.ts'
+import type { HigherRooms } from '../live/higher-rooms.ts'
 import { shutdownForQuit } from '../live/shutdown.ts'
 import { createMemory } from '../memory/create-memory.ts'
 import { createHistoryImport } from '../memory/history-import/create-history-import.ts'
@@ -49,12 +51,15 @@ export function createApplication(log: LogFile) {
     house.offers.notifier.notifyFor(event, options)
   }
 
+  const higherRooms = (): HigherRooms => house.forLowerRooms
+
   /** Ends everything that the application started; fails when something may still run. */
   async function shutdown(limitMs: number): Promise<void> {
     await shutdownForQuit(house.offers.live, house.offers.runtime, house.ownedWork, limitMs)
   }
 
-  const house = new House({ installedAt, logPath: log.path, emit, showNotification, quit: new QuitGuard(shutdown) })
+  const quit = new QuitGuard(shutdown)
+  const house = new House({ installedAt, logPath: log.path, emit, higherRooms, showNotification, quit })
     .with(createSettings)
     .with(createRuntime)
     .with(createLive)
@@ -70,12 +75,12 @@ export function createApplication(log: LogFile) {
     .with(createConnectors)
     .with(createChannels)
     .with(createExecution)
+    .with(createIntentions)
     .with(createChat)
     .with(createCompanions)
     .with(createCommands)
     .with(createBackups)
     .with(createRecovery)
-    .with(createIntentions)
     .with(() => createSelfUpdate(broadcast, installedProgram()))
     .with(createDesktop)
 

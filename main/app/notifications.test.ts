@@ -39,9 +39,10 @@ function notify(
     focused: () => known.focused ?? false,
     showWindow: whenReady => whenReady(),
     emit: event => emitted.push(event),
-    agentId: () => known.name && 'a',
-    agentName: () => known.name,
-    lastReply: () => known.reply,
+    agentId: () => (known.name ? 'a' : null),
+    agentName: () => known.name ?? null,
+    lastReply: () => known.reply ?? null,
+    icon: () => undefined,
   })
   notifier.notifyFor(event, options)
   return emitted

@@ -8,11 +8,11 @@ interface NotificationContext {
   focused(): boolean
   showWindow(whenReady: () => void): void
   emit(event: AppEvent): void
-  agentId?(conversationId: string): string | null | undefined
-  agentName?(conversationId: string): string | null | undefined
-  lastReply?(conversationId: string): string | null | undefined
+  agentId(conversationId: string): string | null
+  agentName(conversationId: string): string | null
+  lastReply(conversationId: string): string | null
   /** The path of the companion's picture. */
-  icon?(conversationId: string): string | undefined
+  icon(conversationId: string): string | undefined
 }
 
 export interface EventOptions {
@@ -34,22 +34,22 @@ export class Notifier {
     const { enabled, focused, agentName, lastReply } = this.#context
     if (event.type !== 'turn.finished' && event.type !== 'approval.requested') return
     if (quiet || !enabled() || focused()) return
-    const name = agentName?.(event.conversationId) || 'Your agent'
+    const name = agentName(event.conversationId) || 'Your agent'
     if (event.type === 'approval.requested') {
       const question = event.request.toolName === 'AskUserQuestion'
       const title = question ? `${name} has a question for you` : `${name} needs your approval`
       this.#show(event.conversationId, title, 'Open Tallowmere to answer.')
     } else if (!event.error) {
-      const text = plain(lastReply?.(event.conversationId) ?? '')
+      const text = plain(lastReply(event.conversationId) ?? '')
       this.#show(event.conversationId, `${name} replied`, text || 'Open Tallowmere to read it.')
     }
   }
 
   #show(conversationId: string, title: string, text: string): void {
     const { icon, showWindow, agentId, emit } = this.#context
-    showNotification({ title, body: shortened(text), icon: icon?.(conversationId) }, () =>
+    showNotification({ title, body: shortened(text), icon: icon(conversationId) }, () =>
       showWindow(() => {
-        const companion = agentId?.(conversationId)
+        const companion = agentId(conversationId)
         if (companion) emit({ type: 'open.chat', conversationId, agentId: companion })
       }),
     )

@@ -83,12 +83,16 @@ function stepsOf(application: Application) {
     'state of the channel service': () =>
       application.channels.onChannelServiceStatus(status => emit({ type: 'channels.service', status })),
     'login item': application.applyLoginItem,
+    'first bot': () =>
+      application.channels.setOnChannelsUsed(() =>
+        emit({ type: 'settings.updated', settings: settings.getSettings() }),
+      ),
     updates: () => application.updates.initUpdater(),
     recovery: application.initRecovery,
     backups: () => application.initBackups(broadcast),
     'progress of a recovery': () => application.configureRecoveryEvents(broadcast),
     'follow-ups': () => {
-      application.startIntentionsRuntime()
+      application.startIntentionsRuntime(application)
       app.on('will-quit', () => application.intentions.stopIntentions())
     },
     'helpers of companions': () =>
@@ -98,10 +102,6 @@ function stepsOf(application: Application) {
     'changes of memory': () =>
       live.control.onControlPush(({ affected_paths: paths }) =>
         emit({ type: 'memory.updated', paths: Array.isArray(paths) ? paths : [] }),
-      ),
-    'first bot': () =>
-      application.channels.setOnChannelsUsed(() =>
-        emit({ type: 'settings.updated', settings: settings.getSettings() }),
       ),
     'sign-ins to providers': () => providerSignIns.initProviderSignIn(broadcast),
     'image setup': () => application.imageSetup.initImageSetup(broadcast),

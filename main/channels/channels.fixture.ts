@@ -24,9 +24,9 @@ export async function channelsFixture({ fault = '', stored = {} } = {}) {
   const fixture = await liveFixture({ stored, env: { ...messengers.env, CHANNEL_GATEWAY_FAULT: fault }, clock })
   const { live, program } = fixture
   const installedAt = { packaged: false, resources: '', appPath: fixture.folder, mainFolder: fixture.folder }
-  const { channels, atQuit } = createChannels({ live, program, installedAt })
+  const { channels, forLowerRooms, atQuit } = createChannels({ live, program, installedAt })
   onTestFinished(atQuit.close[0]!)
-  channels.setChatModeHelpers(chatModeHelpers(live, () => {}))
+  fixture.serve({ ...forLowerRooms, chatModeHelpers: chatModeHelpers(live, () => {}) })
   const recovery = new MutationGate()
   const fences = new RecoveryFences(join(fixture.folder, 'recovery-fences.json'))
   const ask = channelHandlers({ channels, recovery, road: { fences } })

@@ -18,7 +18,7 @@ import { companionRoutes, inspectChannelRoutes } from './bots/routes.ts'
 import { BotSetup } from './bots/setup.ts'
 import { StartRetries } from './bots/start-retries.ts'
 import { setRecoveryBotRunning, stopBotsForAgent } from './bots/switching.ts'
-import type { ChatModeHelpers, DiscordBots } from './discord/discord-bots.ts'
+import type { DiscordBots } from './discord/discord-bots.ts'
 import { DiscordReader } from './discord/discord-reader.ts'
 import { DiscordMaintenance } from './discord/maintenance.ts'
 import { botQueue } from './gateway/bot-queue.ts'
@@ -57,7 +57,7 @@ export function createChannels({ live, program, installedAt }: Needs) {
     companionIds: async () => new Set((await listAgents(live)).map(({ id }) => id)),
   }
   const reader = new DiscordReader(common, () => buildValue('discordApiUrl'))
-  const bots: DiscordBots = { ...common, reader, helpers: null }
+  const bots: DiscordBots = { ...common, reader, helpers: () => live.higherRooms.chatModeHelpers }
   const maintenance = new DiscordMaintenance(bots)
   const retries = new StartRetries(bots)
   const { setupChannel, setOnChannelsUsed } = new BotSetup(bots)
@@ -74,7 +74,6 @@ export function createChannels({ live, program, installedAt }: Needs) {
   }
 
   let settling = Promise.resolve()
-  live.connection.serve({ setGatewayTarget: service.setGatewayTarget })
   service.setGatewayEventListener(event => {
     if (!isRecord(event) || event.type !== GATEWAY_READY) return
     maintenance.restart()
@@ -104,9 +103,6 @@ export function createChannels({ live, program, installedAt }: Needs) {
     channelServiceStatus: status.channelServiceStatus,
     onChannelServiceStatus: status.onChannelServiceStatus,
     setOnChannelsUsed,
-    setChatModeHelpers(helpers: ChatModeHelpers): void {
-      bots.helpers = helpers
-    },
     /** Never fails. */
     applyChannelPermissionMode: pushMode,
     /** Without labels; a channel that can't be asked has none. */
@@ -130,6 +126,7 @@ export function createChannels({ live, program, installedAt }: Needs) {
   }
   return {
     channels,
+    forLowerRooms: { setGatewayTarget: service.setGatewayTarget },
     atQuit: { close: [service.shutdownGateway], reopen: [service.reopenGatewayAfterFailedQuit] },
   }
 }

@@ -1,10 +1,10 @@
 // Chats in which a Telegram or Discord bot answers.
 import type { ConversationRecord } from '#letta-client'
 import type { Channels } from '../channels/create-channels.ts'
-import type { ChatModeHelpers } from '../channels/discord/discord-bots.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
 import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { ChatModeHelpers } from '../live/higher-rooms.ts'
 import { runtimeIdle } from '../runtime/control-probes.ts'
 import { resultWithin } from '../system/time-limit.ts'
 
@@ -14,8 +14,8 @@ const ROUTES_WITHIN_MS = 3_000
 export type BotRoutes = Pick<Channels, 'companionRoutes' | 'releaseArchivedChat'>
 
 /** The channel of each chat that has a route, by chat id; "default" is the main chat. */
-export async function channelsOfChats(live: ChatRuntime, routes: BotRoutes | undefined, agentId: string) {
-  if (!routes || !live.settings.channelsUsed()) return new Map<string, string>()
+export async function channelsOfChats(live: ChatRuntime, routes: BotRoutes, agentId: string) {
+  if (!live.settings.channelsUsed()) return new Map<string, string>()
   const asked = routes.companionRoutes(agentId).catch(() => [])
   const found = await resultWithin(live.clock, asked, ROUTES_WITHIN_MS, [])
   return new Map<string, string>(found.map(route => [route.conversationId, route.channelId]))

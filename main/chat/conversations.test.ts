@@ -3,11 +3,11 @@ import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { BACKENDS } from '../../bridge/records/settings.ts'
 import { backendFixture } from '../companions/backend.fixture.ts'
 import { mainChatId } from '../live/chat-ids.ts'
-import { Conversations } from './conversations.ts'
 import { channelActivity } from './history/channel-activity.ts'
 import { listConversationPreviews } from './history/chat-previews.ts'
 import { loadHistory } from './history/history.ts'
 import { latestMessageMark } from './history/message-pages.ts'
+import { plainConversations } from './road.fixture.ts'
 import { HISTORY_READ_ONLY } from './writable.ts'
 
 beforeEach(() => {
@@ -19,7 +19,7 @@ async function chatsFixture(...options: Parameters<typeof backendFixture>) {
   const fixture = await backendFixture(...options)
   const stopped: string[] = []
   const stopBeforeRemoval = async (chatId: string) => void stopped.push(chatId)
-  const conversations = new Conversations(fixture.live, { stopBeforeRemoval })
+  const conversations = plainConversations(fixture.live, stopBeforeRemoval)
   const agentId = await fixture.newCompanion()
   const titles = async () => (await conversations.listConversations(agentId)).map(({ title }) => title)
   return { ...fixture, conversations, agentId, stopped, titles, main: mainChatId(agentId) }

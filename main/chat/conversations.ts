@@ -20,7 +20,7 @@ const PROBED_MESSAGES = 5
 interface ConversationServices {
   /** Ends whatever runs in a chat that is about to go; never fails. */
   stopBeforeRemoval(chatId: string): Promise<void>
-  botRoutes?: BotRoutes
+  botRoutes: BotRoutes
 }
 
 interface Listing {
@@ -90,7 +90,7 @@ export class Conversations {
     await this.#update(chatId, { archived: true })
     this.#live.conversations.delete(chatId)
     startsFresh(this.#live, chatId)
-    if (this.#live.settings.channelsUsed()) await this.#services.botRoutes?.releaseArchivedChat(chatId).catch(() => {})
+    if (this.#live.settings.channelsUsed()) await this.#services.botRoutes.releaseArchivedChat(chatId).catch(() => {})
   }
 
   async restoreConversation(chatId: string): Promise<ConversationSummary> {

@@ -1,5 +1,6 @@
 import type { Channels } from '../channels/create-channels.ts'
 import type { Connectors } from '../connectors/connectors.ts'
+import type { WatchedPlace } from '../live/turn.ts'
 import type { Models } from '../providers/models.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { ToolLender } from '../tools/agent-tool.ts'
@@ -10,7 +11,7 @@ import type { MessageRoad } from './message-road.ts'
 import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { stopBeforeRemoval } from './turn/stop-turn.ts'
 
-interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
+interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences' | 'followups'> {
   models: Models
   channels: Channels
   calendarTools: ToolLender
@@ -20,11 +21,12 @@ interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences'> {
   pictureTool: ToolLender
 }
 
-export function createChat({ live, execution, fences, models, ...rooms }: Needs) {
+export function createChat({ live, execution, fences, followups, models, ...rooms }: Needs) {
   const road: MessageRoad = {
     live,
     execution,
     fences,
+    followups,
     connectorToolsFor: rooms.connectors.connectorToolsFor,
     // In this order: GIFs, weather and notes; the calendar; making images; the companion's own picture.
     toolLenders: [rooms.everydayTools, rooms.calendarTools, rooms.imageTool, rooms.pictureTool],
@@ -32,10 +34,17 @@ export function createChat({ live, execution, fences, models, ...rooms }: Needs)
     forgetListings: () => conversations.forgetListings(),
     listModels: () => models.listModels(true),
   }
-  execution.destinations.showWith(place => new WatchedDestination(road, place))
   const beforeRemoval = { stopBeforeRemoval: (chatId: string) => stopBeforeRemoval(road, chatId) }
   const conversations = new Conversations(live, { ...beforeRemoval, botRoutes: rooms.channels })
-  rooms.channels.setChatModeHelpers(chatModeHelpers(live, road.forgetListings))
   const chatPreferences = new ChatPreferences(userDataPath('chat-preferences.json'), live.settings)
-  return { road, conversations, chatPreferences, ...beforeRemoval }
+  return {
+    road,
+    conversations,
+    chatPreferences,
+    ...beforeRemoval,
+    forLowerRooms: {
+      watchDestination: (place: WatchedPlace) => new WatchedDestination(road, place),
+      chatModeHelpers: chatModeHelpers(live, road.forgetListings),
+    },
+  }
 }

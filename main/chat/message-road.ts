@@ -29,12 +29,12 @@ export interface MessageRoad {
   /** The rooms whose tools a reply gets, in the order in which the companion sees them. */
   toolLenders: ToolLender[]
   /** `onError` hears of each connector that can't be reached. */
-  connectorToolsFor?(agentId: string, onError: (message: string) => void): Promise<AgentTool[]>
-  followups?: TurnFollowups
+  connectorToolsFor(agentId: string, onError: (message: string) => void): Promise<AgentTool[]>
+  followups: TurnFollowups
   /** Brings the person's permission mode to the bots; never fails. */
-  applyChannelPermissionMode?(): Promise<void>
+  applyChannelPermissionMode(): Promise<void>
   /** To be told when a chat was made or put away. */
   forgetListings(): void
   /** The connected models, read afresh. */
-  listModels?(): Promise<ModelSummary[]>
+  listModels(): Promise<ModelSummary[]>
 }

@@ -11,19 +11,45 @@ import { startCloud } from '../../platform/cloud/index.ts'
 import { Execution } from '../execution/execution.ts'
 import { mainChatId } from '../live/chat-ids.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
+import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
 import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { sendMessageForIpc } from './turn/send-message.ts'
 
 type LiveFixture = Awaited<ReturnType<typeof liveFixture>>
 
-export function withRoad(fixture: LiveFixture, execution = new Execution(fixture.live)) {
+/** For a person without bots, whose computer isn't offered as a place. */
+export const noNeighbours: Execution['neighbours'] = {
+  listener: { connectedDesktopIdentity: () => null },
+  channels: { inspectChannelRoutes: async () => [], hasBotOnRecord: () => false },
+}
+
+/** The lists of chats, for a person without bots. */
+export const plainConversations = (live: ChatRuntime, stopBeforeRemoval = async (_chatId: string) => {}) =>
+  new Conversations(live, {
+    stopBeforeRemoval,
+    botRoutes: { companionRoutes: async () => [], releaseArchivedChat: async () => {} },
+  })
+
+/** A reply has no tools but the question, until the test gives the road some. */
+export function withRoad(fixture: LiveFixture, execution = new Execution(fixture.live, noNeighbours)) {
   const { live, events, folder } = fixture
   const fences = new RecoveryFences(join(folder, 'recovery-fences.json'))
-  const road: MessageRoad = { live, execution, fences, toolLenders: [], forgetListings: () => {} }
-  execution.destinations.showWith(place => new WatchedDestination(road, place))
+  const road: MessageRoad = {
+    live,
+    execution,
+    fences,
+    toolLenders: [],
+    connectorToolsFor: async () => [],
+    followups: { toolNames: [], toolsFor: async () => [], markInput: () => null },
+    applyChannelPermissionMode: async () => {},
+    forgetListings: () => {},
+    listModels: async () => [],
+  }
+  fixture.serve({ watchDestination: place => new WatchedDestination(road, place) })
 
   function send(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
     const conversationId = mainChatId(agentId)

@@ -8,7 +8,7 @@ export const HISTORY_READ_ONLY =
 /** Refuses a chat that only keeps the history of an older one. */
 export async function assertWritableConversation(live: ChatRuntime, chatId: string): Promise<void> {
   if (mainChatAgent(chatId) !== null) return
-  if (live.isRecordedHistoryVolume(chatId)) throw new Error(HISTORY_READ_ONLY)
+  if (live.higherRooms.isRecordedHistoryVolume(chatId)) throw new Error(HISTORY_READ_ONLY)
   const summary = live.conversations.get(chatId) ?? (await retrieveSummary(live, chatId))
   if (summary.history) throw new Error(HISTORY_READ_ONLY)
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { withRoad } from '../chat/road.fixture.ts'
 import { backendFixture } from '../companions/backend.fixture.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { Commands } from './commands.ts'
+import { createCommands } from './create-commands.ts'
 
 const MODS = `
 import { existsSync } from 'node:fs'
@@ -31,6 +31,7 @@ export async function commandsFixture(clock: Clock = systemClock, stored = {}) {
   const modsFolder = join(fixture.program.effectiveRuntimeHome(), '.letta', 'mods')
   mkdirSync(modsFolder, { recursive: true })
   writeFileSync(join(modsFolder, 'dice.mjs'), MODS)
-  const commands = new Commands(fixture.road)
-  return { ...fixture, newChat: backend.newChat, modsFolder, commands }
+  const { commands, modImports, forLowerRooms } = createCommands(fixture)
+  fixture.serve(forLowerRooms)
+  return { ...fixture, newChat: backend.newChat, modsFolder, commands, modImports }
 }

@@ -29,10 +29,12 @@ export class Commands {
 
   constructor(road: CommandRoad) {
     this.#road = road
-    road.live.connection.serve({
-      clearQuarantineForNewRuntime: identity => this.#slots.endHoldsOf(identity),
-      releaseCommandSlots: () => this.#slots.releaseAll(),
-    })
+  }
+
+  /** What the connection tells of its changes. */
+  readonly forLowerRooms = {
+    clearQuarantineForNewRuntime: (identity: string) => this.#slots.endHoldsOf(identity),
+    releaseCommandSlots: () => this.#slots.releaseAll(),
   }
 
   async runCommand(chatId: string, id: BuiltInCommand, typed: string): Promise<CommandResult> {

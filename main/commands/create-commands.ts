@@ -4,5 +4,11 @@ import { Commands } from './commands.ts'
 import { ModImports } from './mod-import.ts'
 
 export function createCommands({ road, program }: { road: MessageRoad; program: LettaProgram }) {
-  return { commands: new Commands(road), modImports: new ModImports({ live: road.live, program }) }
+  const commands = new Commands(road)
+  const modImports = new ModImports({ live: road.live, program })
+  return {
+    commands,
+    modImports,
+    forLowerRooms: { ...commands.forLowerRooms, forgetModImport: () => modImports.forgetModImport() },
+  }
 }

@@ -34,7 +34,6 @@ export class ModImports {
 
   constructor(place: ModsPlace) {
     this.#place = place
-    place.live.connection.serve({ forgetModImport: () => this.forgetModImport() })
   }
 
   importContext(): ModImportContext {

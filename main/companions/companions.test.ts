@@ -34,6 +34,7 @@ async function companionsFixture(...options: Parameters<typeof backendFixture>) 
   const companions = new Companions(fixture.live, {
     runtimeHome: () => fixture.program.effectiveRuntimeHome(),
     stopBeforeRemoval: async chatId => void stopped.push(chatId),
+    stopBotsForAgent: async () => ({ failed: [] }),
     listModels: async () => models,
     writeMemoryFile: (...file) => new MemoryFiles(fixture.live.control).writeMemoryFile(...file),
   })

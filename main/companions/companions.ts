@@ -18,7 +18,7 @@ export interface CompanionServices {
   /** Ends whatever runs in a chat that is about to go; never fails. */
   stopBeforeRemoval(chatId: string): Promise<void>
   /** Switches off the bots of a companion that is gone. */
-  stopBotsForAgent?(agentId: string): Promise<{ failed: { accountId: string; error: string }[] }>
+  stopBotsForAgent(agentId: string): Promise<{ failed: { accountId: string; error: string }[] }>
   /** The connected models. */
   listModels(): Promise<ModelSummary[]>
   writeMemoryFile(agentId: string, path: string, content: string): Promise<void>
@@ -147,7 +147,7 @@ export class Companions {
     const hasLocalFiles = settings.getConnectionConfig().backend === 'local' && (await isLocalRuntime(live))
     await client.agents.delete(agentId)
 
-    const bots = settings.channelsUsed() ? await this.#services.stopBotsForAgent?.(agentId) : undefined
+    const bots = settings.channelsUsed() ? await this.#services.stopBotsForAgent(agentId) : undefined
     for (const { accountId, error } of bots?.failed ?? []) {
       console.warn(`[channels] could not switch off ${accountId} for a deleted companion: ${error}`)
     }

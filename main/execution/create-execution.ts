@@ -1,26 +1,26 @@
-import type { Channels } from '../channels/create-channels.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { ComputerListener } from './computers/computer-listener.ts'
 import { Execution } from './execution.ts'
+import type { ChannelRoutes } from './places/channel-routes.ts'
 
 interface Needs {
   live: ChatRuntime
   program: LettaProgram
-  channels: Channels
+  channels: ChannelRoutes
 }
 
 export function createExecution({ live, program, channels }: Needs) {
   const listener = new ComputerListener(program, live.clock)
   const execution = new Execution(live, { listener, channels })
-  live.connection.serve({
-    setComputerListener: listener.setComputerListener,
-    releaseAllMoveDestinations: reason => execution.moves.releaseAllMoveDestinations(reason),
-    resumeMoveWatching: () => execution.moves.resumeMoveWatching(),
-  })
   return {
     execution,
     computerListener: listener,
+    forLowerRooms: {
+      setComputerListener: listener.setComputerListener,
+      releaseAllMoveDestinations: (reason: string) => execution.moves.releaseAllMoveDestinations(reason),
+      resumeMoveWatching: () => execution.moves.resumeMoveWatching(),
+    },
     atQuit: { cancel: [listener.shutdownComputerListener], close: [listener.computerListenerStopped] },
   }
 }

@@ -34,10 +34,9 @@ import { Destinations } from './watch/destinations.ts'
 
 const NOT_ELIGIBLE = { canMoveExecution: false, canFollowCurrentOwner: false }
 
-/** Without a listener this computer is no place; without channels no chat is bound to it. */
 interface Neighbours {
-  listener?: Pick<ComputerListener, 'connectedDesktopIdentity'>
-  channels?: ChannelRoutes
+  listener: Pick<ComputerListener, 'connectedDesktopIdentity'>
+  channels: ChannelRoutes
 }
 
 interface Reading {
@@ -57,7 +56,7 @@ export class Execution implements Announcer {
   readonly #selections = new Map<string, object>()
   readonly #logObservation
 
-  constructor(live: ChatRuntime, neighbours: Neighbours = {}) {
+  constructor(live: ChatRuntime, neighbours: Neighbours) {
     this.live = live
     this.neighbours = neighbours
     this.states = new ExecutionStates(live.settings, live.clock)
@@ -70,7 +69,7 @@ export class Execution implements Announcer {
   /** This computer as a place: while Remote Access is on and its listener online. */
   thisComputer(): DesktopIdentity | null {
     if (!this.live.settings.getSettings().reachableComputer) return null
-    return this.neighbours.listener?.connectedDesktopIdentity() ?? null
+    return this.neighbours.listener.connectedDesktopIdentity()
   }
 
   /** Reads afresh where the chat runs; on Ruror Oviva the window is told as well. */

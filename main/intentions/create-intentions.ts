@@ -1,3 +1,5 @@
+import type { ChatRow } from '../../bridge/records/chat.ts'
+import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { intentionsConnectionId } from './connection-id.ts'
@@ -6,19 +8,21 @@ import { type Backend, runtimeHooks } from './runtime-hooks.ts'
 import { markRowsOfChat } from './turn/senders.ts'
 import { turnFollowups } from './turn/turn-hooks.ts'
 
-interface Needs extends Backend {
+interface Needs {
+  live: ChatRuntime
   program: Pick<LettaProgram, 'resolveRuntimeHome'>
 }
 
 /** Lets a companion keep the loose ends of a private chat in mind, and ask how it went. */
-export function createIntentions(needs: Needs, path = userDataPath('intentions', 'intentions.sqlite')) {
-  const { road, program } = needs
-  const { live } = road
+export function createIntentions({ live, program }: Needs, path = userDataPath('intentions', 'intentions.sqlite')) {
   const intentions = new Intentions(path, live.clock, () => intentionsConnectionId(live.settings, program))
-  road.followups = turnFollowups(intentions)
-  live.markAutomaticRows = (chatId, rows) => markRowsOfChat(live, intentions, chatId, rows)
   return {
     intentions,
-    startIntentionsRuntime: () => intentions.configureIntentions(runtimeHooks(intentions, needs)),
+    followups: turnFollowups(intentions),
+    /** The road of a message has its follow-ups from here; check-ins get that road in turn when they start. */
+    startIntentionsRuntime: (backend: Backend) => intentions.configureIntentions(runtimeHooks(intentions, backend)),
+    forLowerRooms: {
+      markAutomaticRows: (chatId: string, rows: ChatRow[]) => markRowsOfChat(live, intentions, chatId, rows),
+    },
   }
 }

@@ -195,7 +195,7 @@ test('another account that is chosen during a check-in hears nothing of it', asy
 
 test('an archived chat gets its check-in only when it is brought back, and a recorded history has none', async () => {
   const room = await roomFixture()
-  const { intentions, client, wren, live } = room
+  const { intentions, client, wren } = room
   const { id } = await client.conversations.create(wren, { summary: 'Plans' })
   const { status } = await room.switchOn({}, id)
   await room.keepDue('The interview', id)
@@ -207,7 +207,7 @@ test('an archived chat gets its check-in only when it is brought back, and a rec
     await intentions.tickIntentions()
     expect(await room.view(id)).toMatchObject({ status, items: [{ dispatch }] })
   }
-  live.isRecordedHistoryVolume = chatId => chatId === id
+  room.serve({ isRecordedHistoryVolume: chatId => chatId === id })
   await expect(room.keepDue('More', id)).rejects.toThrow('kept read-only')
 })
 

@@ -167,10 +167,10 @@ describe('Ruror Oviva', () => {
   })
 
   test('keeps this computer as a place for turns over a reconnect, not over a change', async () => {
-    const { live, settings } = await cloudFixture(true)
+    const { live, settings, serve } = await cloudFixture(true)
     settings.updateSettings({ reachableComputer: true, computerName: ' Desk ' })
     const offers: (string | null)[] = []
-    live.connection.serve({
+    serve({
       setComputerListener: (_backend, on, identity) => offers.push(on ? identity!.name : null),
     })
     await live.connection.ensureClient()
@@ -215,7 +215,7 @@ test('a lost runtime ends the replies that ran on it, comes back by itself, and 
   const { live, runtime, eventsOf } = fixture
   const { connection } = live
   const newRuntimes: string[] = []
-  connection.serve({ clearQuarantineForNewRuntime: identity => newRuntimes.push(identity) })
+  fixture.serve({ clearQuarantineForNewRuntime: identity => newRuntimes.push(identity) })
   await fixture.newCompanion('Wren')
   const here = startedTurn(live, 'here', { stopped: true })
   const away = startedTurn(live, 'away', elsewhere)
@@ -277,10 +277,12 @@ test.each([
 ])('the channel gateway %s', async (_case, stored, expected) => {
   const cloud = await startCloud()
   onTestFinished(cloud.close)
-  const { live, settings } = await liveFixture({ stored: { backend: 'local', ...stored, apiBaseUrl: cloud.apiUrl } })
+  const { live, settings, serve } = await liveFixture({
+    stored: { backend: 'local', ...stored, apiBaseUrl: cloud.apiUrl },
+  })
   settings.updateSettings({ apiKey: cloud.createApiKey() })
   const told: unknown[][] = []
-  live.connection.serve({
+  serve({
     setGatewayTarget: (target, startNow) => told.push([target?.env.LETTA_LOCAL_BACKEND_EXPERIMENTAL, startNow]),
   })
   await live.connection.ensureClient()

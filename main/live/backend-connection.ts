@@ -42,6 +42,8 @@ export interface ConnectionServices {
   control: ControlConnection
   helpers: HelperFeed
   emit(event: AppEvent): void
+  /** First asked when all rooms are made. */
+  higherRooms(): HigherRooms
   /** Ruror Oviva's address, when the settings name none. */
   defaultApiUrl?: () => string
 }
@@ -54,7 +56,6 @@ export class BackendConnection {
   readonly #chats: LiveChats
   readonly #services: ConnectionServices
   readonly #socketClass: SocketClass
-  readonly #rooms: Partial<HigherRooms> = {}
 
   #state: ConnectionState = { status: 'connecting', backend: 'local' }
   #client: AgentClient | null = null
@@ -73,13 +74,11 @@ export class BackendConnection {
     this.#chats = chats
     this.#services = services
     this.#socketClass = helperAwareWebSocket(services.helpers)
-    this.computerAccess = new ComputerAccess(services.settings)
+    this.computerAccess = new ComputerAccess(services.settings, (...offer) => this.#rooms.setComputerListener(...offer))
   }
 
-  /** Takes what other rooms do when the connection changes. */
-  serve(rooms: Partial<HigherRooms>): void {
-    Object.assign(this.#rooms, rooms)
-    if (rooms.setComputerListener) this.computerAccess.serve(rooms.setComputerListener)
+  get #rooms(): HigherRooms {
+    return this.#services.higherRooms()
   }
 
   /** Begins the first connect. */
@@ -171,7 +170,7 @@ export class BackendConnection {
           closeClient()
         })
         stopIfOver()
-        this.#rooms.clearQuarantineForNewRuntime?.(this.#identityOf(config))
+        this.#rooms.clearQuarantineForNewRuntime(this.#identityOf(config))
         client = this.clientFor(server.endpoint)
         detail = backend === 'cloud' ? 'Ruror Oviva' : 'This computer'
       }
@@ -181,7 +180,7 @@ export class BackendConnection {
         this.#pointAt(server.endpoint)
       } else {
         this.#services.control.setControlTarget(targetAt(config.serverUrl, config.serverToken))
-        this.#rooms.setGatewayTarget?.(null, false)
+        this.#rooms.setGatewayTarget(null, false)
       }
       if (this.#account() !== account) throw new Error('Account changed while connecting.')
       this.#listenerAccount = server && this.#cloudLink ? account : null
@@ -194,7 +193,7 @@ export class BackendConnection {
       this.#client = client
       this.#server = server
       this.setConnection(ready)
-      this.#rooms.resumeMoveWatching?.().catch(error => {
+      this.#rooms.resumeMoveWatching().catch(error => {
         console.warn(`[teleport] moves could not be resumed: ${describeError(error)}`)
       })
       return client
@@ -243,7 +242,7 @@ export class BackendConnection {
     server.onRecovered(endpoint => {
       if (!isCurrent()) return
       this.#client = this.clientFor(endpoint)
-      this.#rooms.clearQuarantineForNewRuntime?.(this.runtimeIdentity())
+      this.#rooms.clearQuarantineForNewRuntime(this.runtimeIdentity())
       this.#pointAt(endpoint)
       this.setConnection(ready)
     })
@@ -274,19 +273,19 @@ export class BackendConnection {
    */
   async disconnect({ preserveComputerAccess = false, reason }: DisconnectOptions = {}): Promise<void> {
     this.#runtimeGaveUp = null
-    this.#rooms.releaseAllMoveDestinations?.(MOVES_RELEASED)
+    this.#rooms.releaseAllMoveDestinations(MOVES_RELEASED)
     this.#connectionAttempt?.abort(new Error(CANCELLED))
     this.#connectionAttempt = null
     this.#connecting = null
-    this.#rooms.setGatewayTarget?.(null, false)
+    this.#rooms.setGatewayTarget(null, false)
     if (!preserveComputerAccess) {
       this.computerAccess.setCloudLink(null)
       this.#listenerAccount = null
     }
     this.#cloudLink = null
     endWorkOfConnection(this.#chats, reason)
-    this.#rooms.forgetModImport?.()
-    this.#rooms.releaseCommandSlots?.()
+    this.#rooms.forgetModImport()
+    this.#rooms.releaseCommandSlots()
     this.#services.control.setControlTarget(null)
 
     const client = this.#client
@@ -353,9 +352,9 @@ export class BackendConnection {
     this.#services.control.setControlTarget(endpoint && targetAt(endpoint.url, endpoint.token))
     if (endpoint && !this.#config().executionComputer) {
       const { channelsUsed } = this.#services.settings.getSettings()
-      this.#rooms.setGatewayTarget?.({ ...endpoint, ...this.#gatewayBackend }, channelsUsed)
+      this.#rooms.setGatewayTarget({ ...endpoint, ...this.#gatewayBackend }, channelsUsed)
     } else {
-      this.#rooms.setGatewayTarget?.(null, false)
+      this.#rooms.setGatewayTarget(null, false)
     }
   }
 

@@ -13,6 +13,7 @@ import type { Clock } from '../system/clock.ts'
 import { listProcesses } from '../system/programs/process-tree.ts'
 import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
 import { HelperFeed } from './helper-feed.ts'
+import type { HigherRooms } from './higher-rooms.ts'
 
 /** A copy, since the next build replaces the files; one that replaces them during the copying is waited for. */
 async function installRuntime(folder: string): Promise<RuntimePins> {
@@ -26,6 +27,27 @@ async function installRuntime(folder: string): Promise<RuntimePins> {
     } catch (error) {
       if (attempt === 5) throw error
     }
+  }
+}
+
+/** As they are for a person without commands, bots, other places, follow-ups or recovery copies. */
+function idleRooms(): HigherRooms {
+  const nothing = () => {}
+  const needsChats = () => {
+    throw new Error("This test needs the chats' room.")
+  }
+  return {
+    clearQuarantineForNewRuntime: nothing,
+    releaseCommandSlots: nothing,
+    forgetModImport: nothing,
+    setGatewayTarget: nothing,
+    setComputerListener: nothing,
+    releaseAllMoveDestinations: nothing,
+    resumeMoveWatching: async () => {},
+    markAutomaticRows: async (_chatId, rows) => rows,
+    isRecordedHistoryVolume: () => false,
+    watchDestination: needsChats,
+    chatModeHelpers: { createChat: needsChats, idle: needsChats },
   }
 }
 
@@ -60,7 +82,9 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
   })
   const runtime = options.runtime ?? new RuntimeManager({ program, ...(restartClock && { clock: restartClock }) })
   const events: AppEvent[] = []
+  const higherRooms = idleRooms()
   const live = new ChatRuntime({
+    higherRooms: () => higherRooms,
     lettaSignIn: { currentLettaAccessToken: async () => null, onLettaAccessToken: () => () => {} },
     emit: event => events.push(event),
     helpers: new HelperFeed(),
@@ -81,6 +105,8 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
     runtime,
     program,
     folder,
+    /** Joins a room that the test has made, or what it plays of one. */
+    serve: (forLowerRooms: Partial<HigherRooms>) => void Object.assign(higherRooms, forLowerRooms),
     /** Everything that the window was told. */
     events,
     eventsOf: <Type extends AppEvent['type']>(type: Type) =>

@@ -1,11 +1,7 @@
 // What is alive in the application now: its connection, and its chats with their turns (live-chats.ts).
 //
-// `createLive` makes the one `ChatRuntime`, which goes to each room that works with companions or chats:
-//
-//     const live = new ChatRuntime({ settings, lettaSignIn, runtime, emit, helpers })
-//     const commands = new Commands(live)               // a room keeps it and reads the chats' maps
-//     live.connection.serve({ releaseCommandSlots })    // what the connection has that room do (higher-rooms.ts)
-//     live.connection.initRuntime()                     // once everybody is made: the first connect begins
+// `createLive` makes the one `ChatRuntime`, which goes to each room that works with companions or chats. Once
+// all are made, the start-up begins the first connect.
 //
 // A room asks for the agents' client each time it needs it, `await live.connection.ensureClient()`, and never keeps it
 // or closes it. `live.control` asks the runtime one thing at a time, `live.emit` tells the window. After every await the
@@ -14,7 +10,7 @@
 // A test gets one with a real runtime from `liveFixture()` in chat-runtime.fixture.ts.
 
 import type { AppEvent } from '../../bridge/events.ts'
-import type { ChatRow, TurnUsage } from '../../bridge/records/chat.ts'
+import type { TurnUsage } from '../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
 import { ControlConnection } from '../runtime/control-connection.ts'
 import type { Settings } from '../settings/settings-store.ts'
@@ -22,6 +18,7 @@ import { type Clock, systemClock } from '../system/clock.ts'
 import { BackendConnection, type ConnectionServices } from './backend-connection.ts'
 import type { SignInTokens } from './cloud-link.ts'
 import type { HelperFeed } from './helper-feed.ts'
+import type { HigherRooms } from './higher-rooms.ts'
 import { LiveChats } from './live-chats.ts'
 import type { DestinationWatch } from './turn.ts'
 
@@ -42,10 +39,7 @@ export class ChatRuntime extends LiveChats {
   readonly control: ControlConnection
   readonly helpers: HelperFeed
   readonly connection: BackendConnection
-  /** Marks the messages that the application sent by itself; never fails. Set by follow-ups. */
-  markAutomaticRows = async (_chatId: string, rows: ChatRow[]) => rows
-  /** Whether a restore recorded the chat as read-only history; fails while that can't be told. Set by recovery. */
-  isRecordedHistoryVolume = (_chatId: string) => false
+  readonly #higherRooms: () => HigherRooms
 
   constructor(options: ChatRuntimeOptions) {
     super()
@@ -55,7 +49,12 @@ export class ChatRuntime extends LiveChats {
     this.clock = options.clock ?? systemClock
     this.control = options.control ?? new ControlConnection()
     this.helpers = options.helpers
+    this.#higherRooms = options.higherRooms
     this.connection = new BackendConnection(this, { ...options, control: this.control })
+  }
+
+  get higherRooms(): HigherRooms {
+    return this.#higherRooms()
   }
 
   /** The watch of a chat that has moved; one of another account doesn't count. */

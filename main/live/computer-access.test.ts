@@ -21,9 +21,8 @@ async function fixture(deviceId: unknown, computerName = '') {
   const { settings, folder } = settingsFixture({ reachableComputer: true, computerName })
   mkdirSync(join(folder, '.letta'))
   writeFileSync(join(folder, '.letta', 'settings.json'), JSON.stringify({ deviceId }))
-  const access = new ComputerAccess(settings, folder)
   const setComputerListener = vi.fn()
-  access.serve(setComputerListener)
+  const access = new ComputerAccess(settings, setComputerListener, folder)
   const link: CloudLink = { baseUrl: cloud.apiUrl, backend: { env: {} }, token: () => token }
   return { access, settings, link, setComputerListener }
 }

@@ -15,18 +15,14 @@ const KNOWN_COMPUTERS = 100
 export class ComputerAccess {
   readonly #settings: Settings
   readonly #home: string
-  #setComputerListener: HigherRooms['setComputerListener'] | undefined
+  readonly #setComputerListener: HigherRooms['setComputerListener']
   #link: CloudLink | null = null
   #applying = 0
 
-  constructor(settings: Settings, home = homedir()) {
+  constructor(settings: Settings, setComputerListener: HigherRooms['setComputerListener'], home = homedir()) {
     this.#settings = settings
-    this.#home = home
-  }
-
-  /** Who runs the listener; without one this computer is never offered. */
-  serve(setComputerListener: HigherRooms['setComputerListener']): void {
     this.#setComputerListener = setComputerListener
+    this.#home = home
   }
 
   setCloudLink(next: CloudLink | null): void {
@@ -38,7 +34,6 @@ export class ComputerAccess {
   async applyComputerAccess(): Promise<void> {
     const application = ++this.#applying
     const link = this.#link
-    if (!this.#setComputerListener) return
     if (!link || !this.#settings.getSettings().reachableComputer) {
       this.#setComputerListener(null, false, null)
       return

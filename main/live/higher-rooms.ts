@@ -1,5 +1,7 @@
+import type { ChatRow } from '../../bridge/records/chat.ts'
 import type { RuntimeEndpoint } from '../runtime/runtime-manager.ts'
 import type { RuntimeBackend } from './cloud-link.ts'
+import type { DestinationWatch, WatchedPlace } from './turn.ts'
 
 /** As what this computer presents itself to the account. */
 export interface ComputerIdentity {
@@ -9,11 +11,21 @@ export interface ComputerIdentity {
   account: string
 }
 
+/** What a Discord bot that keeps a chat for each server or channel needs of the chats. */
+export interface ChatModeHelpers {
+  /** Gives the id of a new chat. */
+  createChat(agentId: string, title: string): Promise<string>
+  /** False also when it can't be told. */
+  idle(conversationId: string, agentId: string): Promise<boolean>
+}
+
 /**
- * What other rooms do when the connection changes. Each hands in its own when it is made, with
- * `live.connection.serve({ … })`; what nobody serves is left out. All but the last return at once.
+ * What lower rooms need of those above them, which they can't import. Each front door gives its part as
+ * `forLowerRooms`; the application doesn't compile while one is lacking.
  */
 export interface HigherRooms {
+  // When the connection changes. All but the last return at once.
+
   /** Another runtime answers now, so a command that may have run in the one before runs no more. */
   clearQuarantineForNewRuntime(runtimeIdentity: string): void
   releaseCommandSlots(): void
@@ -25,4 +37,14 @@ export interface HigherRooms {
   releaseAllMoveDestinations(reason: string): void
   /** Watches the moves again that were under way. */
   resumeMoveWatching(): Promise<void>
+
+  // About chats.
+
+  /** Marks the messages that the application sent by itself; never fails. */
+  markAutomaticRows(chatId: string, rows: ChatRow[]): Promise<ChatRow[]>
+  /** Whether a restore recorded the chat as read-only history; fails while that can't be told. */
+  isRecordedHistoryVolume(chatId: string): boolean
+  /** Shows the replies of a chat that has moved as the chat shows its own. */
+  watchDestination(place: WatchedPlace): DestinationWatch
+  chatModeHelpers: ChatModeHelpers
 }

@@ -1,4 +1,3 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { HistoryRegistry } from './history-registry.ts'
 import { MutationGate } from './mutation-gate.ts'
@@ -6,13 +5,13 @@ import { passingWork } from './passing-work.ts'
 import { RecoveryFences } from './recovery-fences.ts'
 
 /** What every other room asks before it changes something or lets a companion work. */
-export function createRecoveryGuards({ live }: { live: ChatRuntime }) {
+export function createRecoveryGuards() {
   const historyRegistry = new HistoryRegistry()
-  live.isRecordedHistoryVolume = chatId => historyRegistry.isRecordedHistoryVolume(chatId)
   return {
     recovery: new MutationGate(),
     fences: new RecoveryFences(userDataPath('recovery-fences.json')),
     historyRegistry,
+    forLowerRooms: { isRecordedHistoryVolume: (chatId: string) => historyRegistry.isRecordedHistoryVolume(chatId) },
     atQuit: passingWork.atQuit,
   }
 }

@@ -22,7 +22,7 @@ import type { createImageMaking } from '../tools/images/create-image-making.ts'
 import type { createSelfUpdate } from '../update/create-self-update.ts'
 
 /** What a front door gives to others. */
-type Room<Create extends (...needs: never[]) => object> = Omit<ReturnType<Create>, 'atQuit'>
+type Room<Create extends (...needs: never[]) => object> = Omit<ReturnType<Create>, 'atQuit' | 'forLowerRooms'>
 
 /** What the handlers work with: a line for each room. */
 export interface Services

@@ -91,8 +91,7 @@ async function serverChat(bots: DiscordBots, accountId: string, agentId: string,
   const key = `${accountId}:${server.id}`
   const known = bots.settings.discordServerChats()[key]
   if (known && known !== MAIN) return known
-  if (!bots.helpers) throw new Error('Cannot create a Discord server chat yet')
-  const chat = await bots.helpers.createChat(agentId, `Discord: ${server.name}`)
+  const chat = await bots.helpers().createChat(agentId, `Discord: ${server.name}`)
   bots.settings.setDiscordServerChat(key, chat)
   return chat
 }
@@ -101,8 +100,7 @@ async function channelChat(bots: DiscordBots, accountId: string, agentId: string
   const key = `${accountId}:${chatId}`
   const known = bots.settings.discordChannelChats()[key]
   if (known) return known
-  if (!bots.helpers) throw new Error('Cannot create a Discord channel chat yet')
-  const chat = await bots.helpers.createChat(agentId, `Discord: ${bots.reader.discordChannelLabel(chatId) ?? chatId}`)
+  const chat = await bots.helpers().createChat(agentId, `Discord: ${bots.reader.discordChannelLabel(chatId) ?? chatId}`)
   bots.settings.setDiscordChannelChat(key, chat)
   return chat
 }
@@ -110,7 +108,7 @@ async function channelChat(bots: DiscordBots, accountId: string, agentId: string
 async function assertIdle({ helpers }: DiscordBots, plan: Step[]): Promise<void> {
   for (const [agentId, steps] of Map.groupBy(plan, step => step.agentId)) {
     for (const chat of new Set(steps.flatMap(({ from, to }) => [from ?? to, to]))) {
-      if (await helpers?.idle(chat, agentId)) continue
+      if (await helpers().idle(chat, agentId)) continue
       throw new Error(
         'Discord chats are busy or their idle state is unknown. Wait for replies to finish, then retry the mode change.',
       )

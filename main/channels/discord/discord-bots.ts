@@ -1,21 +1,13 @@
 // What the operations on Discord bots work with, and a bot's settings in the gateway.
+import type { ChatModeHelpers } from '../../live/higher-rooms.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { fieldsOf } from '../bots/account-view.ts'
 import { addressOf, type Bots } from '../bots/bots.ts'
 import type { DiscordReader } from './discord-reader.ts'
 
-/** What the chat modes need of the chats. */
-export interface ChatModeHelpers {
-  /** Gives the id of a new chat. */
-  createChat(agentId: string, title: string): Promise<string>
-  /** False also when it can't be told. */
-  idle(conversationId: string, agentId: string): Promise<boolean>
-}
-
 export interface DiscordBots extends Bots {
   reader: DiscordReader
-  /** Null until the chats' room has handed them in. */
-  helpers: ChatModeHelpers | null
+  helpers(): ChatModeHelpers
 }
 
 export const discordBot = (accountId: string) => addressOf('discord', accountId)

@@ -39,7 +39,7 @@ test('a chat mode moves every channel or none, and each chat is found again', as
   await soon(chats).toEqual(['#plans · Garden → Discord: #plans'])
   const [{ conversationId }] = (await ask.listChannelRoutes(wren)) as [never]
   const runtime = { agent_id: wren, conversation_id: conversationId }
-  await soon(() => stage.channels.bots.helpers?.idle(conversationId, wren)).toBe(false)
+  await soon(() => stage.channels.bots.helpers().idle(conversationId, wren)).toBe(false)
   await expect(setMode('main')).rejects.toThrow('Discord chats are busy')
   await live.control.request('abort', { runtime })
 

@@ -31,7 +31,7 @@ async function previewOf(live: ChatRuntime, agentId: string, chatId: string): Pr
   for (let page = 0, left = PAGE * PAGES; page < PAGES && left > 0; page++) {
     const limit = Math.min(PAGE, left)
     const { messages, hasMore, nextBefore } = await readMessages(live, chatId, { limit, order: 'desc', before })
-    const row = (await live.markAutomaticRows(chatId, projectHistory(messages))).findLast(isSpoken)
+    const row = (await live.higherRooms.markAutomaticRows(chatId, projectHistory(messages))).findLast(isSpoken)
     if (row) return { conversationId: chatId, kind: row.kind, text: onOneLine(row.text), date: row.date ?? null }
 
     const next = nextBefore ?? messages.at(-1)?.id

@@ -24,7 +24,7 @@ export async function loadHistory(
   const byId = Map.groupBy(messages.filter(hasId), message => message.id)
   const oldest = [...byId.keys()].at(-1) ?? null
   const olderOnes = (hasMore ?? messages.length >= limit) && oldest !== null && oldest !== before
-  const rows = await live.markAutomaticRows(chatId, projectHistory(messages))
+  const rows = await live.higherRooms.markAutomaticRows(chatId, projectHistory(messages))
   const turn = before === undefined && around === undefined ? replyIn(live, chatId) : undefined
 
   return {

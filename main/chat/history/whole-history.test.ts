@@ -4,7 +4,7 @@ import type { Backend } from '../../../bridge/records/settings.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { listAgents } from '../../companions/list-agents.ts'
 import { mainChatId } from '../../live/chat-ids.ts'
-import { Conversations } from '../conversations.ts'
+import { plainConversations } from '../road.fixture.ts'
 import { conversationMarkdown } from './chat-export.ts'
 import { searchMessages } from './message-search.ts'
 
@@ -51,7 +51,7 @@ test('a search that can not work says why', async () => {
 test('a chat is written down from its first word to its last', async () => {
   const { live, agentId, garden, say } = await spokenTo()
   await listAgents(live)
-  await new Conversations(live, { stopBeforeRemoval: async () => {} }).listConversations(agentId)
+  await plainConversations(live).listConversations(agentId)
   await say(garden, '!think One\\nTwo\n!call WebSearch {"query":"x"} =! No net\n!say Bye')
   const { markdown, title } = await conversationMarkdown(live, garden)
   expect(title).toBe('Garden')

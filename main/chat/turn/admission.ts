@@ -44,7 +44,8 @@ export function sourceCheck({ connection, settings }: ChatRuntime, signal: Abort
 export function assertMayWriteTo(road: MessageRoad, conversation: ConversationSummary, agentId: string): void {
   const { live, fences } = road
   if (conversation.agentId !== agentId) throw new Error('This chat belongs to another companion. Nothing was sent.')
-  const isRecorded = mainChatAgent(conversation.id) === null && live.isRecordedHistoryVolume(conversation.id)
+  const isRecorded =
+    mainChatAgent(conversation.id) === null && live.higherRooms.isRecordedHistoryVolume(conversation.id)
   if (conversation.history || isRecorded) throw new Error(HISTORY_READ_ONLY)
   fences.assertRecoveryAdmission(agentId)
 }

@@ -10,5 +10,5 @@ export function applyPermissionMode({ live, fences, applyChannelPermissionMode }
     await session.setPermissionMode(mode)
   }
   for (const turn of live.turns.values()) apply(turn).catch(() => {})
-  void applyChannelPermissionMode?.()
+  void applyChannelPermissionMode()
 }

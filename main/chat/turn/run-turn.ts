@@ -71,7 +71,7 @@ async function sendAndRead(
     if (turn.isOver) return
   }
   fences.assertRecoveryAdmission(agentId)
-  const observe = origin === 'human' ? followups?.markInput(agentId, chatId, turn.otid, sentAt) : null
+  const observe = origin === 'human' ? followups.markInput(agentId, chatId, turn.otid, sentAt) : null
   await checkPlace(turn)
   if (turn.isOver) return
 

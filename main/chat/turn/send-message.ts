@@ -151,7 +151,7 @@ async function giveWaitingModels(
   agentId: string,
   signal: AbortSignal,
 ): Promise<void> {
-  if (!listModels || !live.settings.agentsAwaitingModel().includes(agentId)) return
+  if (!live.settings.agentsAwaitingModel().includes(agentId)) return
   await live.connection.ensureClient()
   await adoptConnectedModels(live, await listModels().catch(() => [])).catch(() => {})
   throwIfStopped(signal)

@@ -22,7 +22,7 @@ export function permissionCallback(
   // They ask the person themselves, or do nothing that would need asking.
   const alwaysAllowed = new Set([
     QUESTION_TOOL_NAME,
-    ...(followups?.toolNames ?? []),
+    ...followups.toolNames,
     ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? []),
   ])
   return async (toolName, input, context) => {

@@ -10,7 +10,7 @@ import { questionCallback } from './turn-approvals.ts'
 
 /** A connector that fails costs the reply only its own tools. Stop ends the wait at once; the connects go on. */
 export async function connectorTools(road: MessageRoad, agentId: string, signal: AbortSignal): Promise<AgentTool[]> {
-  if (!road.connectorToolsFor || road.fences.isManualOnlyRecovery(agentId)) return []
+  if (road.fences.isManualOnlyRecovery(agentId)) return []
   const warn = (message: string) => console.warn(`[connectors] ${message}`)
   return unlessAborted(road.connectorToolsFor(agentId, warn), signal).catch(error => {
     if (!signal.aborted) warn(error.message)
@@ -24,7 +24,7 @@ export async function followupTools(
   { id, agentId }: ConversationSummary,
   { sentAt, signal }: Send,
 ): Promise<AgentTool[]> {
-  if (!followups || fences.isManualOnlyRecovery(agentId)) return []
+  if (fences.isManualOnlyRecovery(agentId)) return []
   return unlessAborted(followups.toolsFor(agentId, id, sentAt), signal).catch(() => [])
 }
 

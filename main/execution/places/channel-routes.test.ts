@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { ana, answeredWith } from '../../../platform/messengers/fixture/messengers.ts'
 import { channelsFixture, soon } from '../../channels/channels.fixture.ts'
+import { noNeighbours } from '../../chat/road.fixture.ts'
 import { mainChatId } from '../../live/chat-ids.ts'
 import { Execution } from '../execution.ts'
 import { moveConversation } from '../moves/move-conversation.ts'
@@ -15,7 +16,7 @@ test('the chat that a bot answers in stays until it is disconnected, also while 
   onTestFinished(cloud.close)
   const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
   const { live, channels, ask, telegram, wren, setUp, gatewayPid, newCompanion } = await channelsFixture({ stored })
-  const execution = new Execution(live, { channels })
+  const execution = new Execution(live, { ...noNeighbours, channels })
   const refusal = async (agentId = wren) =>
     (await listExecutionPlaces(execution, mainChatId(agentId))).find(({ id }) => id === 'cloud')?.moveBlocked
   const other = await newCompanion()

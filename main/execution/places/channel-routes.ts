@@ -21,13 +21,13 @@ export interface ChannelRoutes {
 
 interface Asking {
   live: ChatRuntime
-  neighbours: { channels?: ChannelRoutes }
+  neighbours: { channels: ChannelRoutes }
 }
 
 /** The companion's routes; null when they can't be read. */
 export async function channelEvidence({ live, neighbours }: Asking, agentId: string): Promise<Route[] | null> {
   const { channels } = neighbours
-  if (!channels || !live.settings.getSettings().channelsUsed) return []
+  if (!live.settings.getSettings().channelsUsed) return []
   return channels.inspectChannelRoutes(agentId).catch(() => (mayHaveBot(channels, agentId) ? null : []))
 }
 

@@ -1,7 +1,7 @@
 // A chat that has moved is followed at its destination, so that its replies, its approvals and Stop are still here.
 import type { DeviceStatus, PermissionAnswer, PermissionCallback } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
-import type { DestinationWatch, WatchedPlace } from '../../live/turn.ts'
+import type { DestinationWatch } from '../../live/turn.ts'
 import { helperAwareWebSocket } from '../../runtime/helper-aware-socket.ts'
 import { accountCheck, currentAccount } from '../account.ts'
 import type { Announcer } from '../announcer.ts'
@@ -33,15 +33,9 @@ export class Destinations {
   readonly #watched = new Map<string, Watched>()
   /** Those that wait for their destination's first answer. */
   readonly #attaching = new Set<DestinationAttachment>()
-  #newWatch: ((place: WatchedPlace) => DestinationWatch) | undefined
 
   constructor(execution: Room) {
     this.#execution = execution
-  }
-
-  /** The chats show a destination's replies as they show their own. */
-  showWith(newWatch: (place: WatchedPlace) => DestinationWatch): void {
-    this.#newWatch = newWatch
   }
 
   /** Never fails: what goes wrong is why the move is "unobserved". */
@@ -102,8 +96,7 @@ export class Destinations {
   #register(move: MoveRecord, attachment: DestinationAttachment): Watched {
     const { live, moves } = this.#execution
     const { conversationId: chatId, placeName } = move
-    if (!this.#newWatch) throw new Error('Nothing shows the replies of other computers.')
-    const watch = this.#newWatch({
+    const watch = live.higherRooms.watchDestination({
       conversationId: chatId,
       connectionId: move.targetConnectionId,
       account: currentAccount(live),

@@ -8,7 +8,7 @@ const ANOTHER_AGENT = 'The conversation belongs to another agent.'
 
 /** Fails unless it is a private chat of this companion that can be written to. Nothing of the answer is remembered. */
 export async function validateConversation(
-  { connection, isRecordedHistoryVolume }: ChatRuntime,
+  { connection, higherRooms }: ChatRuntime,
   channels: AudienceChannels,
   connectionId: () => string,
   agentId: string,
@@ -23,7 +23,8 @@ export async function validateConversation(
   if (mainAgent === null) {
     const record = await client.conversations.retrieve(conversationId)
     if (record.agent_id !== agentId) throw new Error(ANOTHER_AGENT)
-    if (historyVolumeOf(record) || isRecordedHistoryVolume(conversationId)) throw new Error(HISTORY_READ_ONLY)
+    if (historyVolumeOf(record) || higherRooms.isRecordedHistoryVolume(conversationId))
+      throw new Error(HISTORY_READ_ONLY)
   } else {
     if (mainAgent !== agentId) throw new Error(ANOTHER_AGENT)
     await client.agents.retrieve(agentId)

@@ -24,7 +24,7 @@ export async function handoverFixture() {
   const inventory = channelInventory(channels.gatewayRequest, settings)
   fixture.surroundings.captureChannelInventory = inventory.captureChannelInventory
   fixture.surroundings.listConversations = agentId => conversations.listConversations(agentId)
-  channels.setChatModeHelpers(chatModeHelpers(live, () => {}))
+  fixture.serve({ chatModeHelpers: chatModeHelpers(live, () => {}) })
   const ask = channelHandlers({ channels, recovery: gate, road })
   const source = await fixture.newCompanion()
   settings.setAgentId(source)

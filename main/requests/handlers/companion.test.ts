@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { Conversations } from '../../chat/conversations.ts'
+import { plainConversations } from '../../chat/road.fixture.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { getDiagnostics } from '../../runtime/diagnostics.ts'
 import type { Services } from '../services.ts'
@@ -10,7 +10,7 @@ import { workingFolderHandlers } from './working-folder.ts'
 
 test('the runtime keeps secrets, tools and dreams for each companion', async () => {
   const { live, newCompanion, newChat } = await backendFixture()
-  const conversations = new Conversations(live, { stopBeforeRemoval: async () => {} })
+  const conversations = plainConversations(live)
   const requests = companionHandlers({ live, conversations } as Services)
   const agentId = await newCompanion()
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { shell } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { noNeighbours } from '../../chat/road.fixture.ts'
 import { Execution } from '../../execution/execution.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import type { Services } from '../services.ts'
@@ -11,7 +12,10 @@ import { mediaHandlers } from './media.ts'
 test('only files of this computer are shown, and a link into a sandbox says what to do', async () => {
   const attic = { deviceId: 'd', name: 'Attic' }
   const { live, settings } = await liveFixture({ stored: { backend: 'cloud', executionComputer: attic } })
-  const handlers = mediaHandlers({ settings, road: { execution: new Execution(live) } } as unknown as Services)
+  const handlers = mediaHandlers({
+    settings,
+    road: { execution: new Execution(live, noNeighbours) },
+  } as unknown as Services)
   const folder = mkdtempSync(join(tmpdir(), 'media-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const song = join(folder, 'song.mp3')

@@ -5,7 +5,6 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { commandsFixture } from '../../commands/commands.fixture.ts'
 import { listModFiles, readBoundedFile } from '../../commands/mod-files.ts'
-import { ModImports } from '../../commands/mod-import.ts'
 import { MemoryFiles } from '../../memory/memory-files.ts'
 import type { Services } from '../services.ts'
 import { modHandlers } from './mods.ts'
@@ -13,8 +12,7 @@ import { modHandlers } from './mods.ts'
 async function modsFixture(...options: Parameters<typeof commandsFixture>) {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const fixture = await commandsFixture(...options)
-  const { live, program, settings, road, folder } = fixture
-  const modImports = new ModImports({ live, program })
+  const { live, program, settings, road, folder, modImports } = fixture
   const memory = new MemoryFiles(live.control)
   const mods = modHandlers({ live, program, settings, road, modImports, memory } as Services)
   const chooseFile = vi.spyOn(dialog, 'showOpenDialog')
