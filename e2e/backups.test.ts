@@ -53,7 +53,7 @@ test('a companion is backed up, outlives a kill during a backup, and is found on
   await here.start()
   await openBackups(here)
   await button('Back up now').click()
-  await shows(/^Last backup .* · 2 conversations, 20,000 messages, 1 local memory files/)
+  await shows(/^Last backup .* · 2 conversations, 20,000 messages, 1 local memory file,/)
 
   await here.page.keyboard.press('Escape')
   await here.openMainChat()

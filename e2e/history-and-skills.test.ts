@@ -53,7 +53,7 @@ test('a person brings their past conversations, and the companion finds them', a
   await page.getByLabel('Your name in these chats').and(page.locator(':focus')).fill('Robin')
   await page.getByRole('checkbox', { name: 'Include archived chats (1)' }).click()
   await press('Import 1 conversation')
-  await page.getByText("Done: 1 conversation are in Ada's memory under history/.").waitFor()
+  await page.getByText("Done: 1 conversation is in Ada's memory under history/.").waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Import past conversations…' }).and(page.locator(':focus')).waitFor()
 

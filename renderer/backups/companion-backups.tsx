@@ -1,5 +1,6 @@
 import type { BackupInfo, BackupSettingsInfo } from '../../bridge/requests/backups.ts'
 import { Button } from '../ui/button.tsx'
+import { counted, countedLarge } from '../ui/counted.ts'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { messageTime } from '../ui/relative-time.ts'
 import { Failure } from '../ui/states/failure.tsx'
@@ -102,5 +103,11 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
 function lastBackupLine(backup: BackupInfo | undefined): string {
   if (!backup) return 'Not backed up yet'
   const { conversations = 0, messages = 0, memoryFiles = 0, repositoryFiles = 0 } = backup.counts
-  return `Last backup ${messageTime(backup.at) ?? ''} · ${conversations} conversations, ${messages.toLocaleString()} messages, ${memoryFiles} local memory files, ${repositoryFiles} repository files`
+  const holds = [
+    counted(conversations, 'conversation'),
+    countedLarge(messages, 'message'),
+    counted(memoryFiles, 'local memory file'),
+    counted(repositoryFiles, 'repository file'),
+  ]
+  return `Last backup ${messageTime(backup.at) ?? ''} · ${holds.join(', ')}`
 }

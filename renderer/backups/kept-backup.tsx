@@ -1,5 +1,6 @@
 import type { BackupCheck, BackupInfo } from '../../bridge/requests/backups.ts'
 import { Button } from '../ui/button.tsx'
+import { counted } from '../ui/counted.ts'
 import { messageTime } from '../ui/relative-time.ts'
 import { bytes } from './byte-size.ts'
 import { isFailedCheckNote } from './notes/explanations.ts'
@@ -46,7 +47,7 @@ function CheckResult({ ok, checked, missing, corrupt, semanticErrors, warnings }
       <p role="status" className={`font-medium ${ok ? 'text-good' : 'text-bad'}`}>
         {ok
           ? `Integrity checked · ${checked} pieces`
-          : `${missing.length} missing, ${corrupt.length} damaged, ${semanticErrors.length} semantic errors`}
+          : `${missing.length} missing, ${corrupt.length} damaged, ${counted(semanticErrors.length, 'semantic error')}`}
       </p>
       <p className="text-quiet">Integrity checking does not guarantee complete recovery.</p>
       {faults.length > 0 && (

@@ -1,9 +1,9 @@
 // Which bots a companion's screen shows where, and the words for its chats and times.
+
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { ChannelAccount } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
-
-export const counted = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
+import { counted } from '../ui/counted.ts'
 
 /** `companions`: null until they are known. */
 export function groupChannelBots(accounts: ChannelAccount[], viewer: string, companions: AgentSummary[] | null) {

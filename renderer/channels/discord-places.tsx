@@ -5,12 +5,12 @@ import { PLACE_MODES, type PlaceMode } from '../../bridge/records/channels.ts'
 import type { DiscordPlaces as Places } from '../../bridge/requests/channels.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { counted } from '../ui/counted.ts'
 import { Chevron, QuietToggle } from '../ui/disclosure.tsx'
 import { Select } from '../ui/forms/field.tsx'
 import { Note } from '../ui/layout/prose.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { Row, Rows } from './card-parts.tsx'
-import { counted } from './channel-rules.ts'
 
 const NAMES: Record<PlaceMode, string> = { standard: 'Ask first', acceptEdits: 'Accept edits', unrestricted: 'YOLO' }
 

@@ -6,12 +6,12 @@ import type { BotReassignPreview } from '../../bridge/requests/channels.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { counted } from '../ui/counted.ts'
 import { Select } from '../ui/forms/field.tsx'
 import { Note } from '../ui/layout/prose.tsx'
 import { Dialog } from '../ui/overlays/dialog.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { type Card, useCompanionName } from './card.ts'
-import { counted } from './channel-rules.ts'
 
 export function MoveDialog({ bot, card, onClose }: { bot: ChannelAccount; card: Card; onClose: () => void }) {
   const bridge = useBridge()

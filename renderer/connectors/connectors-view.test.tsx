@@ -60,8 +60,8 @@ test('sizes, and the names that are proposed', () => {
   expect([999, 1000, 9949, 9999, 12_345].map(sizeLabel)).toEqual(['999', '1.0k', '9.9k', '10.0k', '12k'])
   expect([[], [{ tokens: 0 }], [{ tokens: 5 }, { tokens: Number.NaN }]].map(schemaSizeLabel)).toEqual([
     'About 0 estimated schema tokens',
-    'Schema size unavailable for 1 tools',
-    'About 5 estimated schema tokens, plus 1 tools with unknown schema size',
+    'Schema size unavailable for 1 tool',
+    'About 5 estimated schema tokens, plus 1 tool with unknown schema size',
   ])
   const programs = ['npx -y @a/notes.js', 'serve C:\\Users\\me\\Documents'].map(commandLine => ({
     kind: 'command' as const,

@@ -1,5 +1,6 @@
 import type { SkillSummary } from '../../bridge/requests/skills.ts'
 import { Button } from '../ui/button.tsx'
+import { counted } from '../ui/counted.ts'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { CardList } from '../ui/layout/card.tsx'
 import { EmptyList } from '../ui/states/empty-state.tsx'
@@ -48,7 +49,9 @@ export function AddedSkills({ session }: { session: SkillsSession }) {
             ))}
           </CardList>
           {builtIn.length > 0 && (
-            <Disclosure summary={`${builtIn.length} built-in skills`}>{() => <BuiltIn skills={builtIn} />}</Disclosure>
+            <Disclosure summary={counted(builtIn.length, 'built-in skill')}>
+              {() => <BuiltIn skills={builtIn} />}
+            </Disclosure>
           )}
         </>
       )}

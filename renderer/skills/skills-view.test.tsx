@@ -37,7 +37,7 @@ test('the collection is searched while it is folded away, and the folds are reme
   await open()
   expect(rows()).toEqual(['tea details', 'here details'])
   expect(row('here').queryByText('Remove')).toBeNull()
-  await press('1 built-in skills')
+  await press('1 built-in skill')
   screen.getByText('About basics')
   await press('Added skills 2')
   type('Search skills', ' pdf  READ')

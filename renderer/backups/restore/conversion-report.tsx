@@ -1,7 +1,8 @@
 import type { ConversionSummary } from '../../../bridge/records/recovery.ts'
+import { countedLarge, oneOr } from '../../ui/counted.ts'
 import { bytes } from '../byte-size.ts'
 import { Fold, Heading, Lines } from './lists.tsx'
-import { chatName, counted, grouped, marksUnansweredCalls, oneOr, PICTURE_PLACEHOLDER } from './wording.ts'
+import { chatName, grouped, marksUnansweredCalls, PICTURE_PLACEHOLDER } from './wording.ts'
 
 export const ConversionReport = ({ summary }: { summary: ConversionSummary }) => (
   <section aria-label="What comes across" className="flex flex-col gap-1.5 rounded-box border border-line bg-card p-3">
@@ -17,24 +18,24 @@ function paragraphsOf(summary: ConversionSummary): string[] {
   const { chats, messages, historyParts, pictures, reorderedResults, closedWindowCalls, excludedChats } = summary
   const history =
     historyParts > 0
-      ? `Older messages are split into ${counted(historyParts, 'read-only history part.', 'read-only history parts.')}`
+      ? `Older messages are split into ${countedLarge(historyParts, 'read-only history part.', 'read-only history parts.')}`
       : ''
-  const excluded = excludedChats.map(chat => `${chat.title} (${grouped(chat.messages)} messages)`).join('; ')
+  const excluded = excludedChats.map(chat => `${chat.title} (${countedLarge(chat.messages, 'message')})`).join('; ')
   return [
-    `${counted(chats, 'chat', 'chats')}, ${grouped(messages)} messages (${bytes(summary.bytes)}). ${history}`,
+    `${countedLarge(chats, 'chat', 'chats')}, ${countedLarge(messages, 'message')} (${bytes(summary.bytes)}). ${history}`,
     pictures.placeholders > 0 && picturesText(pictures),
     reorderedResults > 0 && reorderedText(summary),
     closedWindowCalls > 0 &&
-      `${counted(closedWindowCalls, 'pending tool call was', 'pending tool calls were')} abandoned by your choice: each keeps its call, with a note that the outcome is unknown and it must not be run again.`,
+      `${countedLarge(closedWindowCalls, 'pending tool call was', 'pending tool calls were')} abandoned by your choice: each keeps its call, with a note that the outcome is unknown and it must not be run again.`,
     excludedChats.length > 0 && `Kept as read-only incomplete history by your choice, with no live chat: ${excluded}.`,
     marksUnansweredCalls(summary) &&
-      `${counted(summary.unansweredCalls, 'tool call', 'tool calls')} in older messages never got a result in Cloud. Each is marked with a note saying so; the outcome is unknown, not failed.`,
+      `${countedLarge(summary.unansweredCalls, 'tool call', 'tool calls')} in older messages never got a result in Cloud. Each is marked with a note saying so; the outcome is unknown, not failed.`,
   ].filter(text => text !== false)
 }
 
 const picturesText = ({ placeholders, inWindow, omitted, captured, unknown }: ConversionSummary['pictures']) =>
   [
-    `Without pictures: ${counted(placeholders, 'picture is', 'pictures are')} shown as ${PICTURE_PLACEHOLDER}, ${grouped(inWindow)} of them in what your companion currently has in mind.`,
+    `Without pictures: ${countedLarge(placeholders, 'picture is', 'pictures are')} shown as ${PICTURE_PLACEHOLDER}, ${grouped(inWindow)} of them in what your companion currently has in mind.`,
     omitted > 0 && `${grouped(omitted)} weren't in this backup (pictures were switched off).`,
     captured > 0 && `${grouped(captured)} are in the backup but can't go into a local chat.`,
     unknown > 0 && `${grouped(unknown)} have no record of whether they were kept.`,
@@ -43,20 +44,20 @@ const picturesText = ({ placeholders, inWindow, omitted, captured, unknown }: Co
     .join(' ')
 
 function reorderedText({ reorderedResults, reorderedWindows }: ConversionSummary): string {
-  const results = counted(
+  const results = countedLarge(
     reorderedResults,
     'tool result was recorded before the call that produced it; it is placed after the call',
     'tool results were recorded before the call that produced them; they are placed after the call',
   )
   if (reorderedWindows === 0) return `${results}.`
-  const windows = counted(reorderedWindows, "chat's current window was", "chats' current windows were")
+  const windows = countedLarge(reorderedWindows, "chat's current window was", "chats' current windows were")
   return `${results}, and ${windows} put in that order too.`
 }
 
 const LeftOut = ({ unconvertedTotal: total, unconvertedByReason, unconvertedByChat, examples }: ConversionSummary) => (
   <>
     <Heading>What won't come across</Heading>
-    <p>{`${counted(total, 'message', 'messages')} can't be carried into a local chat. ${oneOr(total, 'It stays', 'They stay')} in your backup.`}</p>
+    <p>{`${countedLarge(total, 'message', 'messages')} can't be carried into a local chat. ${oneOr(total, 'It stays', 'They stay')} in your backup.`}</p>
     <Lines lines={unconvertedByReason.map(({ count, reason }) => `${grouped(count)} · ${reason}`)} />
     {unconvertedByChat.length > 1 && (
       <Fold title="By chat">

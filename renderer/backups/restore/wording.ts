@@ -1,4 +1,5 @@
 import type { ContextCoverage, ConversionSummary, RecoveryMapping } from '../../../bridge/records/recovery.ts'
+import { countedLarge, oneOr } from '../../ui/counted.ts'
 
 export const PICTURE_PLACEHOLDER = '"[Picture not carried into this chat]"'
 
@@ -17,10 +18,6 @@ export const chatName = (chat: string) => (chat.startsWith('main:') || chat === 
 
 export const grouped = (count: number) => count.toLocaleString()
 
-export const oneOr = (count: number, one: string, many: string) => (count === 1 ? one : many)
-
-export const counted = (count: number, one: string, many: string) => `${grouped(count)} ${oneOr(count, one, many)}`
-
 /** What a conversion has to change, a sentence for each kind of change. */
 export function compromises(summary: ConversionSummary): string[] {
   const { pictures, unansweredCalls, closedWindowCalls: closed, excludedChats, reorderedResults } = summary
@@ -30,15 +27,15 @@ export function compromises(summary: ConversionSummary): string[] {
   const titles = excludedChats.map(chat => chat.title).join('; ')
   return [
     pictures.placeholders > 0 &&
-      `${counted(pictures.placeholders, 'picture is', 'pictures are')} replaced with ${PICTURE_PLACEHOLDER}${inMind}. Your companion won't be able to see them.`,
+      `${countedLarge(pictures.placeholders, 'picture is', 'pictures are')} replaced with ${PICTURE_PLACEHOLDER}${inMind}. Your companion won't be able to see them.`,
     marksUnansweredCalls(summary) &&
-      `${counted(unansweredCalls, 'tool call', 'tool calls')} in older messages never got a result in Cloud; each gets a note saying the outcome is unknown.`,
+      `${countedLarge(unansweredCalls, 'tool call', 'tool calls')} in older messages never got a result in Cloud; each gets a note saying the outcome is unknown.`,
     closed > 0 &&
-      `${counted(closed, 'tool call', 'tool calls')} your companion was still waiting on (an approval you never answered, or a result that never came) ${oneOr(closed, 'is', 'are')} closed with a note: outcome unknown, not to be run again. Your companion won't pick ${oneOr(closed, 'it', 'them')} up.`,
+      `${countedLarge(closed, 'tool call', 'tool calls')} your companion was still waiting on (an approval you never answered, or a result that never came) ${oneOr(closed, 'is', 'are')} closed with a note: outcome unknown, not to be run again. Your companion won't pick ${oneOr(closed, 'it', 'them')} up.`,
     excluded > 0 &&
       `${excluded} ${oneOr(excluded, 'chat is', 'chats are')} kept as read-only history without a live chat, because ${oneOr(excluded, 'its', 'their')} current window names messages the backup doesn't have: ${titles}. To continue from ${oneOr(excluded, 'it', 'one')}, start a new chat and paste what you need.`,
     summary.reorderedWindows > 0 &&
-      counted(
+      countedLarge(
         reorderedResults,
         'tool result Cloud listed before its call is put after it.',
         'tool results Cloud listed before their call are put after it.',

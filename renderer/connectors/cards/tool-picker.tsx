@@ -1,8 +1,10 @@
 // Which of a connector's tools are on, by group or one by one.
+
 import { useState } from 'react'
 import type { ConnectorTool } from '../../../bridge/requests/connectors.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
@@ -58,7 +60,7 @@ export function ToolPicker({ connectorId, tools, onChange }: ToolPickerProps) {
       {groups.filter(group => !folded.includes(group)).map(rowOf)}
       {folded.length > 0 && (
         <Disclosure
-          summary={`More tools · ${folded.length} groups, ${folded.flatMap(([, its]) => its).length} tools, all off`}
+          summary={`More tools · ${counted(folded.length, 'group')}, ${counted(folded.flatMap(([, its]) => its).length, 'tool')}, all off`}
         >
           {() => folded.map(rowOf)}
         </Disclosure>

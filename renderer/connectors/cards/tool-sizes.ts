@@ -1,5 +1,6 @@
 // What tools cost: their definitions ride along on every message.
 import type { ConnectorTool } from '../../../bridge/requests/connectors.ts'
+import { counted } from '../../ui/counted.ts'
 
 const BIG_CATALOG_TOOLS = 10
 const BIG_CATALOG_TOKENS = 8000
@@ -18,7 +19,7 @@ export const sizeLabel = (tokens: number) =>
 export function schemaSizeLabel(tools: Sized[]): string {
   const known = tokensOf(tools)
   const unknown = tools.filter(tool => !hasSize(tool)).length
-  if (known === 0 && unknown > 0) return `Schema size unavailable for ${unknown} tools`
-  const rest = unknown > 0 ? `, plus ${unknown} tools with unknown schema size` : ''
+  if (known === 0 && unknown > 0) return `Schema size unavailable for ${counted(unknown, 'tool')}`
+  const rest = unknown > 0 ? `, plus ${counted(unknown, 'tool')} with unknown schema size` : ''
   return `About ${sizeLabel(known)} estimated schema tokens${rest}`
 }

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
 import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
 import type { MemoryWebGraph } from '../graph/memory-graph.ts'
@@ -57,7 +58,8 @@ export function GlobeFileList({ graph, search, selected, highlighted, onChoose }
           onChange={({ target }) => search.setQuery(target.value)}
         />
         <p aria-live="polite" className="text-quiet">
-          {search.matches.length} files{highlighted.size > 0 && ` · ${changed} changed`}
+          {counted(search.matches.length, 'file')}
+          {highlighted.size > 0 && ` · ${changed} changed`}
         </p>
       </div>
       <div

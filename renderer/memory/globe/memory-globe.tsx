@@ -1,3 +1,4 @@
+import { counted } from '../../ui/counted.ts'
 import './globe.css'
 import { type KeyboardEvent, useEffect, useMemo, useState } from 'react'
 import { Button } from '../../ui/button.tsx'
@@ -83,12 +84,13 @@ export function MemoryGraph({ graph, selected, highlighted, category, onSelect, 
   const inFocus = useMemo(() => {
     if (selected === null) return null
     const connections = graph.edges.filter(edge => isSelectedMemoryLink(edge, selected)).length
-    return `${directMemoryNeighborhood(graph.edges, selected).size} memories in focus · ${connections} real connections`
+    const memories = directMemoryNeighborhood(graph.edges, selected).size
+    return `${counted(memories, 'memory', 'memories')} in focus · ${counted(connections, 'real connection')}`
   }, [graph, selected])
   const inSight =
     category === null
-      ? `${graph.nodes.length} files · ${graph.edges.length} real links`
-      : `${categoryName(category)} · ${search.matches.length} files`
+      ? `${counted(graph.nodes.length, 'file')} · ${counted(graph.edges.length, 'real link')}`
+      : `${categoryName(category)} · ${counted(search.matches.length, 'file')}`
   const unavailable = backend === 'unavailable'
 
   return (
@@ -107,7 +109,7 @@ export function MemoryGraph({ graph, selected, highlighted, category, onSelect, 
           role="group"
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys turn it
           tabIndex={0}
-          aria-label={`Memory cosmos: ${graph.nodes.length} files, ${graph.edges.length} links. Arrow keys orbit; plus and minus zoom; Home resets. Use Browse files for a complete accessible list.`}
+          aria-label={`Memory cosmos: ${counted(graph.nodes.length, 'file')}, ${counted(graph.edges.length, 'link')}. Arrow keys orbit; plus and minus zoom; Home resets. Use Browse files for a complete accessible list.`}
           className="memory-cosmos-stage"
           onKeyDown={onKeyDown}
         >

@@ -1,7 +1,8 @@
 // What an export would bring across, and what it wouldn't.
+
 import type { ReactNode } from 'react'
 import type { HistoryImportPreview } from '../../../bridge/requests/history-import.ts'
-import { counted } from './counted.ts'
+import { countedLarge, oneOr } from '../../ui/counted.ts'
 
 export const Box = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="flex flex-col gap-1.5 rounded-box border border-line bg-panel px-3.5 py-3 leading-normal">
@@ -22,12 +23,12 @@ export function ExportPreview({ preview, counts }: ExportPreviewProps) {
     'system or tool message': omitted.systemOrTool,
     'hidden message': omitted.hidden,
     'empty message': omitted.empty,
-  }).flatMap(([word, count]) => (count > 0 ? [counted(count, word)] : []))
+  }).flatMap(([word, count]) => (count > 0 ? [countedLarge(count, word)] : []))
   return (
     <>
       <Box title={`${preview.sourceLabel} export · ${preview.fileName}`}>
         <p>
-          {counted(counts.conversations, 'conversation')}, {counted(counts.messages, 'message')}
+          {countedLarge(counts.conversations, 'conversation')}, {countedLarge(counts.messages, 'message')}
           {firstDate && lastDate && (
             <>
               , <span className="whitespace-nowrap">{`from ${firstDate} to ${lastDate}`}</span>
@@ -38,11 +39,14 @@ export function ExportPreview({ preview, counts }: ExportPreviewProps) {
         <div className="flex flex-col gap-1 text-quiet text-sm empty:hidden">
           {alreadyImported > 0 && (
             <p>
-              {counted(alreadyImported, 'conversation')} are already in memory; importing again won't duplicate them.
+              {countedLarge(alreadyImported, 'conversation')} {oneOr(alreadyImported, 'is', 'are')} already in memory;
+              importing again won't duplicate {oneOr(alreadyImported, 'it', 'them')}.
             </p>
           )}
           {leftOut.length > 0 && <p>Left out, as they weren't part of what you saw: {leftOut.join(', ')}.</p>}
-          {omitted.images > 0 && <p>{counted(omitted.images, 'image')} noted as [image] (pictures aren't copied).</p>}
+          {omitted.images > 0 && (
+            <p>{countedLarge(omitted.images, 'image')} noted as [image] (pictures aren't copied).</p>
+          )}
         </div>
       </Box>
 
@@ -50,7 +54,7 @@ export function ExportPreview({ preview, counts }: ExportPreviewProps) {
         <p className="text-quiet text-sm">
           {omitted.otherBranches > 0 && (
             <>
-              <strong className="font-semibold text-ink">{counted(omitted.otherBranches, 'message')}</strong>
+              <strong className="font-semibold text-ink">{countedLarge(omitted.otherBranches, 'message')}</strong>
               {" sit on versions you edited or regenerated away and aren't brought across. "}
             </>
           )}
@@ -68,7 +72,7 @@ export function ExportPreview({ preview, counts }: ExportPreviewProps) {
               <li key={index} className="col-span-3 grid grid-cols-subgrid">
                 <span className="text-hint tabular-nums">{date ?? 'undated'}</span>
                 <span className="truncate">{title}</span>
-                <span className="text-right text-hint tabular-nums">{counted(messages, 'message')}</span>
+                <span className="text-right text-hint tabular-nums">{countedLarge(messages, 'message')}</span>
               </li>
             ))}
           </ul>

@@ -1,13 +1,14 @@
 // Brings a person's conversations with ChatGPT or Claude into a companion's memory.
+
 import { useLayoutEffect, useRef } from 'react'
 import type { HistoryImportPreview, HistoryImportResult } from '../../../bridge/requests/history-import.ts'
 import { Button } from '../../ui/button.tsx'
+import { countedLarge, oneOr } from '../../ui/counted.ts'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { CheckIcon } from '../../ui/icons.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
-import { counted } from './counted.ts'
 import { Box, ExportPreview } from './export-preview.tsx'
 import { type HistoryImport, useHistoryImport } from './use-history-import.ts'
 
@@ -58,7 +59,7 @@ export function HistoryImportDialog({ agentId, agentName, open, onOpenChange }: 
           disabled={!offered.supported || counts.conversations === 0}
           onClick={() => void state.run(offered.token)}
         >
-          {busy ? progressText(state) : `Import ${counted(counts.conversations, 'conversation')}`}
+          {busy ? progressText(state) : `Import ${countedLarge(counts.conversations, 'conversation')}`}
         </Button>
       )}
     </>
@@ -164,7 +165,7 @@ function Done({ agentName, preview, result }: Omit<FaceProps, 'state'> & { resul
   return (
     <p role="status" className="flex gap-3 rounded-box border border-line bg-panel px-3.5 py-3 leading-normal">
       <CheckIcon className="mt-[3px] shrink-0 text-good" />
-      {`Done: ${counted(result.conversations, 'conversation')} are in ${agentName}'s ${place}${news}. ${agentName} will find them when they're relevant.`}
+      {`Done: ${countedLarge(result.conversations, 'conversation')} ${oneOr(result.conversations, 'is', 'are')} in ${agentName}'s ${place}${news}. ${agentName} will find ${oneOr(result.conversations, "it when it's", "them when they're")} relevant.`}
     </p>
   )
 }

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
 import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
@@ -47,7 +48,7 @@ export function MemoryCategoryBreakdown({ graph, category, onSelect }: Breakdown
             }}
           />
           <p aria-live="polite" className="text-hint text-xs">
-            {matches.length} matching files
+            {counted(matches.length, 'matching file')}
           </p>
           <div className="-mx-2">
             {items.map(node => (

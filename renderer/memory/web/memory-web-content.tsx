@@ -1,6 +1,7 @@
 import { useMemo, useReducer, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { Button } from '../../ui/button.tsx'
+import { counted } from '../../ui/counted.ts'
 import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { MemoryGraph } from '../globe/memory-globe.tsx'
 import type { MemoryWebGraph } from '../graph/memory-graph.ts'
@@ -69,7 +70,7 @@ export function MemoryWebContent({ agentId, files, graph, syncPaused, onOpenFile
       <div className="@container flex min-w-0 flex-1 flex-col overflow-y-auto">
         <header className="flex h-11 shrink-0 items-center gap-2 border-line border-b pr-3 pl-5">
           <h2 className="@max-xs:sr-only font-semibold">Memory</h2>
-          <span className="flex-1 truncate text-hint text-sm">{files.length} files</span>
+          <span className="flex-1 truncate text-hint text-sm">{counted(files.length, 'file')}</span>
           <Button small look="plain" aria-expanded={panelOpen} onClick={() => setPanelOpen(!panelOpen)}>
             {panelOpen ? 'Hide sidebar' : panel.show}
           </Button>

@@ -51,7 +51,7 @@ test('a file shows its text, links and last change, until it goes', async () => 
   expect(button('File list open').disabled).toBe(true)
   await press('Hide sidebar')
   await choose(/^Ideas/)
-  screen.getByText('2 memories in focus · 1 real connections')
+  screen.getByText('2 memories in focus · 1 real connection')
   expect(within(sidebar()).getAllByText('Ideas')).toHaveLength(1)
   screen.getByText('Image not loaded: A kite')
   await press('Ann people/ann.md')
@@ -93,7 +93,7 @@ test('commits and dreams open what they changed, and mark it among the files', a
     listMemoryActivity: () => [dream, sampleCommit('a'), sampleCommit('b')],
     readMemoryCommitDiff: (_, sha) => (sha.endsWith('a') ? slow.promise : sha.endsWith('b') ? '' : DIFF),
   })
-  screen.getByText('3 recorded changes · 1 dreams')
+  screen.getByText('3 recorded changes · 1 dream')
   await press(/^Change a/)
   await press(/^Change b/)
   await after(() => slow.resolve(DIFF))

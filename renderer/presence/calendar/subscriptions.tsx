@@ -5,6 +5,7 @@ import type { CalendarSubscriptionView } from '../../../bridge/requests/calendar
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
@@ -26,7 +27,7 @@ const LINK_HELP = {
 function statusLine({ status, error, lastFetched, count }: CalendarSubscriptionView): string {
   if (status === 'error') return `${error || "Couldn't refresh"}${lastFetched ? ' · showing the last good copy' : ''}`
   if (!lastFetched) return 'Not loaded yet'
-  return `${count} events · refreshed ${localTime(lastFetched)}${status === 'stale' ? ' (stale)' : ''}`
+  return `${counted(count, 'event')} · refreshed ${localTime(lastFetched)}${status === 'stale' ? ' (stale)' : ''}`
 }
 
 export function Subscriptions({ onChanged }: { onChanged: () => void }) {

@@ -1,4 +1,5 @@
 // The home's lines of text.
+
 import { bounds } from '../../../bridge/calendar-time.ts'
 import type { ChannelServiceStatus, ConnectionState } from '../../../bridge/records/connection.ts'
 import type { CalendarOccurrence, PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
@@ -6,6 +7,7 @@ import type { PresenceChannelSummary } from '../../../bridge/requests/channels.t
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
 import type { ShownMemory } from '../../store/state.ts'
+import { counted } from '../../ui/counted.ts'
 import { relativeTime } from '../../ui/relative-time.ts'
 import { scheduleTiming } from '../schedules/schedule-timing.ts'
 import { CALENDAR_DAYS, type Reading, type ScheduleSummary } from './presence-readings.ts'
@@ -59,7 +61,7 @@ export function presenceMemoryCopy(memory: MemoryState | null, activity: Reading
   if (!memory || memory.loading || activity === 'unread') return 'Reading the memory landscape…'
   if (memory.error) return 'The memory landscape is temporarily unavailable.'
   if (!memory.enabled) return 'This companion does not use file-based memory.'
-  const files = `${memory.files.length} memory files.`
+  const files = `${counted(memory.files.length, 'memory file')}.`
   if (activity === 'unavailable') return `${files} Recent activity is unavailable.`
   const [latest] = activity
   if (!latest) return `${files} No recorded changes yet.`
@@ -99,7 +101,6 @@ export function presenceChannelCopy(
   if (summary === 'unread' || serviceState === 'starting') return 'Checking connected channels…'
   if (summary === 'unavailable') return 'Channel details are temporarily unavailable.'
   const { problems, running, configured } = summary
-  const counted = (count: number, one: string, several: string) => `${count} ${count === 1 ? one : several}`
   if (problems > 0) return `${counted(problems, 'bot needs', 'bots need')} attention.`
   if (running > 0) {
     const visible = chats > 0 ? ` · ${counted(chats, 'channel chat', 'channel chats')} visible` : ''

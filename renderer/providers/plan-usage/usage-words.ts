@@ -2,6 +2,7 @@
 
 import type { GptResetCredit, GptUsageView, GptUsageWindow } from '../../../bridge/records/plan-usage.ts'
 import { spendable } from '../../../bridge/services/chatgpt-plan.ts'
+import { counted } from '../../ui/counted.ts'
 
 const MINUTES_IN_DAY = 1440
 
@@ -23,8 +24,6 @@ export function windowTitle({ label, windowMinutes: minutes }: GptUsageWindow): 
   if (minutes % MINUTES_IN_DAY === 0) return `Every ${minutes / MINUTES_IN_DAY} days`
   return minutes % 60 === 0 ? `Every ${minutes / 60} hours` : `Every ${Math.round(minutes)} minutes`
 }
-
-const counted = (count: number, thing: string) => `${count} ${thing}${count === 1 ? '' : 's'}`
 
 /** Rounded up: nobody is promised their plan back too early. */
 export function distanceWords(from: number, to: number): string | null {

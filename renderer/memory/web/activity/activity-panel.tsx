@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
+import { counted } from '../../../ui/counted.ts'
 import { Failure } from '../../../ui/states/failure.tsx'
 import { Loading } from '../../../ui/states/loading.tsx'
 import { TextLink } from '../../../ui/text-link.tsx'
@@ -24,7 +25,7 @@ export function ActivityPanel({ activity }: { activity: Activity }) {
     <>
       <PanelHeading eyebrow="Memory activity" title="Recent changes">
         {commits
-          ? `${commits.length === ACTIVITY_LIMIT ? 'Latest ' : ''}${commits.length} recorded changes · ${dreams.length} dreams`
+          ? `${commits.length === ACTIVITY_LIMIT ? 'Latest ' : ''}${counted(commits.length, 'recorded change')} · ${counted(dreams.length, 'dream')}`
           : 'Loading memory history…'}
       </PanelHeading>
       {commits && <Heatmap commits={commits} day={day} onDay={activity.chooseDay} />}
