@@ -1,3 +1,5 @@
+import { parseJson } from './parse-json.ts'
+
 const DEEPEST = 8
 
 /**
@@ -33,10 +35,5 @@ function innermost(value: unknown, depth: number): string {
 /** The JSON that begins at the first brace or bracket and runs to the end. */
 function readJson(text: string): unknown {
   const start = text.search(/[{[]/)
-  if (start < 0) return undefined
-  try {
-    return JSON.parse(text.slice(start))
-  } catch {
-    return undefined
-  }
+  return start < 0 ? undefined : parseJson(text.slice(start))
 }

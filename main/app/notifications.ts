@@ -1,4 +1,5 @@
 import { Notification, type NotificationConstructorOptions } from 'electron'
+import { cutText } from '../../bridge/cut-text.ts'
 import type { AppEvent } from '../../bridge/events.ts'
 
 /** What notifications need to know; about a chat only what is known at that moment. */
@@ -78,5 +79,4 @@ const plain = (reply: string) =>
     .trim()
 
 /** Cut between characters: one that takes two units is left out whole. */
-const shortened = (text: string) =>
-  text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT).replace(/[\uD800-\uDBFF]$/, '')}…` : text
+const shortened = (text: string) => (text.length > LONGEST_TEXT ? `${cutText(text, LONGEST_TEXT)}…` : text)

@@ -2,8 +2,8 @@
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { buildValue } from '../settings/build-values.ts'
 import type { Settings } from '../settings/settings-store.ts'
+import { jsonDigest } from '../system/sha256.ts'
 import { BackupError } from './backup-error.ts'
-import { jsonDigest } from './digests.ts'
 
 export interface RecoveryConnectionReference {
   /** The connection's key, with its address as configured. */

@@ -4,11 +4,6 @@ import { slicesOf } from '../system/breathe.ts'
 /** 64 lower-case hex digits: a SHA-256 or a piece's name. */
 export const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value)
 
-export const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
-
-/** Names a value by its compact JSON text. */
-export const jsonDigest = (value: unknown) => sha256(JSON.stringify(value))
-
 /** The digest of bytes that may be too many for one go. */
 export async function digestOf(hash: Hash | Hmac, bytes: Uint8Array): Promise<string> {
   for await (const slice of slicesOf(bytes)) hash.update(slice)

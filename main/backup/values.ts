@@ -5,15 +5,6 @@ export const isCount = (value: unknown): value is number => Number.isSafeInteger
 
 export const isFilledText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** Undefined for what isn't JSON; the parser's own words would quote the text. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 /** The named fields that the record has, in the order of the names. */
 export const fieldsOf = (record: Record<string, unknown>, names: readonly string[]) =>
   Object.fromEntries(names.filter(name => record[name] !== undefined).map(name => [name, record[name]]))

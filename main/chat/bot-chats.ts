@@ -1,8 +1,8 @@
 // Chats in which a Telegram or Discord bot answers.
 import type { ConversationRecord } from '#letta-client'
+import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Channels } from '../channels/create-channels.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
-import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { ChatModeHelpers } from '../live/higher-rooms.ts'
 import { runtimeIdle } from '../runtime/control-probes.ts'

@@ -1,6 +1,5 @@
 // How the person has organised the chats of each companion: what is pinned, starred or has an icon.
 // It belongs to the application, so it's kept in a file here, for each connection apart.
-import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
@@ -13,6 +12,8 @@ import type {
 import type { Settings } from '../settings/settings-store.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
+import { isMissing } from '../system/error-code.ts'
+import { sha256 } from '../system/sha256.ts'
 
 const UNREADABLE = 'Chat organisation data is unreadable or from an unsupported version. Nothing was changed.'
 const CONNECTION_CHANGED = 'The connection changed. Reopen this chat before changing its organisation.'
@@ -94,7 +95,7 @@ export class ChatPreferences {
     const { backend, apiBaseUrl, serverUrl } = this.#settings.getSettings()
     const place = { cloud: apiBaseUrl, remote: serverUrl, local: 'local' }[backend]
     const name = JSON.stringify([this.#connectionRevision(), backend, place])
-    return createHash('sha256').update(name).digest('hex')
+    return sha256(name)
   }
 
   #read(): StoredFile {
@@ -102,7 +103,7 @@ export class ChatPreferences {
     try {
       text = readFileSync(this.#path, 'utf8')
     } catch (cause) {
-      if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return { version: 1, revision: 0, scopes: {} }
+      if (isMissing(cause)) return { version: 1, revision: 0, scopes: {} }
       throw new Error('Chat organisation could not be read. Nothing was changed.', { cause })
     }
     try {

@@ -1,6 +1,6 @@
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { effectiveContextWindow } from '../companions/agent-record.ts'
-import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { toConversationSummary } from './conversation-summary.ts'
 

@@ -1,7 +1,7 @@
 import type { AgentRecord, ConversationRecord } from '#letta-client'
+import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary, HistoryVolume } from '../../bridge/records/chat.ts'
 import { modelOf, storedEffort } from '../companions/agent-record.ts'
-import { mainChatAgent, mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { newestMessage } from './history/message-pages.ts'
 

@@ -1,9 +1,9 @@
 // A companion's chats: the lists of them, and what the person changes about one.
 import type { AgentClient, ConversationRecord } from '#letta-client'
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { PAGE, readPages } from '../companions/record-pages.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
-import { mainChatAgent } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { type BotRoutes, channelsOfChats, unlistedChats } from './bot-chats.ts'
 import { historyVolumeOf, mainChatSummary, shownTitle, toConversationSummary } from './conversation-summary.ts'

@@ -1,7 +1,7 @@
 // A reminder's note reaches a companion as the application's own message in its main chat.
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
-import { mainChatId } from '../live/chat-ids.ts'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { pause } from '../system/clock.ts'
 import type { MessageRoad } from './message-road.ts'
 import { sendMessage } from './turn/send-message.ts'

@@ -1,4 +1,4 @@
-import { mainChatAgent } from '../live/chat-ids.ts'
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { toConversationSummary } from './conversation-summary.ts'
 

@@ -1,10 +1,10 @@
 // A command goes out only when the chat and the runtime are idle, and are still the ones that the person addressed.
 import type { AppServerClient, RuntimeScope } from '#letta-client'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
 import { assertConversationDesktopAccess } from '../execution/desktop-access.ts'
 import { isFreshSnapshot, isIdle, statusesOf } from '../execution/owner/owner-evidence.ts'
 import { readRuntimeStatus } from '../execution/owner/ownership.ts'
-import { mainChatId } from '../live/chat-ids.ts'
 import type { CloudLink } from '../live/cloud-link.ts'
 import { observeRuntimeIdle } from '../runtime/control-probes.ts'
 

@@ -1,9 +1,10 @@
 // A mod file is added in two steps: the person reads it, then exactly what they have read is written.
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, open, realpath, rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { ModImportPreview } from '../../bridge/requests/mods.ts'
 import { isModFileName } from '../runtime/mods-folders.ts'
+import { sha256 } from '../system/sha256.ts'
 import { readBoundedFile } from './mod-files.ts'
 import { isOnOwnServer, type ModsPlace, ownModsFolder } from './mod-folders.ts'
 
@@ -62,7 +63,7 @@ export class ModImports {
     const target = join(realDirectory, name)
     const token = randomUUID()
     const expiresAt = this.#place.live.clock.now() + PREVIEW_TTL_MS
-    this.#pending = { token, name, content, digest: digestOf(content), context, realDirectory, target, expiresAt }
+    this.#pending = { token, name, content, digest: sha256(content), context, realDirectory, target, expiresAt }
     return { token, name, bytes: content.length, source: content.toString('utf8'), from, target }
   }
 
@@ -86,7 +87,7 @@ export class ModImports {
       throw new Error("The runtime's mods folder isn't where it was when you chose that file. Nothing was written.")
     }
     if (resolve(folder, name) !== target) throw new Error("That destination isn't the mods folder.")
-    if (digestOf(content) !== digest) throw new Error('The reviewed file could not be verified. Choose it again.')
+    if (sha256(content) !== digest) throw new Error('The reviewed file could not be verified. Choose it again.')
     await writeNew(target, content)
     return { name, path: target }
   }
@@ -95,8 +96,6 @@ export class ModImports {
     this.#pending = null
   }
 }
-
-const digestOf = (content: Buffer) => createHash('sha256').update(content).digest('hex')
 
 function checkPlainName(name: string): void {
   if (basename(name) !== name) throw new Error('That file name contains a path.')

@@ -1,9 +1,10 @@
 // What lies beside the mods of this computer: the registry of mod packages, and the runtime's latest report. Both are
 // written by others, so every field is looked at.
 import { join } from 'node:path'
+import { parseJson } from '../../bridge/parse-json.ts'
 import type { ModDiagnostics, ModPackage } from '../../bridge/requests/mods.ts'
 import { diagnosticsFile, PACKAGES_REGISTRY_FILENAME } from '../runtime/mods-folders.ts'
-import { isRecord } from '../system/is-record.ts'
+import { fieldsOf } from '../system/is-record.ts'
 import { readModFile } from './mod-files.ts'
 
 const MAX_JSON_BYTES = 2 * 1024 * 1024
@@ -12,7 +13,6 @@ const MAX_ENTRIES = 50
 
 type Fields = Record<string, unknown>
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 const textOf = (value: unknown, limit = Number.POSITIVE_INFINITY) =>
   typeof value === 'string' ? value.slice(0, limit) : ''
 const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
@@ -28,7 +28,7 @@ export async function listModPackages(folder: string): Promise<Packages> {
   const file = await readModFile(join(folder, PACKAGES_REGISTRY_FILENAME), MAX_JSON_BYTES).catch(() => null)
   if (!file) return nothing(null)
   if (file.truncated) return nothing('packages.json is too large to read.')
-  const stored = parse(file.source)
+  const stored = parseJson(file.source)
   if (stored === undefined) return nothing('packages.json is not valid JSON, so the runtime loads no packages.')
   const { packages: listed } = fieldsOf(stored)
   if (!Array.isArray(listed)) {
@@ -61,7 +61,7 @@ const staysInside = (path: string) =>
 export async function readModDiagnostics(folder: string): Promise<ModDiagnostics | null> {
   const path = diagnosticsFile(folder)
   const file = await readModFile(path, MAX_JSON_BYTES).catch(() => null)
-  const stored = file && !file.truncated ? fieldsOf(parse(file.source)) : {}
+  const stored = file && !file.truncated ? fieldsOf(parseJson(file.source)) : {}
   if (!stored.report) return null
   const { errorCount, warningCount, diagnostics } = fieldsOf(stored.report)
   return {
@@ -88,13 +88,5 @@ function readFinding(finding: Fields): ModDiagnostics['entries'][number] {
     capability: typeof id === 'string' ? `${textOf(kind)} ${id}`.trim() : null,
     hint: typeof finding.hint === 'string' ? finding.hint.slice(0, 1000) : null,
     at: numberOf(finding.timestamp),
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

@@ -1,10 +1,11 @@
 // What the person sees of mods: the files, what the runtime made of them, and what a mod may do.
 import { join } from 'node:path'
 import type { DeviceStatus } from '#letta-client'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ModSourceView, ModsOffState, ModsOverview, modRequests } from '../../bridge/requests/mods.ts'
 import type { Execution } from '../execution/execution.ts'
-import { mainChatId, runtimeScope } from '../live/chat-ids.ts'
+import { runtimeScope } from '../live/runtime-scope.ts'
 import { deviceStatus } from '../runtime/control-probes.ts'
 import { readAdvertisedCommands } from './advertised-commands.ts'
 import { MAX_SOURCE_BYTES, readModFile } from './mod-files.ts'

@@ -1,10 +1,10 @@
 // The same test on each backend: this computer, a server of the person's own, and Ruror Oviva.
 import { onTestFinished } from 'vitest'
 import type { SessionOptions, StreamMessage } from '#letta-client'
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
-import { mainChatAgent } from '../live/chat-ids.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
 
 type Options = NonNullable<Parameters<typeof liveFixture>[0]>

@@ -1,9 +1,9 @@
 // The person's companions: made, changed and deleted here. They are listed and described in the files beside this one.
 import type { AgentRecord, NewAgent as NewAgentRecord } from '#letta-client'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AgentDetails, AgentSummary, ModelSummary } from '../../bridge/records/agents.ts'
 import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
-import { mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { effectiveContextWindow, toAgentSummary } from './agent-record.ts'
 import { removeLocalAgentFiles } from './local-agent-files.ts'

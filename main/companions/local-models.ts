@@ -1,7 +1,7 @@
 // Companions of this computer need a model that is connected here. One made before there was any waits for it.
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
-import { mainChatId } from '../live/chat-ids.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { modelOf, toAgentSummary } from './agent-record.ts'
 import { modelToAdopt } from './model-choice.ts'

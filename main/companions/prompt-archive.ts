@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { sha256 } from '../system/sha256.ts'
 
 // Instructions that are replaced stay readable in the companion's own memory. A text too long for one memory file is cut
 // into encoded parts, which give back the exact original bytes.
@@ -47,7 +47,7 @@ export function promptBackupFiles(system: string, v2: boolean, id: string): Arch
     'To restore: read every part in the order below, concatenate only the text inside their base64 fences (ignoring whitespace), then base64-decode the combined string. Do not decode parts separately. Verify the SHA-256 before using the result.',
     '',
     `Original UTF-8 bytes: ${bytes.length}`,
-    `SHA-256: ${createHash('sha256').update(bytes).digest('hex')}`,
+    `SHA-256: ${sha256(bytes)}`,
     '',
     ...fileNames.map(name => `- [${name}](${name})`),
     '',

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
+import { isRecord } from '../system/is-record.ts'
 
 export const nonBlank = z.string().refine(value => value.trim() !== '')
 const finite = z.number()
@@ -33,6 +34,8 @@ export const isExecutionTarget = (value: unknown) => target.safeParse(value).suc
 
 /** What was stored of each chat; an entry that isn't whole is left out. */
 export function readStoredStates(stored: unknown): [string, ExecutionState][] {
-  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return []
-  return Object.entries(stored).filter(([chatId, state]) => chatId !== '' && storedState.safeParse(state).success)
+  if (!isRecord(stored)) return []
+  return Object.entries(stored as Record<string, ExecutionState>).filter(
+    ([chatId, state]) => chatId !== '' && storedState.safeParse(state).success,
+  )
 }

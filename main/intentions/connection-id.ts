@@ -1,7 +1,7 @@
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { buildValue } from '../settings/build-values.ts'
 import type { Settings } from '../settings/settings-store.ts'
-import { hashOf } from './store/keys.ts'
+import { jsonDigest } from '../system/sha256.ts'
 
 /** What follow-ups are filed under. Those of another connection or account stay stored, out of reach. */
 export function intentionsConnectionId(settings: Settings, program: Pick<LettaProgram, 'resolveRuntimeHome'>): string {
@@ -10,7 +10,7 @@ export function intentionsConnectionId(settings: Settings, program: Pick<LettaPr
   const derive = () => {
     const { connectionRevision } = settings.getSettings()
     const address = apiBaseUrl || buildValue('lettaCloudApiUrl')
-    return hashOf([backend, address, serverUrl, apiKey, lettaSignedIn, connectionRevision, serverToken, home])
+    return jsonDigest([backend, address, serverUrl, apiKey, lettaSignedIn, connectionRevision, serverToken, home])
   }
   return backend === 'local' ? settings.localFollowupIdentity(home, derive) : derive()
 }

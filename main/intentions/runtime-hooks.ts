@@ -1,7 +1,7 @@
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { BackupSources } from '../backup/sources/backup-sources.ts'
 import { projectHistory } from '../chat/history/chat-rows.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
-import { mainChatAgent } from '../live/chat-ids.ts'
 import type { AudienceChannels } from './audience/audience.ts'
 import { validateConversation } from './audience/conversation-check.ts'
 import { checkIn, isBusy } from './check-in/check-in.ts'

@@ -1,5 +1,6 @@
 // The helpers of a chat that another computer runs, as Ruror Oviva passes its news on.
 import WebSocket from 'ws'
+import { parseJson } from '../../bridge/parse-json.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { isRecord } from '../system/is-record.ts'
@@ -106,12 +107,8 @@ function relayAddress({ baseUrl, connectionId, agentId, conversationId }: Remote
 }
 
 function parse(data: string): Record<string, unknown> | null {
-  try {
-    const frame: unknown = JSON.parse(data)
-    return isRecord(frame) ? frame : null
-  } catch {
-    return null
-  }
+  const frame = parseJson(data)
+  return isRecord(frame) ? frame : null
 }
 
 /** Both sockets may bring the same frame, and a socket may bring an old one again. */

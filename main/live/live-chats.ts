@@ -1,5 +1,5 @@
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary, TurnUsage } from '../../bridge/records/chat.ts'
-import { mainChatAgent } from './chat-ids.ts'
 import type { CommandRunHandle, DestinationTurn, DestinationWatch, RemoteHelperObserver, Timer, Turn } from './turn.ts'
 
 /**

@@ -1,6 +1,6 @@
 // What a failed request to Ruror Oviva means, and reading again when it may pass.
+import { cutText } from '../../bridge/cut-text.ts'
 import { type Clock, pause, systemClock } from '../system/clock.ts'
-import { cutText } from '../system/cut-text.ts'
 import { isRecord } from '../system/is-record.ts'
 import { withoutSecrets } from '../system/without-secrets.ts'
 

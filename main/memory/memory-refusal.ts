@@ -1,4 +1,6 @@
 // The runtime has rules for what a memory may hold, and refuses a change that breaks them with a long text for companions.
+import { messageOf } from '../../bridge/message-of.ts'
+
 const REFUSAL = /Memory validation\s+(?:failed|blocked)/
 const TEXT_START = 'Memory validation'
 const PROBLEMS_START = 'Fix these problems:'
@@ -17,5 +19,3 @@ export function describeMemoryError(failure: unknown): Error {
   const [firstParagraph] = problems.trim().split(/\r?\n[ \t]*\r?\n/)
   return new Error(`Letta's memory rules blocked this change. ${firstParagraph!.trim()}`, { cause: failure })
 }
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))

@@ -1,6 +1,8 @@
 // Calls to the REST interface of the person's account on Ruror Oviva.
+import { parseJson } from '../../bridge/parse-json.ts'
 import type { CloudAuth } from '../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../system/clock.ts'
+import { isRecord } from '../system/is-record.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
 const LIMIT_MS = 30_000
@@ -83,12 +85,8 @@ export function providerError(status: number, text: string): string {
 }
 
 function detailOf(text: string): string {
-  try {
-    const detail = JSON.parse(text)?.detail
-    return typeof detail === 'string' ? detail : text
-  } catch {
-    return text
-  }
+  const body = parseJson(text)
+  return isRecord(body) && typeof body.detail === 'string' ? body.detail : text
 }
 
 /** An id that came from outside, as one part of a path. These are the ones that encoding would let lead elsewhere. */

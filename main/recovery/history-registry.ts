@@ -3,8 +3,9 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
-import { parseJson } from '../backup/values.ts'
+import { parseJson } from '../../bridge/parse-json.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
+import { isMissing } from '../system/error-code.ts'
 
 /** Of a history volume as the conversion names it. */
 const HISTORY_ARCHIVE_ID = /^history-[0-9a-f]{24}$/
@@ -91,7 +92,7 @@ function read(file: string): { volumes?: Volumes; problem?: string } {
   try {
     value = parseJson(readFileSync(file, 'utf8'))
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? {} : { problem: "it couldn't be read" }
+    return isMissing(error) ? {} : { problem: "it couldn't be read" }
   }
   if (value === undefined) return { problem: "it isn't valid JSON" }
   const { data } = stored.safeParse(value)

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
 import { writeFileAtomically } from '../system/atomic-file.ts'
+import { isMissing } from '../system/error-code.ts'
 
 const fence = z.looseObject({
   /** When the copy was locked; kept when the person may chat with it. */
@@ -82,7 +83,7 @@ export class RecoveryFences {
     try {
       return new Map(Object.entries(fences.parse(JSON.parse(readFileSync(this.#path, 'utf8')))))
     } catch (cause) {
-      if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return new Map()
+      if (isMissing(cause)) return new Map()
       throw new Error('Recovery admission state cannot be read; refusing to start a turn.', { cause })
     }
   }

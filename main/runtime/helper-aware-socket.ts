@@ -3,6 +3,8 @@
 
 import WebSocket from 'ws'
 import type { SocketClass } from '#letta-client'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
+import { parseJson } from '../../bridge/parse-json.ts'
 import { isRecord } from '../system/is-record.ts'
 
 export interface HelperRecords {
@@ -72,12 +74,7 @@ function textOf(data: unknown): string | null {
 function filterHelperFrame(text: string, records: HelperRecords): string {
   // Nearly every frame passes here, so only the few that can matter are parsed.
   if (!text.includes('subagent')) return text
-  let frame: unknown
-  try {
-    frame = JSON.parse(text)
-  } catch {
-    return text
-  }
+  const frame = parseJson(text)
   if (!isRecord(frame)) return text
   const chatId = chatIdOf(frame.runtime)
   if (frame.type === 'update_subagent_state' && chatId && Array.isArray(frame.subagents)) {
@@ -92,5 +89,5 @@ function filterHelperFrame(text: string, records: HelperRecords): string {
 function chatIdOf(runtime: unknown): string | null {
   if (!isRecord(runtime) || typeof runtime.conversation_id !== 'string') return null
   if (runtime.conversation_id !== 'default') return runtime.conversation_id
-  return typeof runtime.agent_id === 'string' && runtime.agent_id ? `main:${runtime.agent_id}` : null
+  return typeof runtime.agent_id === 'string' && runtime.agent_id ? mainChatId(runtime.agent_id) : null
 }

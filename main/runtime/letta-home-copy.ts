@@ -2,6 +2,7 @@
 import { cp, lstat, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { errorCode } from '../system/error-code.ts'
 
 /** Can be made anew. */
 const SKIP_AT_TOP = ['cache', '.cache', 'logs', 'tmp']
@@ -40,7 +41,7 @@ async function newFolder(parent: string, name: string): Promise<string> {
       await mkdir(folder, { mode: 0o700 })
       return folder
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      if (errorCode(error) !== 'EEXIST') throw error
     }
   }
 }

@@ -1,7 +1,7 @@
 // The runtime's program files, and the proof that they are the very ones the application was built with.
-import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { sha256 } from '../system/sha256.ts'
 
 /** What the application knows of its runtime. It is part of the program, not of the files that could be changed. */
 export interface RuntimePins {
@@ -39,17 +39,14 @@ export function runtimeFolder({ packaged, resources, appPath, mainFolder }: Inst
 /** Fails unless manifest, script and policy are those that the pins name. */
 export function checkRuntimeFolder(folder: string, pins: RuntimePins): void {
   const manifest: Partial<RuntimePins> | null = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
-  const sha256 = (name: string) =>
-    createHash('sha256')
-      .update(readFileSync(join(folder, name)))
-      .digest('hex')
+  const digestOf = (name: string) => sha256(readFileSync(join(folder, name)))
   const sound =
     manifest?.version === pins.version &&
     manifest.upstreamSha256 === pins.upstreamSha256 &&
     manifest.artifactSha256 === pins.artifactSha256 &&
     manifest.policySha256 === pins.policySha256 &&
-    sha256('letta.js') === pins.artifactSha256 &&
-    sha256('tallowmere-runtime-policy.mjs') === pins.policySha256
+    digestOf('letta.js') === pins.artifactSha256 &&
+    digestOf('tallowmere-runtime-policy.mjs') === pins.policySha256
   if (!sound) {
     throw new Error('Tallowmere runtime policy integrity check failed; rebuild the validated runtime artifact')
   }

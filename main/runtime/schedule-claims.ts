@@ -6,7 +6,8 @@ import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomically } from '../system/atomic-file.ts'
-import { commandLine, processExists } from '../system/programs/process-tree.ts'
+import { fieldsOf, recordOrNull } from '../system/is-record.ts'
+import { commandLine, isPid, processExists } from '../system/programs/process-tree.ts'
 
 type Fields = Record<string, unknown>
 
@@ -28,7 +29,7 @@ export async function clearStaleClaims(
   if (!before) return false
   const staleOwner = before.scheduler_owner && !(await isLive(before.scheduler_owner)) ? before.scheduler_owner : null
   const staleScopes: [string, unknown][] = []
-  for (const [scope, owner] of Object.entries(fieldsOf(before.scheduler_owners) ?? {})) {
+  for (const [scope, owner] of Object.entries(fieldsOf(before.scheduler_owners))) {
     if (owner && !(await isLive(owner))) staleScopes.push([scope, owner])
   }
   if (!staleOwner && staleScopes.length === 0) return false
@@ -42,7 +43,7 @@ export async function clearStaleClaims(
       now.scheduler_owner = null
       changed = true
     }
-    const scopes = fieldsOf(now.scheduler_owners) ?? {}
+    const scopes = fieldsOf(now.scheduler_owners)
     for (const [scope, owner] of staleScopes) {
       if (!isDeepStrictEqual(scopes[scope], owner)) continue
       delete scopes[scope]
@@ -57,8 +58,8 @@ export async function clearStaleClaims(
 
 /** Whether a claim's process is still a Letta program; another one may have got its id since. */
 export async function ownerIsLive(owner: unknown): Promise<boolean> {
-  const pid = fieldsOf(owner)?.pid
-  if (!isProcessId(pid) || !processExists(pid)) return false
+  const pid = recordOrNull(owner)?.pid
+  if (!isPid(pid) || !processExists(pid)) return false
   const command = await commandLine(pid)
   return command === null || LETTA_COMMAND.test(command)
 }
@@ -88,7 +89,7 @@ function withLock(lock: string, work: (token: string) => boolean): boolean {
 function removeAbandonedLock(lock: string): void {
   const isAbandoned = (folder: string) => {
     const owner = readFields(join(folder, 'owner.json'))
-    if (owner?.application !== LOCK_MARK || !isProcessId(owner.pid)) return false
+    if (owner?.application !== LOCK_MARK || !isPid(owner.pid)) return false
     const started = Date.now() - uptime() * 1000
     const beforeThisBoot = typeof owner.acquired_at === 'number' && owner.acquired_at < started
     return beforeThisBoot || owner.pid === process.pid || !processExists(owner.pid)
@@ -105,14 +106,9 @@ function removeAbandonedLock(lock: string): void {
   }
 }
 
-const isProcessId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
-
-const fieldsOf = (value: unknown): Fields | null =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : null
-
 function readFields(path: string): Fields | null {
   try {
-    return fieldsOf(JSON.parse(readFileSync(path, 'utf8')))
+    return recordOrNull(JSON.parse(readFileSync(path, 'utf8')))
   } catch {
     return null
   }

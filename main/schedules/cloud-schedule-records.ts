@@ -1,7 +1,7 @@
 // What Ruror Oviva says of a schedule and its runs, with every value checked and bounded before it is used.
+import { cutText } from '../../bridge/cut-text.ts'
 import type { CloudSchedule, ScheduleRun } from '../../bridge/requests/schedules.ts'
-import { cutText } from '../system/cut-text.ts'
-import { isRecord } from '../system/is-record.ts'
+import { isRecord, recordOrNull } from '../system/is-record.ts'
 
 const ONE_TIME_DONE_AFTER_MS = 60_000
 const MAX_PROMPT = 200_000
@@ -9,8 +9,6 @@ const MAX_PROMPT = 200_000
 const NO_CRON = '0 0 1 1 *'
 
 export const ANOTHER_COMPANION = 'Ruror Oviva returned a schedule for another companion.'
-
-export const record = (value: unknown) => (isRecord(value) ? value : null)
 
 /** A longer text counts as missing. */
 export const boundedText = (value: unknown, max: number) =>
@@ -32,9 +30,9 @@ function instant(value: unknown): string | null {
 }
 
 function prompt(message: unknown): string {
-  const messages = record(message)?.messages
+  const messages = recordOrNull(message)?.messages
   if (!Array.isArray(messages) || messages.length > 100) return ''
-  const content = record(messages.find(entry => record(entry)?.role === 'user') ?? messages[0])?.content
+  const content = recordOrNull(messages.find(entry => recordOrNull(entry)?.role === 'user') ?? messages[0])?.content
   if (typeof content === 'string') return cutText(content, MAX_PROMPT)
   if (!Array.isArray(content) || content.length > 1000) return ''
   const texts = content
@@ -46,7 +44,7 @@ function prompt(message: unknown): string {
 export function toCloudSchedule(raw: unknown, agentId: string, now: number): CloudSchedule {
   if (!isRecord(raw) || raw.agent_id !== agentId) throw new Error(ANOTHER_COMPANION)
   const id = requiredId(raw.id)
-  const timing = record(raw.schedule)
+  const timing = recordOrNull(raw.schedule)
   if (!timing) throw new Error(`Ruror Oviva schedule ${id} has no timing information.`)
   const type = timing.type ?? 'one-time'
   if (type !== 'recurring' && type !== 'one-time')
@@ -89,8 +87,8 @@ export function toCloudRun(raw: unknown, scheduleId: string, now: number): Sched
     throw new Error('Ruror Oviva returned history for another schedule.')
   }
   const at = Date.parse(boundedText(raw.sent_at, 100) ?? '')
-  const connection = boundedText(record(raw.response)?.connectionName, 200)
-  const delivery = boundedText(record(raw.response)?.delivery, 100)
+  const connection = boundedText(recordOrNull(raw.response)?.connectionName, 200)
+  const delivery = boundedText(recordOrNull(raw.response)?.delivery, 100)
   return {
     at: Number.isNaN(at) ? now : at,
     status: boundedText(raw.status, 100) ?? 'unknown',

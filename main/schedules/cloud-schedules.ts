@@ -1,18 +1,12 @@
 // The schedules that Ruror Oviva keeps and fires. They are only read.
+import { cutText } from '../../bridge/cut-text.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
 import type { CloudSchedule, ScheduleRun } from '../../bridge/requests/schedules.ts'
 import { callCloud, unanswered } from '../providers/cloud-api.ts'
 import type { CloudAuth } from '../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../system/clock.ts'
-import { cutText } from '../system/cut-text.ts'
-import {
-  ANOTHER_COMPANION,
-  boundedText,
-  record,
-  requiredId,
-  toCloudRun,
-  toCloudSchedule,
-} from './cloud-schedule-records.ts'
+import { recordOrNull } from '../system/is-record.ts'
+import { ANOTHER_COMPANION, boundedText, requiredId, toCloudRun, toCloudSchedule } from './cloud-schedule-records.ts'
 import { byName } from './runtime-schedules.ts'
 
 const PAGE_LIMIT = 100
@@ -51,7 +45,7 @@ export class CloudSchedules {
         throw new Error('Ruror Oviva returned an invalid schedule list.')
       }
       for (const entry of entries) {
-        const owner = record(entry)?.agent_id
+        const owner = recordOrNull(entry)?.agent_id
         if (typeof owner === 'string' && owner !== agentId) throw new Error(ANOTHER_COMPANION)
         let schedule: CloudSchedule
         try {
@@ -70,7 +64,7 @@ export class CloudSchedules {
         if (schedules.size === 0 && firstFailure) throw firstFailure
         return [...schedules.values()].sort(byName)
       }
-      const last = record(entries.at(-1))?.id
+      const last = recordOrNull(entries.at(-1))?.id
       if (typeof last !== 'string' || last === '' || last === cursor) {
         throw new Error('Ruror Oviva returned an invalid schedule cursor.')
       }
@@ -105,7 +99,7 @@ export class CloudSchedules {
     return async path => {
       const answer = await request(auth, path, clock)
       assertSameAccount()
-      return record(answer) ?? {}
+      return recordOrNull(answer) ?? {}
     }
   }
 }
@@ -139,7 +133,7 @@ function cloudError(status: number, body: string): string {
 
 function detailOf(body: string): string | null {
   try {
-    const said = record(JSON.parse(body))
+    const said = recordOrNull(JSON.parse(body))
     return boundedText(said?.detail, LONGEST_DETAIL) ?? boundedText(said?.message, LONGEST_DETAIL)
   } catch {
     return cutText(body, LONGEST_DETAIL)

@@ -1,5 +1,6 @@
 // Messages that the runtime gives a companion on a timetable. It keeps and fires them; nothing is kept here.
 import { localZone } from '../../bridge/calendar-time.ts'
+import { isMainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Schedule, ScheduleInput, SchedulePatch, ScheduleRun } from '../../bridge/requests/schedules.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { isRecord } from '../system/is-record.ts'
@@ -14,7 +15,7 @@ const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecor
 export const byName = (a: Schedule, b: Schedule) => a.name.localeCompare(b.name)
 
 const runtimeConversation = (chatId: string | null | undefined) =>
-  !chatId || chatId.startsWith('main:') ? 'default' : chatId
+  !chatId || isMainChatId(chatId) ? 'default' : chatId
 
 const toSchedule = (task: Record<string, unknown>): Schedule => ({
   id: String(task.id),

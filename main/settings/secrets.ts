@@ -1,3 +1,4 @@
+import { isRecord } from '../system/is-record.ts'
 import type { SealedText } from './stored-settings.ts'
 
 /** The operating system's keychain; Electron's `safeStorage` is one. */
@@ -69,7 +70,7 @@ export function createSecrets(storage: ProtectedStorage, platform: NodeJS.Platfo
   /** The record sealed as JSON, or undefined. */
   function decodeMap<T extends object = Record<string, string>>(stored: SealedText | null | undefined): T | undefined {
     const value: unknown = attempt(() => JSON.parse(decodeSecret(stored)))
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as T) : undefined
+    return isRecord(value) ? (value as T) : undefined
   }
 
   return { protectedStorageProblem, encodeSecret, decodeSecret, storedSecretState, decodeMap }

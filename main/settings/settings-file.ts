@@ -1,6 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { writeFileAtomically } from '../system/atomic-file.ts'
+import { isMissing } from '../system/error-code.ts'
+import { isRecord } from '../system/is-record.ts'
 import type { StoredSettings } from './stored-settings.ts'
 
 /** `settings.json`: read once, then served from memory, and written whole on every change. */
@@ -59,12 +61,12 @@ export class SettingsFile {
     try {
       text = readFileSync(this.path, 'utf8')
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+      if (isMissing(error)) return {}
       throw error
     }
     // Some editors begin a text with a mark that nobody sees.
     const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''))
-    if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+    if (!isRecord(value)) {
       throw new Error('The settings file must contain a JSON object; nothing was saved.')
     }
     return value

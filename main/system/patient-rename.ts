@@ -1,4 +1,5 @@
 import { renameSync } from 'node:fs'
+import { errorCode } from './error-code.ts'
 
 const PAUSES_MS = [10, 20, 50, 100, 200, 400]
 const IN_USE = ['EPERM', 'EACCES', 'EBUSY']
@@ -10,7 +11,7 @@ export function renamePatiently(from: string, to: string, platform = process.pla
       rename(from, to)
       return
     } catch (error) {
-      if (!IN_USE.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+      if (!IN_USE.includes(errorCode(error) ?? '')) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
     }
   }

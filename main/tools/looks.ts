@@ -7,6 +7,7 @@ import { isBase64 } from '../../bridge/base64.ts'
 import type { AgentLook, Looks } from '../../bridge/records/agents.ts'
 import type { LookStyle } from '../../bridge/requests/looks.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
+import { isMissing } from '../system/error-code.ts'
 import { pictureKind } from './picture-kind.ts'
 
 const DEFAULT_BLUR = 14
@@ -141,7 +142,7 @@ export class LooksFolder {
     try {
       text = readFileSync(this.#file, 'utf8')
     } catch (cause) {
-      if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return { agents: {} }
+      if (isMissing(cause)) return { agents: {} }
       throw new Error("The saved pictures and colours can't be read just now. Nothing was changed.", { cause })
     }
     try {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { cutText } from '../../bridge/cut-text.ts'
 import { buildValue } from '../settings/build-values.ts'
-import { cutText } from '../system/cut-text.ts'
 import { type AgentTool, answered, textArgument } from './agent-tool.ts'
 import { forecast, writeReport } from './weather-report.ts'
 

@@ -1,8 +1,8 @@
 // The lists of a card beside its own bots: other bots, people who wait, chats, and channels that are turned off.
 
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { ChannelAccount, MutedChannel } from '../../bridge/records/channels.ts'
 import type { ChannelPairing, ChannelRoute } from '../../bridge/requests/channels.ts'
-import { mainChatId } from '../store/conversation-list.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'

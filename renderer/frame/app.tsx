@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { errorMessage } from '../store/store-tools.ts'
+import { messageOf } from '../../bridge/message-of.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'
@@ -72,7 +72,7 @@ function useMainProcess() {
   useEffect(() => {
     const { handleEvent, bootstrap, setNotice } = store.getState()
     const unsubscribe = bridge.onEvent(handleEvent)
-    bootstrap().catch(error => setNotice(errorMessage(error)))
+    bootstrap().catch(error => setNotice(messageOf(error)))
     return unsubscribe
   }, [bridge, store])
 }

@@ -1,5 +1,6 @@
 // What a companion keeps in mind for one chat, and whether it may.
 import { useId, useRef, useState } from 'react'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Followup, FollowupsView } from '../../bridge/records/followups.ts'
 import { LaterActions } from '../presence/planning/later-actions.tsx'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
@@ -17,7 +18,7 @@ export function IntentionsPanel() {
   const activeId = useAppStore(state => state.activeId)
   const epoch = useAppStore(state => state.backendEpoch)
   if (!agentId) return <p className="text-quiet">Select a companion to manage follow-ups.</p>
-  const chatId = activeId ?? `main:${agentId}`
+  const chatId = activeId ?? mainChatId(agentId)
   return <ScopedIntentions key={JSON.stringify([epoch, agentId, chatId])} agentId={agentId} chatId={chatId} />
 }
 
@@ -113,7 +114,7 @@ const showInView = (element: HTMLElement | null) => void element?.scrollIntoView
 function ScopeLine({ agentId, chatId }: { agentId: string; chatId: string }) {
   const name = useAppStore(state => state.agents.find(agent => agent.id === agentId)?.name)
   const chat = useAppStore(state => state.conversations.find(chat => chat.id === chatId))
-  const title = chatId === `main:${agentId}` || chat?.main ? 'Main chat' : chat?.title || 'Untitled chat'
+  const title = chatId === mainChatId(agentId) || chat?.main ? 'Main chat' : chat?.title || 'Untitled chat'
   return (
     <p className="wrap-anywhere mt-1 font-medium">
       For {name ?? 'Selected companion'} · {title} · Checks while this app is open

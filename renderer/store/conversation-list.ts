@@ -14,5 +14,3 @@ export const withCompanionModel = (
   list: ConversationSummary[],
   { id, model = null, effort = null }: AgentSummary,
 ): ConversationSummary[] => list.map(chat => (chat.main && chat.agentId === id ? { ...chat, model, effort } : chat))
-
-export const mainChatId = (agentId: string) => `main:${agentId}`

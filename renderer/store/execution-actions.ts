@@ -1,7 +1,8 @@
+import { messageOf } from '../../bridge/message-of.ts'
 import type { ExecutionTarget } from '../../bridge/records/execution.ts'
 import type { ExecutionActions } from './actions.ts'
 import { isRetryOfSamePlace, moveInFlight } from './move-phases.ts'
-import { errorMessage, type StoreTools } from './store-tools.ts'
+import type { StoreTools } from './store-tools.ts'
 
 /** A read on its way; `applied` tells at its end whether its result was taken. */
 interface Read {
@@ -26,7 +27,7 @@ export function executionActions(tools: StoreTools): ExecutionActions {
       get().handleEvent({ type: 'conversation.execution', state })
       return true
     } catch (error) {
-      if (current()) changeChat(id, { executionError: errorMessage(error) })
+      if (current()) changeChat(id, { executionError: messageOf(error) })
       return false
     } finally {
       if (current()) {
@@ -84,7 +85,7 @@ export function executionActions(tools: StoreTools): ExecutionActions {
       const current = sameEpoch()
       changeChat(id, { executionSaving: true, executionError: null })
       const confirmed = await choose(id, target, current).catch(error => {
-        if (current()) changeChat(id, { executionError: errorMessage(error) })
+        if (current()) changeChat(id, { executionError: messageOf(error) })
         return false
       })
       if (!current()) return
@@ -113,7 +114,7 @@ export function executionActions(tools: StoreTools): ExecutionActions {
           get().resumeAfterDestination(id, backendEpoch, backendIdentity)
         }
       } catch (error) {
-        if (current()) changeChat(id, { moveError: errorMessage(error) })
+        if (current()) changeChat(id, { moveError: messageOf(error) })
       } finally {
         if (current()) changeChat(id, { moveSending: false })
       }

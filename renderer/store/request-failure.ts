@@ -1,5 +1,5 @@
-import { errorMessage } from './store-tools.ts'
+import { messageOf } from '../../bridge/message-of.ts'
 
 /** What the main process said, without the words that the road to the window puts before it. */
 export const requestFailure = (failure: unknown) =>
-  errorMessage(failure).replace(/^Error invoking remote method '[^']*': (?:Error: )?/, '')
+  messageOf(failure).replace(/^Error invoking remote method '[^']*': (?:Error: )?/, '')

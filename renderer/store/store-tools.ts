@@ -27,5 +27,3 @@ export interface StoreTools {
   turns: TurnCounts
   unsent: UnsentWords
 }
-
-export const errorMessage = (error: unknown) => (error instanceof Error ? error.message : String(error))

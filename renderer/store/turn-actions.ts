@@ -1,5 +1,6 @@
+import { messageOf } from '../../bridge/message-of.ts'
 import type { TurnActions } from './actions.ts'
-import { errorMessage, type StoreTools } from './store-tools.ts'
+import type { StoreTools } from './store-tools.ts'
 
 export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: StoreTools): TurnActions => ({
   async stop() {
@@ -11,7 +12,7 @@ export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: S
       queuePaused: queuePaused || queue.length > 0,
       queuePauseReason: 'stopped',
     }))
-    const refusal = await bridge.stopTurn(id).then(() => null, errorMessage)
+    const refusal = await bridge.stopTurn(id).then(() => null, messageOf)
     if (refusal !== null && current()) set({ notice: refusal })
     // Otherwise the turn's end clears it.
     const settled = refusal !== null || !chat(id).running
@@ -22,7 +23,7 @@ export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: S
     const { activeId: id } = get()
     if (!id || chat(id).approvalSending || chat(id).execution?.status === 'blocked') return
     changeChat(id, { approvalSending: requestId, approvalError: null })
-    const failure = await bridge.respondApproval(id, requestId, decision).then(() => null, errorMessage)
+    const failure = await bridge.respondApproval(id, requestId, decision).then(() => null, messageOf)
     // The turn may have ended meanwhile, and the request with it.
     if (chat(id).approvalSending !== requestId) return
     changeChat(id, ({ approvals }) =>

@@ -5,7 +5,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { DEFAULT_FOLLOWUP_POLICY } from '../../bridge/records/followups.ts'
 import { Application } from '../../e2e/fixture/application.ts'
 import { AGENT, plantChat, plantCompanion } from '../../e2e/fixture/planted-chat.ts'
-import { hashOf, scopeKey } from '../../main/intentions/store/keys.ts'
+import { scopeKey } from '../../main/intentions/store/keys.ts'
+import { jsonDigest } from '../../main/system/sha256.ts'
 import type { Figure, Measure } from '../bench.ts'
 import { askInWindow } from './answer.ts'
 import { median } from './opening.ts'
@@ -91,7 +92,7 @@ async function plantCheckIns({ page, userData }: Application, chatId: string): P
   const database = new DatabaseSync(join(userData, 'intentions', 'intentions.sqlite'), { timeout: 3000 })
   const insert = database.prepare('INSERT INTO intention_input_provenance (scope, otid_hash) VALUES (?, ?)')
   database.exec('BEGIN IMMEDIATE')
-  for (let number = 0; number < CHECK_INS; number++) insert.run(scopeKey(scope), hashOf(`sent-${2 * number}`))
+  for (let number = 0; number < CHECK_INS; number++) insert.run(scopeKey(scope), jsonDigest(`sent-${2 * number}`))
   database.exec('COMMIT')
   database.close()
 }

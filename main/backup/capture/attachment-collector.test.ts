@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { loopbackCertificate, serveOnLoopback } from '../../../platform/loopback.fixture.ts'
-import { sha256 } from '../digests.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { AttachmentCollector, decode } from './attachment-collector.ts'
 import { type AttachmentTransport, fetchAttachment, httpsTransport, publicAddress } from './attachment-fetch.ts'
 

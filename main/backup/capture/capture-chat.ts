@@ -1,5 +1,6 @@
 // Reads one chat page by page, oldest first, and stores it in chunks while it reads. A backend that pages wrongly stops
 // the backup: a chat with a gap would pass every later check.
+import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
 import { breathe } from '../../system/breathe.ts'
 import { freeNow } from '../free-now.ts'
 import { IdSet } from '../id-set.ts'
@@ -89,7 +90,7 @@ class ChatReading {
   constructor(chat: BackupConversation, tools: ChatCaptureTools, known: IdSet, carried: CarriedChat | null) {
     this.#chat = chat
     this.#tools = tools
-    this.kind = chat.main === true || chat.id.startsWith('main:') ? 'main' : 'named'
+    this.kind = chat.main === true || isMainChatId(chat.id) ? 'main' : 'named'
     this.isCarried = carried !== null
     this.#known = known
     this.count = carried?.count ?? 0

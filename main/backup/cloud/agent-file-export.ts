@@ -1,5 +1,6 @@
 import { isRecord } from '../../system/is-record.ts'
-import { canonical, sha256 } from '../digests.ts'
+import { sha256 } from '../../system/sha256.ts'
+import { canonical } from '../digests.ts'
 import { causesOf, failureStatus, isConnectionFailure, isTimeout } from '../source-error.ts'
 import { withoutFields } from '../values.ts'
 import { sanitizeAgentFile, validateAgentFile } from './agent-file.ts'

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { sha256 } from '../digests.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { sanitizeAgentFile, validateAgentFile } from './agent-file.ts'
 import { captureAgentFile } from './agent-file-export.ts'
 import { importAgentFile, verifyAgentFileContext } from './agent-file-import.ts'

@@ -1,4 +1,5 @@
 // What a snapshot of a companion on Ruror Oviva holds in place of native state: its passages, and an export of each chat.
+import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { backupSourceFailure } from '../source-error.ts'
 import { type AgentFileCaptureError, agentFileCaptureFailure, captureAgentFile } from './agent-file-export.ts'
@@ -15,7 +16,7 @@ export async function captureCloudArtifacts(
   signal?: AbortSignal,
 ): Promise<CaptureArtifact[]> {
   const artifacts = [await passages(client, agentId)]
-  const named = conversations.filter(({ id, main }) => main !== true && !id.startsWith('main:')).map(({ id }) => id)
+  const named = conversations.filter(({ id, main }) => main !== true && !isMainChatId(id)).map(({ id }) => id)
   const notFound: CaptureArtifact[] = []
   let skipped = 0
   let hasSucceeded = false

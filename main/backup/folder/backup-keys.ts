@@ -1,13 +1,14 @@
 // This computer's key ring: the data key of every backup folder that it has opened, sealed by protected storage.
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { parseJson } from '../../../bridge/parse-json.ts'
 import { protectedStorageMessage } from '../../settings/secrets.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
+import { errorCode, isMissing } from '../../system/error-code.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { flushFolderIfPossible, indentedJson, isMissing } from '../store/folder-files.ts'
-import { parseJson } from '../values.ts'
+import { flushFolderIfPossible, indentedJson } from '../store/folder-files.ts'
 
 /** A key could not be kept. */
 export class BackupKeyStorageError extends Error {}
@@ -75,7 +76,7 @@ export class BackupKeyRing {
       ring = parseJson(readFileSync(this.#path, 'utf8'))
     } catch (error) {
       if (isMissing(error)) return { ring: {}, problem: null }
-      return damaged(`could not be read (${(error as NodeJS.ErrnoException).code ?? 'unknown'})`)
+      return damaged(`could not be read (${errorCode(error) ?? 'unknown'})`)
     }
     if (ring === undefined) return damaged('is damaged')
     const isSound = isRecord(ring) && Object.values(ring).every(value => typeof value === 'string')

@@ -1,6 +1,7 @@
 // A native archive is the very files in which the runtime keeps one companion of this computer. From them its chats come
 // back whole: with what was summarised, with its helpers' chats, and with what it has in mind.
-import { byCodeUnits, jsonDigest, objectHash } from '../digests.ts'
+import { jsonDigest } from '../../system/sha256.ts'
+import { byCodeUnits, objectHash } from '../digests.ts'
 import { refuse } from './native-rules.ts'
 
 export const NATIVE_RUNTIME_VERSION = '0.34.36'

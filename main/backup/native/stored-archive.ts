@@ -1,10 +1,10 @@
 // A native archive inside a snapshot: a manifest, and a piece for each file.
+import { parseJson } from '../../../bridge/parse-json.ts'
 import { isRecord } from '../../system/is-record.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { isSafeRestorePath } from '../safe-paths.ts'
 import type { PortableView } from '../store/portable-view.ts'
 import { NATIVE_MANIFEST } from '../store/snapshot-format.ts'
-import { parseJson } from '../values.ts'
 import { validateNativeArchive } from './inspect-archive.ts'
 import { enc, fileBytes, type KeptNativeFile, type NativeArchive } from './native-archive.ts'
 

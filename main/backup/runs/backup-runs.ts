@@ -3,9 +3,10 @@ import { rmSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { cutText } from '../../../bridge/cut-text.ts'
 import type { AppEvent } from '../../../bridge/events.ts'
 import type { BackupCheck, BackupInfo } from '../../../bridge/requests/backups.ts'
-import { cutText } from '../../system/cut-text.ts'
+import { errorCode } from '../../system/error-code.ts'
 import { OneAtATime } from '../../system/one-at-a-time.ts'
 import { BackupError, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
@@ -141,7 +142,7 @@ export class BackupRuns {
       rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
       this.#temporaryFolders.delete(folder)
     } catch (error) {
-      console.warn(`[backup] a temporary folder could not be removed (${(error as NodeJS.ErrnoException).code})`)
+      console.warn(`[backup] a temporary folder could not be removed (${errorCode(error)})`)
     }
   }
 }

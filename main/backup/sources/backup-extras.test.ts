@@ -3,7 +3,7 @@ import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
 import { channelsFixture } from '../../channels/channels.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
-import { sha256 } from '../digests.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { backupExtras } from './backup-extras.ts'
 import { channelConfigFingerprint, channelInventory } from './channel-inventory.ts'
 

@@ -1,6 +1,6 @@
 // Reads a companion, its chats and their messages from whichever backend the connection uses, as they are stored there.
 import type { ConversationRecord, MessageRecord } from '#letta-client'
-import { mainChatAgent, mainChatId } from '../../live/chat-ids.ts'
+import { mainChatAgent, mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
 import { cloudRestClient } from '../cloud/cloud-rest.ts'

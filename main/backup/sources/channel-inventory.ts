@@ -2,7 +2,8 @@
 // holds its token, only a fingerprint is kept.
 import type { Settings } from '../../settings/settings-store.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { canonical, sha256 } from '../digests.ts'
+import { sha256 } from '../../system/sha256.ts'
+import { canonical } from '../digests.ts'
 import { isFilledText, withoutFields } from '../values.ts'
 
 type Fields = Record<string, unknown>

@@ -2,7 +2,7 @@ import { createDecipheriv, createHmac, hkdfSync, randomBytes, scryptSync } from 
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { sha256 } from '../digests.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { AGENT, editJson, flipByte, newStore, plantSnapshot, temporaryFolder, writeFile } from '../fixture/store.ts'
 import { BackupStore } from './backup-store.ts'
 import { validEntryPath } from './snapshot-format.ts'

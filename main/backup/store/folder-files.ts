@@ -5,9 +5,8 @@ import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { syncRecoveryDirectory, writeFileAtomically } from '../../system/atomic-file.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
+import { errorCode, isMissing } from '../../system/error-code.ts'
 import { renamePatiently } from '../../system/patient-rename.ts'
-
-export const isMissing = (error: unknown) => (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
 
 export const indentedJson = (value: unknown) => JSON.stringify(value, null, 2)
 
@@ -16,7 +15,7 @@ export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder).sort()
   } catch (error) {
-    if (isMissing(error) || (error as NodeJS.ErrnoException).code === 'ENOTDIR') return []
+    if (isMissing(error) || errorCode(error) === 'ENOTDIR') return []
     throw error
   }
 }

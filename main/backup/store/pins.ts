@@ -5,6 +5,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { syncRecoveryDirectory } from '../../system/atomic-file.ts'
 import { writeDurable } from '../../system/durable-file.ts'
+import { errorCode } from '../../system/error-code.ts'
 import { BackupError } from '../backup-error.ts'
 import { isOsJunkFile } from '../os-junk.ts'
 import { indentedJson, namesIn } from './folder-files.ts'
@@ -104,7 +105,7 @@ function takeLock(path: string, token: string): void {
   try {
     file = openSync(path, 'wx', 0o600)
   } catch (error) {
-    throw (error as NodeJS.ErrnoException).code === 'EEXIST' ? new BackupError(LOCK_HELD) : error
+    throw errorCode(error) === 'EEXIST' ? new BackupError(LOCK_HELD) : error
   }
   try {
     try {

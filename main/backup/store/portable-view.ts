@@ -1,11 +1,13 @@
 // In a folder, pieces are named under its key. The portable view names them by their plain SHA-256, also inside the
 // pieces that refer to pictures, so that a snapshot can be compared and proven without the folder.
+import { parseJson } from '../../../bridge/parse-json.ts'
 import { breathe } from '../../system/breathe.ts'
 import { isRecord } from '../../system/is-record.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { BackupError } from '../backup-error.ts'
-import { isHash, jsonDigest, objectHash } from '../digests.ts'
+import { isHash, objectHash } from '../digests.ts'
 import { linesOf } from '../lines.ts'
-import { isCount, parseJson } from '../values.ts'
+import { isCount } from '../values.ts'
 import { asChunkMessage, type ChunkMessage, eachReference } from './chat-chunks.ts'
 import type { PieceStore } from './piece-store.ts'
 import type { CheckOptions } from './snapshot-check.ts'

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { jsonDigest, sha256 } from '../digests.ts'
+import { jsonDigest, sha256 } from '../../system/sha256.ts'
 import {
   AGENT,
   capture,

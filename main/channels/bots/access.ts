@@ -1,9 +1,11 @@
 // Who may send a bot direct messages, and the people who ask to.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ChannelAccess, ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
 import type { ChannelPairing } from '../../../bridge/requests/channels.ts'
-import { fieldsOf, toAccount } from './account-view.ts'
+import { fieldsOf } from '../../system/is-record.ts'
+import { toAccount } from './account-view.ts'
 import { findAccount } from './accounts.ts'
-import { addressOf, type BotAddress, type Bots, listOf, mainChatOf, messageOf, textOf, withOwnedBot } from './bots.ts'
+import { addressOf, type BotAddress, type Bots, listOf, mainChatOf, textOf, withOwnedBot } from './bots.ts'
 import { approvedSenders, revokeApprovals } from './pairing-store.ts'
 
 export function setChannelAccess(

@@ -1,13 +1,11 @@
 // A bot as a companion sees it: what the gateway says of it, joined with the application's record.
 import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
 import { connectionLabel } from '../../settings/connection-settings.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { fieldsOf, isRecord } from '../../system/is-record.ts'
 import { type Bots, listOf, textOf } from './bots.ts'
 
 /** As the gateway reports it; no field can be counted on. */
 export type GatewayAccount = Record<string, unknown>
-
-export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
 
 export const nameOf = (account: GatewayAccount) => textOf(account.display_name) || textOf(account.account_id)
 

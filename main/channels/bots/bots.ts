@@ -33,8 +33,6 @@ export const textOf = (value: unknown) => (typeof value === 'string' ? value : '
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 /** The owner is tested before the change waits for its turn, and again when it has it. */
 export async function withOwnedBot<Result>(
   { records, withBot }: Bots,

@@ -1,8 +1,9 @@
 // Disconnects chats from their bot: one that the person names, and those that lead to a chat that was archived.
+import { messageOf } from '../../../bridge/message-of.ts'
+import { fieldsOf } from '../../system/is-record.ts'
 import { setChannelAccess } from './access.ts'
-import { fieldsOf } from './account-view.ts'
 import { findAccount } from './accounts.ts'
-import { type BotAddress, type Bots, listOf, messageOf, textOf } from './bots.ts'
+import { type BotAddress, type Bots, listOf, textOf } from './bots.ts'
 import { revokeApprovals } from './pairing-store.ts'
 import { accountRoutes } from './routes.ts'
 

@@ -1,11 +1,12 @@
 // Gives a bot to a companion: claimed, moved, or put right after a move that was cut off. It is off before its owner
 // changes, and a move is on record before its steps, so whatever stops it leaves a way to finish or undo it.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { BotReassignPreview, Reassignment } from '../../../bridge/requests/channels.ts'
 import { boundAgentId, toAccount } from './account-view.ts'
 import { findAccount, freshAccount } from './accounts.ts'
 import { type BotTransfer, UNFINISHED_MOVE } from './bot-records.ts'
-import { addressOf, type BotAddress, type Bots, mainChatOf, messageOf } from './bots.ts'
+import { addressOf, type BotAddress, type Bots, mainChatOf } from './bots.ts'
 import { channelPermissionPatch, takesChannelPermissionMode } from './permission-mode.ts'
 import { accountRoutes, assertChatsCanMove, type GatewayRoute } from './routes.ts'
 import { friendlyChannelError } from './start-failures.ts'

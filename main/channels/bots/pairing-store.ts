@@ -1,8 +1,8 @@
 // The gateway's file of who was approved on which bot. The gateway adds to it; the application only takes out.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isMissing } from '../../system/error-code.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { errorCode } from '../gateway/lease.ts'
 import { type BotAddress, type Bots, textOf } from './bots.ts'
 import { replaceGatewayFile } from './parking.ts'
 
@@ -49,7 +49,7 @@ function readStore(path: string): { approved: PairingApproval[] } {
     const approved = store.approved ?? []
     if (isRecord(store) && Array.isArray(approved) && approved.every(isRecord)) return { ...store, approved }
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return { approved: [] }
+    if (isMissing(error)) return { approved: [] }
   }
   throw new Error(
     "Tallowmere couldn't read who has been approved on this bot, so nobody's approval was taken back. Try again in a moment.",

@@ -5,10 +5,10 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writ
 import { join } from 'node:path'
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
+import { errorCode } from '../../system/error-code.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { processExists } from '../../system/programs/process-tree.ts'
-import { errorCode, recordPath } from '../gateway/lease.ts'
-import { isPid } from '../gateway/lease-verdict.ts'
+import { isPid, processExists } from '../../system/programs/process-tree.ts'
+import { recordPath } from '../gateway/lease.ts'
 import type { BotRecords } from './bot-records.ts'
 
 const STALE_LOCK_MS = 60_000

@@ -1,8 +1,10 @@
 // The application's permission mode, as Discord bots are told it.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ChannelId } from '../../../bridge/records/channels.ts'
-import { fieldsOf, type GatewayAccount } from './account-view.ts'
+import { fieldsOf } from '../../system/is-record.ts'
+import type { GatewayAccount } from './account-view.ts'
 import { freshAccount } from './accounts.ts'
-import { addressOf, type Bots, messageOf, textOf } from './bots.ts'
+import { addressOf, type Bots, textOf } from './bots.ts'
 
 export const takesChannelPermissionMode = (channelId: ChannelId) => channelId === 'discord'
 

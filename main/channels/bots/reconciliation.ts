@@ -1,9 +1,10 @@
 // Each time the gateway comes up, every bot is compared with its record, and started, parked or left alone.
+import { messageOf } from '../../../bridge/message-of.ts'
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
 import { boundAgentId, type GatewayAccount, nameOf } from './account-view.ts'
 import { freshAccount, gatewayAccounts } from './accounts.ts'
 import { type BotOwnershipRecord, NO_RECORD } from './bot-records.ts'
-import { addressOf, type BotAddress, type Bots, messageOf, textOf } from './bots.ts'
+import { addressOf, type BotAddress, type Bots, textOf } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
 import { accountRoutes } from './routes.ts'
 import type { StartRetries } from './start-retries.ts'

@@ -1,9 +1,9 @@
 // The chats of bots and where they lead, read in three strengths.
+import { messageOf } from '../../../bridge/message-of.ts'
 import { CHANNEL_IDS, type ChannelId } from '../../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../../bridge/requests/channels.ts'
-import { isRecord } from '../../system/is-record.ts'
-import { fieldsOf } from './account-view.ts'
-import { type BotAddress, type Bots, listOf, messageOf, textOf } from './bots.ts'
+import { fieldsOf, isRecord } from '../../system/is-record.ts'
+import { type BotAddress, type Bots, listOf, textOf } from './bots.ts'
 
 export type GatewayRoute = Record<string, unknown> & { account_id: string; chat_id: string; agent_id: string }
 

@@ -1,9 +1,10 @@
 // A bot that should run and didn't start, mostly for want of a network, is tried again until it does.
 
+import { messageOf } from '../../../bridge/message-of.ts'
 import { withoutBotContext } from '../gateway/bot-queue.ts'
 import { boundAgentId } from './account-view.ts'
 import { freshAccount } from './accounts.ts'
-import { type BotAddress, type Bots, messageOf } from './bots.ts'
+import type { BotAddress, Bots } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
 import { startCannotSucceed } from './start-failures.ts'
 

@@ -1,10 +1,11 @@
 // Starts and stops a bot. Whether it is wanted is written before the gateway is asked, so that the next start of the
 // gateway makes up for a failure. One that is stopped is disabled first: the gateway starts whatever is enabled.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import { toAccount } from './account-view.ts'
 import { channelsOfBot } from './accounts.ts'
 import { UNFINISHED_MOVE } from './bot-records.ts'
-import { addressOf, type BotAddress, type Bots, messageOf, withOwnedBot } from './bots.ts'
+import { addressOf, type BotAddress, type Bots, withOwnedBot } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
 
 export function setChannelAccountRunning(

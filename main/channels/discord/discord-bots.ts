@@ -1,7 +1,6 @@
 // What the operations on Discord bots work with, and a bot's settings in the gateway.
 import type { ChatModeHelpers } from '../../live/higher-rooms.ts'
-import { isRecord } from '../../system/is-record.ts'
-import { fieldsOf } from '../bots/account-view.ts'
+import { fieldsOf, isRecord } from '../../system/is-record.ts'
 import { addressOf, type Bots } from '../bots/bots.ts'
 import type { DiscordReader } from './discord-reader.ts'
 

@@ -1,9 +1,8 @@
 // Learns from Discord, with a bot's own token, which servers and channels the bot is in.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../system/is-record.ts'
+import { fieldsOf, isRecord } from '../../system/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
-import { fieldsOf } from '../bots/account-view.ts'
 import { type Bots, listOf, textOf } from '../bots/bots.ts'
 
 const CHANNELS_TTL_MS = 300_000

@@ -1,12 +1,11 @@
 // Gets past a lease that an earlier run left: by itself when it is stale, and on request when nothing can own it.
 import { basename } from 'node:path'
 import { probeProcess } from '../../system/programs/process-probe.ts'
-import { listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
+import { isPid, listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
 import { nonceOf, quarantineGatewayLease } from './lease-quarantine.ts'
 import {
   GatewayLeaseBlockedError,
   inspectGatewayLease,
-  isPid,
   type Probe,
   readOwnerRecord,
   recordedProcessState,

@@ -1,7 +1,9 @@
 // What a lease that is found in place is worth. A process that can't be judged is never taken for gone.
 import { readFileSync } from 'node:fs'
+import { isMissing } from '../../system/error-code.ts'
 import { type ProcessProbe, probeProcess } from '../../system/programs/process-probe.ts'
-import { errorCode, type OwnerRecord, recordPath } from './lease.ts'
+import { isPid } from '../../system/programs/process-tree.ts'
+import { type OwnerRecord, recordPath } from './lease.ts'
 
 /** A process that began so much later than the record says is another one with the same id. */
 const REUSE_SLACK_MS = 120_000
@@ -29,8 +31,6 @@ export class GatewayLeaseBlockedError extends Error {
   }
 }
 
-export const isPid = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
-
 export function readOwnerRecord(
   folder: string,
 ): Partial<Record<keyof OwnerRecord, unknown>> | 'missing' | 'unreadable' {
@@ -38,7 +38,7 @@ export function readOwnerRecord(
     const record = JSON.parse(readFileSync(recordPath(folder), 'utf8'))
     return typeof record === 'object' && record !== null ? record : 'unreadable'
   } catch (error) {
-    return errorCode(error) === 'ENOENT' ? 'missing' : 'unreadable'
+    return isMissing(error) ? 'missing' : 'unreadable'
   }
 }
 

@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, realpathSync, rmdirSync, unlinkSync, writeFile
 import { join } from 'node:path'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
+import { errorCode } from '../../system/error-code.ts'
 
 export interface OwnerRecord {
   ownerPid: number
@@ -25,8 +26,6 @@ export class GatewayLeaseHeldError extends Error {
 export const channelsFolder = (home: string) => join(home, '.letta', 'channels')
 
 export const recordPath = (folder: string) => join(folder, 'owner.json')
-
-export const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code
 
 /** The same for every path that reaches the folder. */
 export function gatewayLeasePath(home: string): string {

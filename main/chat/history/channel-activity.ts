@@ -1,5 +1,5 @@
 import type { MessageRecord } from '#letta-client'
-import { mainChatId } from '../../live/chat-ids.ts'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { readMessages } from './message-pages.ts'
 

@@ -1,9 +1,9 @@
 import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
+import { shortLine } from '../../../bridge/cut-text.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
-import { cutText } from '../../system/cut-text.ts'
 import { projectHistory } from './chat-rows.ts'
 import { readMessages } from './message-pages.ts'
 
@@ -50,6 +50,5 @@ const isSpoken = (row: ChatRow): row is SpokenRow =>
   ((row.kind === 'user' && row.source !== 'controller') || row.kind === 'assistant') && row.text.trim() !== ''
 
 function onOneLine(text: string): string {
-  const line = withChannelWords(text).replace(/\s+/g, ' ').trim()
-  return line.length > MAX_TEXT ? `${cutText(line, MAX_TEXT - 1).trimEnd()}…` : line
+  return shortLine(withChannelWords(text), MAX_TEXT)
 }

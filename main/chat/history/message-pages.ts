@@ -1,5 +1,5 @@
 import type { MessageListQuery, MessagePage, MessageRecord } from '#letta-client'
-import { mainChatAgent } from '../../live/chat-ids.ts'
+import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 
 /** One page of a chat's messages. Only a main chat's page names the cursor of the next one itself. */

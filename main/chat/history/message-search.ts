@@ -1,8 +1,8 @@
 // Finds what was said in any of a companion's chats, with the search of the Letta command-line program.
 import { execFile } from 'node:child_process'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'

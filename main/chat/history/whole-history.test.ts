@@ -1,9 +1,9 @@
 // What works over all that was ever said: the search and the export.
 import { beforeEach, expect, test, vi } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { Backend } from '../../../bridge/records/settings.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { listAgents } from '../../companions/list-agents.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { plainConversations } from '../road.fixture.ts'
 import { conversationMarkdown } from './chat-export.ts'
 import { searchMessages } from './message-search.ts'

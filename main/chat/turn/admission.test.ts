@@ -1,6 +1,6 @@
 // On Ruror Oviva a conversation may be somebody else's, or nobody knows whose.
 import { expect, test, vi } from 'vitest'
-import { mainChatId } from '../../live/chat-ids.ts'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { cloudRoad, eventually, sent } from '../road.fixture.ts'
 import { stopTurn } from './stop-turn.ts'
 

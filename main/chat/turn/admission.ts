@@ -1,6 +1,7 @@
 // On Ruror Oviva a conversation may belong to another computer. Before a reply starts, the conversation has to be free or
 // belong to the place that is to run it, or the person has to have said so.
 
+import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../../bridge/records/execution.ts'
 import {
@@ -14,7 +15,6 @@ import type { Execution } from '../../execution/execution.ts'
 import { followsUnplaced } from '../../execution/owner/owner-routing.ts'
 import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
-import { mainChatAgent } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { Turn } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'

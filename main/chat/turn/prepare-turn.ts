@@ -1,6 +1,7 @@
 // From a reserved chat to a reply that runs: everything that has to be so before the message may leave, in its order.
 
 import type { AgentClient, MessageContent, SessionOptions } from '#letta-client'
+import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { effectiveContextWindow } from '../../companions/agent-record.ts'
@@ -8,7 +9,6 @@ import { startsFresh } from '../../companions/starts-fresh.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import { waitWhileBusyElsewhere } from '../../execution/owner/busy-elsewhere.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
-import { mainChatAgent } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import { mainChatSummary, toConversationSummary } from '../conversation-summary.ts'

@@ -1,8 +1,8 @@
 // What can happen to a reply, brought about on the real runtime.
 import { expect, test, vi } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { type Clock, systemClock } from '../../system/clock.ts'
 import { cloudRoad, eventually, sent, withRoad } from '../road.fixture.ts'

@@ -2,7 +2,7 @@
 import { LettaConnectionError, LettaTimeoutError, type MessageContent, neverLeft } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import { blockHandoffControls, isHandoffError, observeTurnExecution } from '../../execution/owner/handoff.ts'
-import { runtimeScope } from '../../live/chat-ids.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { DesktopAcceptance } from '../../live/turn.ts'
 import { settledWithin } from '../../system/settled-within.ts'
 import type { MessageRoad } from '../message-road.ts'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { cloudRoad, eventually, sent, withRoad } from '../road.fixture.ts'
 import { sendMessage } from './send-message.ts'

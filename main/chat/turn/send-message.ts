@@ -2,11 +2,11 @@
 // It goes on in `prepare-turn.ts` (the chat, its place, the session) and `run-turn.ts` (the message leaves, the reply is
 // read), and ends in `RunningTurn.finish`. A message for whoever has the chat turns off into `elsewhere/`.
 import { randomUUID } from 'node:crypto'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { adoptConnectedModels } from '../../companions/local-models.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { NeverSent, notSubmitted, StillWorking } from './not-submitted.ts'
 import { prepareTurn } from './prepare-turn.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { eventually, sent, withRoad } from '../road.fixture.ts'
 import { applyPermissionMode } from './permission-mode.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { mainChatId } from '../../live/chat-ids.ts'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { type AgentTool, textResult } from '../../tools/agent-tool.ts'
 import { eventually, sent, withRoad } from '../road.fixture.ts'

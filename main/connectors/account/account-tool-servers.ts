@@ -1,10 +1,11 @@
 // Attaching a tool changes the person's account. It is done only for a tool that the newest listing has shown, for the
 // same companion and the same account.
-import { hash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import { type CloudAccess, pathSegment } from '../../providers/cloud-api.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { mapCloudConnector } from './account-connector.ts'
 import { AccountLists, cloudCalls } from './account-lists.ts'
 
@@ -72,6 +73,6 @@ export class AccountToolServers {
     const { backend, apiBaseUrl, serverUrl, apiKey, lettaSignedIn, serverToken } = this.#settings.getConnectionConfig()
     const { connectionRevision } = this.#settings.getSettings()
     const values = [backend, apiBaseUrl, serverUrl, apiKey, lettaSignedIn, serverToken, connectionRevision]
-    return hash('sha256', JSON.stringify(values))
+    return jsonDigest(values)
   }
 }

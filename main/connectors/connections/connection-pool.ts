@@ -1,15 +1,16 @@
 // At most one connection to each connector, kept for as long as it is used and its configuration stays the same.
-import { hash } from 'node:crypto'
 import type { connectToolServer, ToolServer, ToolServerConfig, ToolServerResult, ToolServerTool } from '#letta-client'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { Clock } from '../../system/clock.ts'
 import { settledWithin } from '../../system/settled-within.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { CONNECTOR_GONE } from '../stored/connector-list.ts'
 import { clientConfig, type ProgramSurroundings } from './client-config.ts'
-import { CLOSING, ConnectorFailure, friendlyConnectorError, messageOf, NO_ANSWER } from './connector-failure.ts'
+import { CLOSING, ConnectorFailure, friendlyConnectorError, NO_ANSWER } from './connector-failure.ts'
 import type { PackageInstalls } from './package-installs.ts'
 
 const IDLE_MS = 10 * 60_000
@@ -200,7 +201,7 @@ export class ConnectionPool {
 }
 
 /** The pool keeps no keys, only what tells it that one has changed. */
-const signatureOf = (config: ToolServerConfig) => hash('sha256', JSON.stringify(config))
+const signatureOf = (config: ToolServerConfig) => jsonDigest(config)
 
 async function closeWithinLimit(server: ToolServer, clock: Clock): Promise<void> {
   const name = server.name ?? 'a connector'

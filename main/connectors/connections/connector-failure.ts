@@ -1,7 +1,8 @@
 // What a person and a companion are told when a tool server fails.
+import { cutText } from '../../../bridge/cut-text.ts'
+import { messageOf } from '../../../bridge/message-of.ts'
 import { UV_INSTALL_PAGE } from '../../../bridge/services/uv-page.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
-import { cutText } from '../../system/cut-text.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { keysOf } from './connector-keys.ts'
 
@@ -12,8 +13,6 @@ export const NO_ANSWER = "It didn't answer within a minute."
 
 /** Its message is in the person's words already. */
 export class ConnectorFailure extends Error {}
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 export function friendlyConnectorError(error: unknown, stored: StoredConnector, token?: string | null): string {
   const message = messageOf(error)

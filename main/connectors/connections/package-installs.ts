@@ -1,20 +1,21 @@
 // A package that npx would fetch at every start is installed once, and from then on starts without the network.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
+import { cutText } from '../../../bridge/cut-text.ts'
+import { messageOf } from '../../../bridge/message-of.ts'
 import { withoutVariables } from '../../runtime/child-environment.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
-import { cutText } from '../../system/cut-text.ts'
 import { tieGroupToApplication } from '../../system/programs/lifeline.ts'
 import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { settledWithin } from '../../system/settled-within.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
-import { CLOSING, messageOf } from './connector-failure.ts'
+import { CLOSING } from './connector-failure.ts'
 import { binOf, foldersWithNpx, type NpxLine, npmCli, parseNpx } from './npx-line.ts'
 
 const INSTALL_LIMIT_MS = 5 * 60_000
@@ -102,7 +103,7 @@ export class PackageInstalls {
     const plain = join(this.#packagesRoot, spec.replace(/[^\w.-]+/g, '_'))
     const owner = markOf(plain)
     if (owner === spec) return plain
-    const own = `${plain}-${createHash('sha256').update(spec).digest('hex').slice(0, 8)}`
+    const own = `${plain}-${sha256(spec).slice(0, 8)}`
     const isInUse = [...this.#installing.values()].some(({ folder }) => folder.toLowerCase() === plain.toLowerCase())
     return owner !== undefined || isInUse || markOf(own) === spec ? own : plain
   }

@@ -1,6 +1,6 @@
 // Which addresses a sign-in may lead to.
-import { hash } from 'node:crypto'
 import { isIP } from 'node:net'
+import { sha256 } from '../../system/sha256.ts'
 
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
 /** Under a country's two letters, these are shared by everybody: co.uk, com.au. */
@@ -40,5 +40,5 @@ export const withoutTrailingSlashes = (text: string) => text.replace(/\/+$/, '')
 export function savedSignInKey(name: string, address: string): string {
   const url = URL.parse(address)
   const written = url?.pathname === '/' ? url.href.replace(/^(\w+:\/\/[^/]*)\//, '$1') : (url?.href ?? address)
-  return `mcp-oauth-${hash('sha256', `tallowmere\0${name}\0${written}`).slice(0, 32)}`
+  return `mcp-oauth-${sha256(`tallowmere\0${name}\0${written}`).slice(0, 32)}`
 }

@@ -1,10 +1,11 @@
 // Signing a web connector in and out.
 import type { authorizeMcpServerWithStorage } from '#letta-client'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConnectorSignIn, StoredConnector } from '../../settings/connector-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
-import { CLOSING, messageOf, shownText } from '../connections/connector-failure.ts'
+import { CLOSING, shownText } from '../connections/connector-failure.ts'
 import type { ConnectorList } from '../stored/connector-list.ts'
 import { isBrowserUrl, isSameSite, regionalUrl, savedSignInKey } from './addresses.ts'
 import { boundServer, type ConnectorAuth, discoverAuth } from './discovery.ts'

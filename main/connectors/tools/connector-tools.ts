@@ -1,9 +1,10 @@
 // The connectors' tools as a reply gets them.
 import type { ClientToolResult, ToolServerTool } from '#letta-client'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { withoutKnownSecrets } from '../../system/without-secrets.ts'
 import { type AgentTool, errorResult, textResult } from '../../tools/agent-tool.ts'
-import { friendlyConnectorError, messageOf } from '../connections/connector-failure.ts'
+import { friendlyConnectorError } from '../connections/connector-failure.ts'
 import { keysOf } from '../connections/connector-keys.ts'
 import type { ConnectorList } from '../stored/connector-list.ts'
 import { SPEAK_TOOL, speakDescription, usesVoice, withVoice } from '../voice/speak-tool.ts'

@@ -1,7 +1,8 @@
 // A companion reads text and sees pictures; whatever else a server answers with becomes one of those, or nothing.
 import type { ClientToolResult, ToolServerResult } from '#letta-client'
+import { messageOf } from '../../../bridge/message-of.ts'
+import { errorCode } from '../../system/error-code.ts'
 import { isRecord } from '../../system/is-record.ts'
-import { messageOf } from '../connections/connector-failure.ts'
 import type { VoiceFolder } from '../voice/voice-folder.ts'
 
 type Item = ClientToolResult['content'][number]
@@ -41,8 +42,5 @@ const addressItem = (uri: unknown) => (textOr(uri) ? text(textOr(uri)) : undefin
 const savedAudio = (data: string, mimeType: string, voices: VoiceFolder): Promise<Item> =>
   voices.saveAudio(Buffer.from(data, 'base64'), mimeType).then(
     path => text(`Audio saved as: ${path}`),
-    error =>
-      text(
-        `The tool made audio, but Tallowmere couldn't save it (${(error as NodeJS.ErrnoException).code ?? messageOf(error)}).`,
-      ),
+    error => text(`The tool made audio, but Tallowmere couldn't save it (${errorCode(error) ?? messageOf(error)}).`),
   )

@@ -1,5 +1,5 @@
 // A model calls a tool by a short, plain name that no other tool has, and that is the same in the next reply.
-import { hash } from 'node:crypto'
+import { sha256 } from '../../system/sha256.ts'
 
 const LONGEST_NAME = 64
 const KEPT_START = 47
@@ -29,7 +29,7 @@ export function nameTools(entries: NamedTool[]): string[] {
   for (const tool of unfit.sort((a, b) => a.identity.localeCompare(b.identity))) {
     const start = tool.name.slice(0, KEPT_START)
     for (let attempt = 0; taken.has(tool.name); attempt++) {
-      tool.name = `${start}_${hash('sha256', `${tool.identity}:${attempt}`).slice(0, DIGEST_DIGITS)}`
+      tool.name = `${start}_${sha256(`${tool.identity}:${attempt}`).slice(0, DIGEST_DIGITS)}`
     }
     taken.add(tool.name)
   }

@@ -1,7 +1,8 @@
 // The speech service answers with text, in which there is JSON or a list for people.
 import type { ToolServerResult } from '#letta-client'
+import { cutText } from '../../../bridge/cut-text.ts'
+import { parseJson } from '../../../bridge/parse-json.ts'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
-import { cutText } from '../../system/cut-text.ts'
 import { isRecord } from '../../system/is-record.ts'
 
 const MOST_VOICES = 200
@@ -10,17 +11,9 @@ const LONGEST_NAME = 60
 export const resultText = ({ content }: ToolServerResult) =>
   content.map(({ type, text }) => (type === 'text' && typeof text === 'string' ? text : '')).join('\n')
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 /** The record in a text, also when there are words around it. */
 export function parseJsonText(text: string): Record<string, unknown> {
-  const value = parsed(text) ?? parsed(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const value = parseJson(text) ?? parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
   return isRecord(value) ? value : {}
 }
 
@@ -31,7 +24,7 @@ export function* valuesIn(value: unknown): Generator<unknown> {
 }
 
 export function parseVoices(text: string): ConnectorVoice[] {
-  const recorded = [...valuesIn(parsed(text))].flatMap(voiceOfRecord)
+  const recorded = [...valuesIn(parseJson(text))].flatMap(voiceOfRecord)
   const names = new Map(recorded.length > 0 ? recorded : text.split(/\r?\n/).flatMap(voiceOfLine))
   return [...names].slice(0, MOST_VOICES).map(([id, name]) => ({ id, name }))
 }

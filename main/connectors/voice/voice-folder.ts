@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock } from '../../system/clock.ts'
+import { errorCode } from '../../system/error-code.ts'
 
 const AUDIO_EXT = new Map([
   ['audio/wav', 'wav'],
@@ -40,7 +41,7 @@ export class VoiceFolder {
         await writeFile(path, bytes, { flag: 'wx' })
         return path
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+        if (errorCode(error) !== 'EEXIST') throw error
       }
     }
   }

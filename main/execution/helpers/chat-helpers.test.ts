@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { withRoad } from '../../chat/road.fixture.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { HelperFeed } from '../../live/helper-feed.ts'
 import { settleHelpers } from './chat-helpers.ts'

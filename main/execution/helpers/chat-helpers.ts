@@ -1,5 +1,5 @@
 // Helpers go on after the reply that sent them off. What the record shows as running is compared with the runtime.
-import { runtimeScope } from '../../live/chat-ids.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
 import { subagentSnapshot } from '../../runtime/control-probes.ts'
 import { every } from '../../system/every.ts'
 import type { Execution } from '../execution.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
-import { runtimeScope } from '../../live/chat-ids.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
 import { unlessAborted } from '../../system/unless-aborted.ts'
 import type { Execution } from '../execution.ts'
 import { isStoppedByPerson, stopReason } from '../stop-reason.ts'

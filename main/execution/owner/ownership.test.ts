@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { AdmissionUnsettled, admissionOwner, busyElsewhere } from './ownership.ts'
 

@@ -3,9 +3,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
-import { runtimeScope } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
 import { accountCheck, callService, isRefusal, servicePath } from '../account.ts'
 import { stopReason } from '../stop-reason.ts'
 import {

@@ -1,10 +1,10 @@
 // With the real gateway, on an account of the real service.
 import { expect, onTestFinished, test } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { ana, answeredWith } from '../../../platform/messengers/fixture/messengers.ts'
 import { channelsFixture, soon } from '../../channels/channels.fixture.ts'
 import { noNeighbours } from '../../chat/road.fixture.ts'
-import { mainChatId } from '../../live/chat-ids.ts'
 import { Execution } from '../execution.ts'
 import { moveConversation } from '../moves/move-conversation.ts'
 import { listExecutionPlaces } from './place-facts.ts'

@@ -1,6 +1,6 @@
+import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { historyVolumeOf } from '../../chat/conversation-summary.ts'
 import { HISTORY_READ_ONLY } from '../../chat/writable.ts'
-import { mainChatAgent } from '../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { type AudienceChannels, audienceRefusal, intentionsAudience } from './audience.ts'
 

@@ -1,5 +1,6 @@
 // The one turn that a due follow-up sends. It holds its chat as a message being prepared does, and has no tools.
 import { createTranscript, type Session } from '#letta-client'
+import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { Followup } from '../../../bridge/records/followups.ts'
 import type { MessageRoad } from '../../chat/message-road.ts'
@@ -13,7 +14,7 @@ import {
 } from '../../chat/turn/live-transcript.ts'
 import { STOP_GRACE_MS } from '../../chat/turn/stop-turn.ts'
 import { admissionOwner } from '../../execution/owner/ownership.ts'
-import { mainChatAgent, runtimeScope } from '../../live/chat-ids.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { runtimeIdle } from '../../runtime/control-probes.ts'
 import { settledWithin } from '../../system/settled-within.ts'

@@ -1,9 +1,10 @@
 // A message is read once, by one reader, also across restarts: whoever takes it here has it, and never gives it back.
 import { randomUUID } from 'node:crypto'
 import type { FollowupScope } from '../../../bridge/records/followups.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { iso } from '../wall-clock.ts'
 import type { Database } from './database.ts'
-import { hashOf, scopeKey } from './keys.ts'
+import { scopeKey } from './keys.ts'
 import { policyOf } from './policies.ts'
 import { checkText, demand, isWhole, localTime } from './value-rules.ts'
 
@@ -25,7 +26,7 @@ export function captureLog(db: Database) {
     checkText(text, 20_000)
     demand(typeof at === 'string' && at.length <= 40 && !Number.isNaN(Date.parse(at)), 'INVALID_DATE')
     const { day } = localTime(at, policyOf(db, scopeKey(scope)).timezone)
-    return [hashOf(['source', sourceId]), hashOf(['content', day, text.trim()])]
+    return [jsonDigest(['source', sourceId]), jsonDigest(['content', day, text.trim()])]
   }
 
   const isTaken = (scope: FollowupScope, keys: string[]) =>

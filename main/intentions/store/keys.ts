@@ -1,10 +1,8 @@
 // The keys by which rows are found again. They are stored, so none of them may ever change its form.
-import { createHash } from 'node:crypto'
 import type { FollowupInput, FollowupPolicy, FollowupScope } from '../../../bridge/records/followups.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { iso } from '../wall-clock.ts'
 import { checkText, demand, localTime } from './value-rules.ts'
-
-export const hashOf = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex')
 
 const normalised = (text: string) => text.trim().toLowerCase().replace(/\s+/g, ' ')
 const wording = ({ summary, action }: FollowupInput) => [normalised(summary), normalised(action)]
@@ -22,15 +20,20 @@ export function scopeOfKey(key: string): FollowupScope {
   return { connectionId, agentId, conversationId, recipientId, audience }
 }
 
-export const dedupeKey = (input: FollowupInput) => hashOf([input.sourceMessageId, ...wording(input), ...timing(input)])
+export const dedupeKey = (input: FollowupInput) =>
+  jsonDigest([input.sourceMessageId, ...wording(input), ...timing(input)])
 
 /** Equal for what means the same. Without a time, the same words on another day mean something else. */
 export function semanticKey(input: FollowupInput): string {
   const isUndated = input.eventAt === null && input.notBefore === null
-  return hashOf([...wording(input), ...timing(input), isUndated ? localTime(input.sourceAt, input.timezone).day : null])
+  return jsonDigest([
+    ...wording(input),
+    ...timing(input),
+    isUndated ? localTime(input.sourceAt, input.timezone).day : null,
+  ])
 }
 
-export const sourceFingerprint = (input: FollowupInput) => hashOf([input.sourceMessageId, ...wording(input)])
+export const sourceFingerprint = (input: FollowupInput) => jsonDigest([input.sourceMessageId, ...wording(input)])
 
 /** The settings on which the reading of a message depends. */
 export const materialPolicyKey = (policy: FollowupPolicy) =>

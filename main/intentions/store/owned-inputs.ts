@@ -1,8 +1,9 @@
 // Who sent a message, by its client message id: the person on this desktop, a check-in, or somebody else.
 import type { FollowupScope } from '../../../bridge/records/followups.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { iso } from '../wall-clock.ts'
 import type { Database } from './database.ts'
-import { hashOf, scopeKey } from './keys.ts'
+import { scopeKey } from './keys.ts'
 import { policyOf } from './policies.ts'
 import { RETENTION_MS } from './retention.ts'
 import { checkInstant, checkText, demand } from './value-rules.ts'
@@ -13,7 +14,7 @@ export function ownedInputs(db: Database) {
     checkText(otid, 500)
     const sql = `SELECT 1 FROM intention_outbox WHERE scope = ?1 AND otid = ?2
       UNION ALL SELECT 1 FROM intention_input_provenance WHERE scope = ?1 AND otid_hash = ?3`
-    return db.get(sql, key, otid, hashOf(otid)) !== undefined
+    return db.get(sql, key, otid, jsonDigest(otid)) !== undefined
   }
 
   /** When the person sent it; null for what isn't theirs, or is too old. */

@@ -1,9 +1,10 @@
 // It is a short-term memory: items run out, and what they left behind goes 30 days later.
 import type { FollowupScope } from '../../../bridge/records/followups.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { DAY_MS, iso } from '../wall-clock.ts'
 import type { Database } from './database.ts'
 import { BLANK, openItems, revise, reviseAndUnclaim } from './item-rows.ts'
-import { hashOf, scopeKey, scopeOfKey } from './keys.ts'
+import { scopeKey, scopeOfKey } from './keys.ts'
 import { policyOf, savePolicy } from './policies.ts'
 import { hasExpired } from './value-rules.ts'
 
@@ -58,7 +59,7 @@ export const retention = (db: Database) => ({
 function purge(db: Database, key: string): void {
   // A check-in must be known as one for as long as it stands in the chat.
   for (const { otid } of db.all<{ otid: string }>('SELECT otid FROM intention_outbox WHERE scope = ?', key)) {
-    db.run('INSERT OR IGNORE INTO intention_input_provenance (scope, otid_hash) VALUES (?, ?)', key, hashOf(otid))
+    db.run('INSERT OR IGNORE INTO intention_input_provenance (scope, otid_hash) VALUES (?, ?)', key, jsonDigest(otid))
   }
   const cutoff = iso(db.now() - RETENTION_MS)
   for (const rows of PURGES) db.run(`DELETE FROM ${rows}`, key, cutoff)

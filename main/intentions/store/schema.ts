@@ -1,6 +1,7 @@
 import { type Followup, isClosed } from '../../../bridge/records/followups.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import type { Database } from './database.ts'
-import { hashOf, semanticKey, sourceFingerprint } from './keys.ts'
+import { semanticKey, sourceFingerprint } from './keys.ts'
 
 export const SCHEMA_VERSION = 2
 
@@ -53,7 +54,7 @@ const everyItem = (db: Database) =>
 
 function addSourcesAndMeanings(db: Database): void {
   for (const { scope, item } of everyItem(db)) {
-    if (item.sourceMessageId) db.run(ADD_SOURCE, scope, hashOf(item.sourceMessageId), item.id)
+    if (item.sourceMessageId) db.run(ADD_SOURCE, scope, jsonDigest(item.sourceMessageId), item.id)
     if (!isClosed(item)) db.run('UPDATE intentions SET semantic = ? WHERE id = ?', semanticKey(item), item.id)
   }
 }
@@ -62,7 +63,7 @@ function addSourcesAndMeanings(db: Database): void {
 function fingerprintSources(db: Database): void {
   for (const { scope, item } of everyItem(db)) {
     if (!item.sourceMessageId || !item.summary || !item.action) continue
-    db.run('DELETE FROM intention_sources WHERE scope = ? AND fingerprint = ?', scope, hashOf(item.sourceMessageId))
+    db.run('DELETE FROM intention_sources WHERE scope = ? AND fingerprint = ?', scope, jsonDigest(item.sourceMessageId))
     db.run(ADD_SOURCE, scope, sourceFingerprint(item), item.id)
   }
 }

@@ -1,6 +1,7 @@
 // What can be said of the database's files when it doesn't open, without naming them.
 import { lstatSync, type Stats, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { errorCode } from '../../system/error-code.ts'
 
 export const IN_MEMORY = ':memory:'
 
@@ -16,7 +17,7 @@ export function collectStorageMetadata(path: string): Record<string, string | nu
         if (typeof value === 'string' || (Number.isSafeInteger(value) && value >= 0)) metadata[label + name] = value
       }
     } catch (error) {
-      metadata[`${label}Status`] = CODES.find(code => code === (error as NodeJS.ErrnoException).code) ?? 'unavailable'
+      metadata[`${label}Status`] = CODES.find(code => code === errorCode(error)) ?? 'unavailable'
     }
   }
 

@@ -1,6 +1,6 @@
 // The few lines with which a companion begins a reply knowing what is kept in mind.
+import { cutText, oneLine } from '../../../bridge/cut-text.ts'
 import { type Followup, isClosed } from '../../../bridge/records/followups.ts'
-import { cutText } from '../../system/cut-text.ts'
 import { isZonedTime, localReading } from '../wall-clock.ts'
 
 const MAX_ITEMS = 3
@@ -47,5 +47,4 @@ function timing({ eventAt, notBefore }: Followup, timezone: string): string {
   return notBefore ? `follow up after ${localClock(notBefore, timezone)}` : 'no time given'
 }
 
-const cut = (text: unknown, max: number) =>
-  typeof text === 'string' ? cutText(text.replace(/\s+/g, ' ').trim(), max) : ''
+const cut = (text: unknown, max: number) => (typeof text === 'string' ? cutText(oneLine(text), max) : '')

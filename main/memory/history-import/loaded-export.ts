@@ -1,7 +1,7 @@
 // An export inside its thread, and all that is done with the whole of it. Only small answers leave.
-import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { sha256 } from '../../system/sha256.ts'
 import { parseExport } from './export/parse-export.ts'
 import { countMessages, type ImportedConversation, SOURCE_LABEL } from './export/parsed-export.ts'
 import { readExport } from './export/read-export.ts'
@@ -78,7 +78,7 @@ export class LoadedExport {
     const chosen = this.#chosen(choices)
     this.#upload = { chosen, files: renderAll(chosen.parsed, choices.personName) }
     const files = this.#upload.files.map(({ path, content, title, messages, idPart }) => {
-      return { path: belowHistory(path), sha: hash('sha256', content()), title, messages, idPart }
+      return { path: belowHistory(path), sha: sha256(content()), title, messages, idPart }
     })
     return { source: chosen.parsed.source, conversations: chosen.parsed.conversations.length, files }
   }

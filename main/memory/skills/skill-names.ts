@@ -1,7 +1,7 @@
 // A skill's names come from a stranger and end up as paths on any system.
-import { isAbsolute, relative, sep } from 'node:path'
+import { cutText } from '../../../bridge/cut-text.ts'
 import { memoryPathProblem } from '../../../bridge/memory-path.ts'
-import { cutText } from '../../system/cut-text.ts'
+import { partsBelow } from '../../system/parts-below.ts'
 
 const LONGEST_PATH = 400
 const DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³]|conin\$|conout\$)(?:\.|$)/i
@@ -29,10 +29,7 @@ export function checkSkillFilePath(path: string): string {
 }
 
 /** Whether a path lies below the root, not on it. */
-export function strictlyInside(root: string, path: string): boolean {
-  const way = relative(root, path)
-  return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
-}
+export const strictlyInside = (root: string, path: string) => partsBelow(root, path) !== undefined
 
 /** The runtime names a skill by its folder, or by the SKILL.md in it. */
 export const skillFolder = (path: string) => path.replace(/(?:^|[\\/])SKILL\.md$/i, '')

@@ -1,8 +1,9 @@
 // A skill is a folder with a SKILL.md, kept in one companion's memory or on this computer for all.
 import { isUtf8 } from 'node:buffer'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import type { NewSkill, SkillSummary } from '../../../bridge/requests/skills.ts'
-import { mainChatId, runtimeScope } from '../../live/chat-ids.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { ControlConnection } from '../../runtime/control-connection.ts'
 import { deviceStatus } from '../../runtime/control-probes.ts'
 import type { MemoryFiles } from '../memory-files.ts'

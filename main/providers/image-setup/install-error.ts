@@ -1,3 +1,5 @@
+import { errorCode } from '../../system/error-code.ts'
+
 /** Its message is written for the person. */
 export class CodexInstallError extends Error {}
 
@@ -13,7 +15,7 @@ export function inWords(failure: unknown, otherwise = "Codex couldn't be set up"
 }
 
 export function writeFailure(failure: unknown): CodexInstallError {
-  switch ((failure as NodeJS.ErrnoException).code) {
+  switch (errorCode(failure)) {
     case 'ENOSPC':
       return new CodexInstallError(
         "There isn't enough space on this computer to download Codex. Free some up and try again.",

@@ -1,4 +1,5 @@
 // One question about the plan to the person's account, and its failures in words.
+import { parseJson } from '../../../bridge/parse-json.ts'
 import type { CloudAuth } from '../../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../../system/clock.ts'
 import { isRecord } from '../../system/is-record.ts'
@@ -28,7 +29,7 @@ export async function callAboutPlan(
   try {
     const { response, text } = await withTimeLimit(clock, REQUEST_TIMEOUT_MS, signal => exchange(auth, call, signal))
     if (!response.ok) return cloudFailure(response, text, call.subject, auth.token)
-    const answer = parsed(text)
+    const answer = parseJson(text)
     if (isRecord(answer)) return got(answer)
     return failed(
       'bad_response',
@@ -60,16 +61,8 @@ function unreached({ name, message }: Error, token: string): string {
     : "Tallowmere couldn't reach Ruror Oviva."
 }
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 function cloudFailure({ status, headers }: Response, text: string, subject: Subject, token: string) {
-  const body = parsed(text)
+  const body = parseJson(text)
   const said = ['message', 'detail', 'error'].map(key => textUnder(body, key)).find(Boolean)
   const detail = said && foreignWords(said, [token])
   switch (status) {

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { GptUsageReading, GptUsageSnapshot } from '../../../bridge/records/plan-usage.ts'
 import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/services/chatgpt-plan.ts'
+import { isMissing } from '../../system/error-code.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { renamePatiently } from '../../system/patient-rename.ts'
 import { isCount } from './usage-wire.ts'
@@ -77,7 +78,7 @@ export class UsageReadings {
     try {
       this.#held ??= valid(JSON.parse(readFileSync(this.#path, 'utf8')))
     } catch (error) {
-      if (!(error instanceof SyntaxError) && (error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+      if (!(error instanceof SyntaxError) && !isMissing(error)) throw error
       this.#held = NOTHING
     }
     return this.#held

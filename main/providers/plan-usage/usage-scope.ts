@@ -1,7 +1,7 @@
 // What a plan's figures were read against. When any of it changes, they may be somebody else's.
-import { createHash } from 'node:crypto'
 import type { ProviderConnection, ProviderSummary } from '../../../bridge/records/providers.ts'
 import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/services/chatgpt-plan.ts'
+import { sha256 } from '../../system/sha256.ts'
 
 export interface GptUsageScope {
   /** A server of the person's own counts as "local": a runtime is asked. */
@@ -11,8 +11,7 @@ export interface GptUsageScope {
   generation: number
 }
 
-const handle = (...parts: (string | number)[]) =>
-  createHash('sha256').update(parts.join('\0')).digest('hex').slice(0, 32)
+const handle = (...parts: (string | number)[]) => sha256(parts.join('\0')).slice(0, 32)
 
 export const viewToken = ({ target, account, era, generation }: GptUsageScope, providerName: string) =>
   handle('tallowmere-gpt-usage-view-v1', target, account, providerName, era, generation)

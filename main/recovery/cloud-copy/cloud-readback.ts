@@ -1,8 +1,9 @@
 // Reads a recovery copy back from Ruror Oviva, and writes nothing there. Whatever could change is asked for twice.
 import type { Repository } from '#letta-client'
 import type { ReadbackArtifact } from '../../../bridge/records/recovery.ts'
-import { byCodeUnits, canonical, objectHash, sha256 } from '../../backup/digests.ts'
+import { byCodeUnits, canonical, objectHash } from '../../backup/digests.ts'
 import { isSafeRestorePath } from '../../backup/safe-paths.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { passingWork } from '../passing-work.ts'
 import type { RecoveryReadback } from '../readback.ts'
 import { readAgentData } from './agent-data.ts'

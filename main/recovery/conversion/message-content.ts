@@ -1,5 +1,6 @@
 // What a captured message says, in the form of a local one. Whatever has no such form is dropped, and so reported.
-import { isFilledText, parseJson } from '../../backup/values.ts'
+import { parseJson } from '../../../bridge/parse-json.ts'
+import { isFilledText } from '../../backup/values.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { type CapturedMessage, fieldsIn, type PictureStatus, pictureStatus } from './captured-chat.ts'
 import type { ChatState } from './chat-state.ts'

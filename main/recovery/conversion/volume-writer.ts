@@ -1,8 +1,8 @@
 // Writes a converted companion's files as the runtime of this computer keeps them.
-import { sha256 } from '../../backup/digests.ts'
 import { agentPath, conversationPrefix } from '../../backup/native/native-archive.ts'
 import { isFilledText } from '../../backup/values.ts'
 import { breathe } from '../../system/breathe.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { LineBuffer } from '../line-buffer.ts'
 import { type CapturedChat, fieldsIn } from './captured-chat.ts'
 import type { ChatState } from './chat-state.ts'

@@ -1,4 +1,5 @@
 // What is to be known of a copy before it is put to use: that it rests, that nothing wakes it, and what it holds now.
+import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ChannelInventory } from '../../backup/sources/channel-inventory.ts'
@@ -39,7 +40,7 @@ export function copyObserver({
       ...(await conversations.listConversations(agentId)),
       ...(await conversations.listArchivedConversations(agentId)),
     ]
-    for (const scope of new Set(chats.map(({ id, main }) => (main || id.startsWith('main:') ? 'default' : id)))) {
+    for (const scope of new Set(chats.map(({ id, main }) => (main || isMainChatId(id) ? 'default' : id)))) {
       if (!(await runtimeIdle(live.control, { agent_id: agentId, conversation_id: scope }))) return false
     }
     return !live.agentBusy(agentId)

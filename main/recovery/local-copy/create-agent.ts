@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { NewAgent } from '#letta-client'
+import { messageOf } from '../../../bridge/message-of.ts'
 import { CreationNotSent } from '../../backup/sources/local-recovery.ts'
-import { messageOf } from '../../system/message-of.ts'
 import { CopyFailure, type NewCopy } from '../restore/destination.ts'
 
 const DEFAULT_PROMPT =

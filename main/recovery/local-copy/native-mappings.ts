@@ -1,10 +1,11 @@
 // Which chat and which message of the copy stands for which of the source.
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
 import type { NativeArchive } from '../../backup/native/native-archive.ts'
 import type { NativeRestorePlan } from '../native/restore-plan.ts'
 
 export function conversationMappings(source: NativeArchive, plan: NativeRestorePlan): RecoveryMapping[] {
-  const chatId = (id: string, agentId: string) => (id === 'default' ? `main:${agentId}` : id)
+  const chatId = (id: string, agentId: string) => (id === 'default' ? mainChatId(agentId) : id)
   return [...plan.conversationIds].map(([from, to]) => ({
     kind: 'conversation',
     originalId: chatId(from, source.sourceAgentId),

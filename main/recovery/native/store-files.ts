@@ -2,10 +2,11 @@
 import { constants, lstatSync } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { jsonDigest, objectHash } from '../../backup/digests.ts'
+import { objectHash } from '../../backup/digests.ts'
 import { fileBytes, type KeptNativeFile, type NativeFile } from '../../backup/native/native-archive.ts'
 import { refuse } from '../../backup/native/native-rules.ts'
 import { directory, diskFile } from '../../backup/native/safe-read.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { passingWork } from '../passing-work.ts'
 
 const NEW_FILE = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | (constants.O_NOFOLLOW ?? 0)

@@ -3,6 +3,7 @@
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAgentClient } from '#letta-client'
+import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { createLocalRestoreDestination } from '../local-copy/local-destination.ts'
 import { configureNativeDiagnostics } from '../native/diagnostics.ts'
@@ -98,7 +99,7 @@ async function otherChats(store: BackupStore, { agentId, snapshotId, conversatio
   for (const { kind, hash } of store.readSnapshot(agentId, snapshotId).entries) {
     if (kind !== 'conversation-record') continue
     const { id, main } = JSON.parse((await store.getObject(hash)).toString())
-    if (typeof id === 'string' && id !== conversationId && main !== true && !id.startsWith('main:')) ids.push(id)
+    if (typeof id === 'string' && id !== conversationId && main !== true && !isMainChatId(id)) ids.push(id)
   }
   return ids
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sha256 } from '../../backup/digests.ts'
+import { sha256 } from '../../system/sha256.ts'
 import { beforeAllocation, CopyFailure } from './destination.ts'
 import { readRecoveryCapsule } from './recovery-capsule.ts'
 import { inertFile } from './reserved-paths.ts'

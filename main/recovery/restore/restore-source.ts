@@ -1,7 +1,8 @@
 import type { RestorePlan } from '../../../bridge/records/recovery.ts'
-import { isHash, jsonDigest } from '../../backup/digests.ts'
+import { isHash } from '../../backup/digests.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { canonicalSnapshotView, type PortableView } from '../../backup/store/portable-view.ts'
+import { jsonDigest } from '../../system/sha256.ts'
 import { snapshotDataFingerprint } from '../copies/data-fingerprint.ts'
 import { passingWork } from '../passing-work.ts'
 

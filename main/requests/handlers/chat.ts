@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises'
+import { cutText } from '../../../bridge/cut-text.ts'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { chatRequests } from '../../../bridge/requests/chat.ts'
 import { setConversationContextWindow } from '../../chat/context-window.ts'
@@ -8,7 +9,6 @@ import { sendMessageForIpc } from '../../chat/turn/send-message.ts'
 import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { respondApproval } from '../../chat/turn/turn-approvals.ts'
 import { settleHelpers } from '../../execution/helpers/chat-helpers.ts'
-import { cutText } from '../../system/cut-text.ts'
 import { chooseNewFile } from '../choose-files.ts'
 import type { Services } from '../services.ts'
 

@@ -4,6 +4,7 @@ import type { CalendarEvent, CalendarOccurrence } from '../../../bridge/requests
 import type { SealedText } from '../../settings/stored-settings.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
+import { isMissing } from '../../system/error-code.ts'
 import { isRecord } from '../../system/is-record.ts'
 
 export interface CalendarSubscription {
@@ -126,7 +127,7 @@ function readStore(path: string): CalendarStore | null {
   try {
     return parseStore(readFileSync(path, 'utf8'))
   } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return null
+    if (isMissing(failure)) return null
     throw failure
   }
 }

@@ -1,6 +1,7 @@
 // The one way in which the main process runs git.
 import { spawn } from 'node:child_process'
 import { type Clock, systemClock } from '../clock.ts'
+import { errorCode } from '../error-code.ts'
 import { endProcessTree } from './process-tree.ts'
 
 const KEPT_ERROR_BYTES = 64 * 1024
@@ -114,7 +115,7 @@ const start = (args: readonly string[], cwd: string, env: NodeJS.ProcessEnv) =>
 const settingsOn = (platform: NodeJS.Platform) => (platform === 'win32' ? ['-c', 'core.longpaths=true'] : [])
 
 const notStarted = (error: unknown) =>
-  new GitFailure(`git couldn't be started (${(error as NodeJS.ErrnoException).code}). Is it installed?`, 'not-started')
+  new GitFailure(`git couldn't be started (${errorCode(error)}). Is it installed?`, 'not-started')
 
 const lastLines = (text: string) =>
   text

@@ -3,6 +3,7 @@ import { type ChildProcess, execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { readdir, readFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { errorCode } from '../error-code.ts'
 
 export interface ProcessEntry {
   pid: number
@@ -102,12 +103,15 @@ async function endTreeOnWindows(root: number, politeMs: number, forcedMs: number
   if (!(await endsWithin(forcedMs))) throw new Error(`Process ${root} did not end, not even by force.`)
 }
 
+/** For an id read from a file: 0 and less would mean whole groups of processes. */
+export const isPid = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
+
 export function processExists(pid: number): boolean {
   try {
     process.kill(pid, 0)
     return true
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
+    return errorCode(error) === 'EPERM'
   }
 }
 

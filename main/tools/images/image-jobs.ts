@@ -1,9 +1,9 @@
 // A picture takes minutes and costs allowance, so it outlives the reply that asked for it: whoever asks again with the
 // same words gets the one that nobody has seen yet.
-import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { Clock } from '../../system/clock.ts'
+import { sha256 } from '../../system/sha256.ts'
 import type { Engine, Order } from './engines.ts'
 
 const REUSE_MS = 1_800_000
@@ -35,7 +35,7 @@ export class ImageJobs {
   async imageFor(engine: Engine, prompt: string, isLive: () => boolean): Promise<{ path: string; reused: boolean }> {
     const now = this.#needs.clock.now()
     for (const [key, { finished }] of this.#jobs) if (finished && now - finished.at > REUSE_MS) this.#jobs.delete(key)
-    const key = createHash('sha256').update(`${engine}\n${prompt}`).digest('hex')
+    const key = sha256(`${engine}\n${prompt}`)
     const job = this.#jobs.get(key)
 
     if (job && !job.finished) {

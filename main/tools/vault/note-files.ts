@@ -4,7 +4,8 @@ import { access, lstat, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
-import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath, partsBelow } from './note-path.ts'
+import { partsBelow } from '../../system/parts-below.ts'
+import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath } from './note-path.ts'
 
 const NO_NOTE = "That isn't a note inside the vault."
 /** A link or a pipe may have taken the note's place since it was looked at. */

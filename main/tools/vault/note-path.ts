@@ -1,6 +1,7 @@
 // A companion names a note; whatever it names, it reaches only Markdown files inside the vault.
 import { lstat, realpath } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { join, resolve } from 'node:path'
+import { partsBelow } from '../../system/parts-below.ts'
 
 export const MAX_NOTE_BYTES = 512 * 1024
 
@@ -9,13 +10,6 @@ const SKIP = ['.obsidian', '.trash', '.git', 'node_modules']
 /** Most disks don't tell ".Git" from ".git". */
 export const isSkipped = (name: string) => SKIP.includes(name.toLowerCase())
 export const isNoteName = (name: string) => /\.md$/i.test(name)
-
-/** The parts of the way from a folder down to a path; nothing when it doesn't lie below. */
-export function partsBelow(folder: string, full: string): string[] | undefined {
-  const way = relative(folder, full)
-  const parts = way.split(sep)
-  return way === '' || isAbsolute(way) || parts[0] === '..' ? undefined : parts
-}
 
 export function notePath(vault: string, given: string): string | undefined {
   const path = given.trim().replaceAll('\\', '/').replace(/^\/+/, '')

@@ -1,5 +1,6 @@
 // Going through the whole vault. It waits for the disk at every step, so it belongs in a thread of its own.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { oneLine } from '../../../bridge/cut-text.ts'
 import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
 
 const MAX_FILES = 20_000
@@ -61,7 +62,7 @@ export function searchVault(vault: string, query: string): string {
 }
 
 /** Its ends may have cut through a character that takes two. */
-const snippetOf = (around: string) => around.toWellFormed().replace(/\s+/g, ' ').trim()
+const snippetOf = (around: string) => oneLine(around.toWellFormed())
 
 function occurrences(text: string, word: string): number {
   let count = 0

@@ -1,3 +1,4 @@
+import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { ContextCoverage, ConversionSummary, RecoveryMapping } from '../../../bridge/records/recovery.ts'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
 
@@ -14,7 +15,7 @@ const COVERAGE: Record<ContextCoverage, string> = {
 
 export const coverageText = (coverage: ContextCoverage) => COVERAGE[coverage] ?? COVERAGE['archive-only']
 
-export const chatName = (chat: string) => (chat.startsWith('main:') || chat === 'default' ? 'Main chat' : chat)
+export const chatName = (chat: string) => (isMainChatId(chat) || chat === 'default' ? 'Main chat' : chat)
 
 export const grouped = (count: number) => count.toLocaleString()
 

@@ -1,7 +1,7 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import { localFolderAvailable } from '../../execution/hold-notices.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { resolveModel, selectEffort, selectModel } from '../../store/model-choice.ts'
-import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { ModelPicker } from '../../ui/forms/model-picker.tsx'
@@ -71,7 +71,7 @@ function MakeDefault({ value, onDone }: { value: string | null; onDone: () => vo
   function make() {
     const { updateAgent, setNotice } = store.getState()
     onDone()
-    updateAgent({ model: model!.handle }).catch(error => setNotice(errorMessage(error)))
+    updateAgent({ model: model!.handle }).catch(error => setNotice(messageOf(error)))
   }
   return (
     <Button small look="plain" onClick={make} className="w-full">

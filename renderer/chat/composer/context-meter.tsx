@@ -1,6 +1,6 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { resolveModel, selectModel } from '../../store/model-choice.ts'
-import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../../ui/overlays/menu.tsx'
 import { MeterRing } from '../../ui/states/meter-ring.tsx'
@@ -44,7 +44,7 @@ export function ContextMeter() {
 
   function setWindow(tokens: number | null) {
     const { setChatContextWindow, setNotice } = store.getState()
-    setChatContextWindow(chat!.id, tokens).catch(error => setNotice(errorMessage(error)))
+    setChatContextWindow(chat!.id, tokens).catch(error => setNotice(messageOf(error)))
   }
 
   return (

@@ -1,5 +1,5 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import { composerKey, selectCwd } from '../../store/composer/composer.ts'
-import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { FolderIcon } from '../../ui/icons.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../../ui/overlays/menu.tsx'
@@ -23,7 +23,7 @@ export function FolderMenu() {
 
   function choose() {
     const { pickCwd, setNotice } = store.getState()
-    pickCwd().catch(error => setNotice(errorMessage(error)))
+    pickCwd().catch(error => setNotice(messageOf(error)))
   }
 
   return (

@@ -1,5 +1,5 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { SettingsView } from '../../../bridge/records/settings.ts'
-import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { ShieldIcon } from '../../ui/icons.tsx'
 import { MenuItem } from '../../ui/overlays/menu.tsx'
@@ -23,7 +23,7 @@ export function PermissionMenu() {
 
   function choose(permissionMode: Mode) {
     const { saveSettings, setNotice } = store.getState()
-    saveSettings({ permissionMode }).catch(error => setNotice(errorMessage(error)))
+    saveSettings({ permissionMode }).catch(error => setNotice(messageOf(error)))
   }
 
   return (

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
-import { errorMessage } from '../../store/store-tools.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
@@ -25,7 +25,7 @@ export function ArchivedChatsDialog({ agentId, onClose }: ArchivedChatsProps) {
     setError(null)
     bridge.listArchivedConversations(agentId).then(
       list => current && setChats(list),
-      failure => current && setError(errorMessage(failure)),
+      failure => current && setError(messageOf(failure)),
     )
     return () => {
       current = false
@@ -46,7 +46,7 @@ export function ArchivedChatsDialog({ agentId, onClose }: ArchivedChatsProps) {
         onClose()
       }
     } catch (failure) {
-      setError(errorMessage(failure))
+      setError(messageOf(failure))
     } finally {
       setRestoring(null)
     }

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
-import { errorMessage } from '../../store/store-tools.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 
@@ -38,7 +38,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
       const found = await bridge.searchMessages(agentId, query.trim())
       if (current()) setHits(found)
     } catch (failure) {
-      if (current()) setError(errorMessage(failure))
+      if (current()) setError(messageOf(failure))
     } finally {
       if (search === latest.current) setBusy(false)
     }

@@ -1,3 +1,4 @@
+import { oneLine } from '../../../bridge/cut-text.ts'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 
 /** The file that says what its folder holds. */
@@ -24,7 +25,7 @@ export const clashingPath = (paths: string[], path: string) =>
 export function withHeader(path: string, description: string, body: string): string {
   if (isIndexFile(path) || body.startsWith('---')) return body
   const name = fileName(path).replace(/\.[^.]*$/, '')
-  return `---\nname: ${name}\ndescription: ${description.replace(/\s+/g, ' ').trim()}\n---\n\n${body}`
+  return `---\nname: ${name}\ndescription: ${oneLine(description)}\n---\n\n${body}`
 }
 
 /** Versions travel as text, so only such a file can be given an older one. */

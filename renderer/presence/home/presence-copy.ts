@@ -1,6 +1,7 @@
 // The home's lines of text.
 
 import { bounds } from '../../../bridge/calendar-time.ts'
+import { shortLine } from '../../../bridge/cut-text.ts'
 import type { ChannelServiceStatus, ConnectionState } from '../../../bridge/records/connection.ts'
 import type { CalendarOccurrence, PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
 import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
@@ -20,16 +21,7 @@ export function connectionLine(connection: ConnectionState | null): string {
   return connection?.status === 'error' ? 'Connection needs attention' : 'Connecting'
 }
 
-/** One line of at most `limit` characters. */
-export function compactText(text: string, limit = 110): string {
-  const line = text.replace(/\s+/g, ' ').trim()
-  if (line.length <= limit) return line
-  // Neither half of a character nor a space stands before the dots.
-  return `${line
-    .slice(0, limit - 1)
-    .replace(/[\uD800-\uDBFF]$/, '')
-    .trimEnd()}…`
-}
+export const compactText = (text: string, limit = 110) => shortLine(text, limit)
 
 function ago(timestamp: number, now: number): string {
   const age = relativeTime(timestamp, now)

@@ -1,7 +1,7 @@
 // When the home reads again. A burst of reasons costs one reading.
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { AppEvent } from '../../../bridge/events.ts'
-import { mainChatId } from '../../store/conversation-list.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 
 const FOCUS_REFRESH_MS = 400

@@ -1,6 +1,7 @@
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { CompanionActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
-import { mainChatId, withCompanionModel } from '../conversation-list.ts'
+import { withCompanionModel } from '../conversation-list.ts'
 import { storeMemoryDraft } from '../memory-drafts.ts'
 import type { AppState } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'

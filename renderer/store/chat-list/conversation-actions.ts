@@ -1,7 +1,8 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConversationActions } from '../actions.ts'
 import { upsertConversation } from '../conversation-list.ts'
 import { type AppState, EMPTY_CHAT } from '../state.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 import { without } from '../unread.ts'
 
 /** Archived chats leave the store, but for what waits to be sent in them: a restored chat has it again. */
@@ -23,7 +24,7 @@ function withoutChats(state: AppState, ids: string[]): Partial<AppState> {
 
 export function conversationActions(tools: StoreTools): ConversationActions {
   const { bridge, get, set, chat, changeChat, sameCompanion } = tools
-  const notice = (error: unknown) => set({ notice: errorMessage(error) })
+  const notice = (error: unknown) => set({ notice: messageOf(error) })
 
   /** The chat's turn ends with this, and what waits behind it must not go out then. */
   async function archive(id: string) {

@@ -1,7 +1,8 @@
 // How the person has organised a companion's chats: pins, stars and icons.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ChatPreference, ChatPreferencesView } from '../../../bridge/requests/chat-preferences.ts'
 import type { OrganisationActions } from '../actions.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 
 /** Of a chat that has none of its own. */
 export const DEFAULT_CHAT_PREFERENCE: ChatPreference = { pinned: false, starred: false, icon: null, pinnedAt: null }
@@ -37,7 +38,7 @@ export function organisationActions({ bridge, get, set, sameCompanion }: StoreTo
         }
         if (!isOlder(view)) hold(view)
       } catch (error) {
-        if (current()) set({ chatPreferencesLoaded: false, chatPreferencesError: errorMessage(error) })
+        if (current()) set({ chatPreferencesLoaded: false, chatPreferencesError: messageOf(error) })
       }
     },
 
@@ -53,7 +54,7 @@ export function organisationActions({ bridge, get, set, sameCompanion }: StoreTo
         const view = await bridge.setChatPreference(agentId, conversationId, scope, patch)
         if (current() && view.scope === scope && !isOlder(view)) hold(view)
       } catch (error) {
-        if (current()) set({ notice: `Chat organisation wasn't saved: ${errorMessage(error)}` })
+        if (current()) set({ notice: `Chat organisation wasn't saved: ${messageOf(error)}` })
         throw error
       }
     },

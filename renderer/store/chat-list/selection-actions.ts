@@ -1,7 +1,9 @@
+import { isMainChatId, mainChatAgent } from '../../../bridge/chat/main-chat.ts'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { SelectionActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 
 export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompanion }: StoreTools): SelectionActions {
   function showsMessage(conversationId: string, messageId: string): boolean {
@@ -11,7 +13,7 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
   }
 
   async function ownerOf(conversationId: string): Promise<string | null> {
-    if (conversationId.startsWith('main:')) return conversationId.slice('main:'.length)
+    if (isMainChatId(conversationId)) return mainChatAgent(conversationId)
     const listed = get().conversations.find(({ id }) => id === conversationId)
     return listed?.agentId ?? bridge.getConversationAgent(conversationId).catch(() => null)
   }
@@ -78,7 +80,7 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
         if (current()) set({ conversations, conversationsLoaded: true })
       } catch (error) {
         // The list that stands is good enough; without one the person must know.
-        if (current() && !get().conversationsLoaded) set({ conversationsLoaded: true, notice: errorMessage(error) })
+        if (current() && !get().conversationsLoaded) set({ conversationsLoaded: true, notice: messageOf(error) })
       }
     },
   }

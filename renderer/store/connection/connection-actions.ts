@@ -1,5 +1,6 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConnectionActions } from '../actions.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 
 export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): ConnectionActions {
   /** The change itself has succeeded by then, whatever becomes of the models. */
@@ -20,7 +21,7 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
       try {
         set({ providers: await bridge.listProviders() })
       } catch (error) {
-        set({ notice: errorMessage(error) })
+        set({ notice: messageOf(error) })
       }
     },
     async connectProvider(input) {

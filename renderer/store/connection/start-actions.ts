@@ -1,9 +1,10 @@
 // The first reads, and which companion is selected.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import type { StartActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
 import { NEWLY_SELECTED } from '../state.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 import { backendKey, resetIdentity } from './backend-identity.ts'
 import { loadRetry } from './load-retry.ts'
 
@@ -113,7 +114,7 @@ export function startActions(tools: StoreTools): StartActions {
         if (!current() || retry.again()) return
         set({
           agentsLoaded: true,
-          notice: `Your companions couldn't be loaded: ${errorMessage(error)} Press Reconnect in the sidebar, or restart Tallowmere.`,
+          notice: `Your companions couldn't be loaded: ${messageOf(error)} Press Reconnect in the sidebar, or restart Tallowmere.`,
         })
       }
     },
@@ -136,7 +137,7 @@ export function startActions(tools: StoreTools): StartActions {
         const conversations = await bridge.listConversations(agentId)
         if (current()) set({ conversations, conversationsLoaded: true })
       } catch (error) {
-        if (current()) set({ conversationsLoaded: true, notice: errorMessage(error) })
+        if (current()) set({ conversationsLoaded: true, notice: messageOf(error) })
       }
     },
   }

@@ -1,15 +1,16 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { HistoryActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { historyConnects } from '../rows/row-merging.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 import { withHistoryPage } from './history-page.ts'
 import { takeBackUnreceived } from './unreceived-message.ts'
 
 const QUOTED_LINES = 12
 
 function historyFailure(error: unknown): string {
-  const reason = errorMessage(error)
+  const reason = messageOf(error)
   return reason.startsWith('Timed out waiting for')
     ? "Letta took too long to send this chat's messages. It may be busy with a reply in this chat. Try again in a moment."
     : reason
@@ -90,7 +91,7 @@ export function historyActions(tools: StoreTools): HistoryActions {
           void get().loadHistory(activeId, { limit: HISTORY_MAX })
         }
       } catch (error) {
-        if (current()) set({ historyVolumesError: errorMessage(error) })
+        if (current()) set({ historyVolumesError: messageOf(error) })
       }
     },
 

@@ -1,8 +1,9 @@
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { CommandResult } from '../../../bridge/requests/commands.ts'
 import type { CommandActions } from '../actions.ts'
 import { clearComposer, composerKey } from '../composer/composer.ts'
-import { mainChatId } from '../conversation-list.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 import { IDLE, queueAfterWork } from '../turn-end.ts'
 import { isDeliveryHeld, isHeld, isReady } from './queue-holds.ts'
 import {
@@ -52,7 +53,7 @@ export function commandActions(tools: StoreTools): CommandActions {
       const told = resultNotice(name, result, isMod)
       if (told && current()) notice(told)
     } catch (error) {
-      if (current()) notice(errorMessage(error))
+      if (current()) notice(messageOf(error))
       if (fromComposer && get().backendIdentity === backendIdentity) {
         set(({ drafts }) => {
           const free = [id, composer].find(key => !drafts[key])
@@ -122,7 +123,7 @@ export function commandActions(tools: StoreTools): CommandActions {
         agentId: agentId ?? '',
         conversationId: id,
         commands: [],
-        error: errorMessage(error),
+        error: messageOf(error),
       }))
       if (!current() || list.agentId !== (agentId ?? '')) return
       set(({ chatCommands }) => ({ chatCommands: { ...chatCommands, [id]: list } }))

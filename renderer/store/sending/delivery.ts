@@ -1,9 +1,9 @@
 // What goes out for a message, and what the main process's reply proves about it.
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { messageText } from '../../../bridge/chat/message-markup.ts'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { PendingDelivery } from '../../../bridge/records/execution.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
-import { mainChatId } from '../conversation-list.ts'
 import { optimisticUserRow } from '../rows/row-merging.ts'
 import type { ShownUserRow } from '../rows/rows.ts'
 import type { AppState, QueuedMessage } from '../state.ts'

@@ -1,11 +1,12 @@
 // One attempt at sending a message, and what follows from how it ended.
+import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { backToComposer, carryNewChatComposer, newChatKey } from '../composer/composer.ts'
 import { upsertConversation } from '../conversation-list.ts'
 import { upsertRows } from '../rows/row-merging.ts'
 import type { ShownRow, ShownUserRow } from '../rows/rows.ts'
 import type { QueuedMessage, QueuePauseReason } from '../state.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 import { IDLE } from '../turn-end.ts'
 import { type Address, followsOwner, isPending, NotSubmitted, readReply, sendInput, shownMessage } from './delivery.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
@@ -63,7 +64,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
 
   function failed({ to, key, message, row }: Attempt, error: unknown, sameOne: boolean) {
     const { execution, stopRequested } = chat(key)
-    const notice = errorMessage(error)
+    const notice = messageOf(error)
     if (to.conversationId && isPending(execution?.pendingDelivery, to, message.id)) {
       // The main process follows it from here.
       set({ notice })

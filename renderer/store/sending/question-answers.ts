@@ -1,4 +1,5 @@
 // Questions that a companion put through its runtime, and the message that carries the person's answers back.
+import { parseJson } from '../../../bridge/parse-json.ts'
 import '../rules-without-eval.ts'
 import { z } from 'zod'
 import { withoutAttachedFiles } from '../../../bridge/chat/message-markup.ts'
@@ -48,17 +49,9 @@ const RESPONSE = /<ask-user-question-response>([\s\S]*?)<\/ask-user-question-res
 const escapeXml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 const unescapeXml = (text: string) => text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&')
 
-function parsedJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 /** What the question tool's result asks, as its JSON text or as a record. */
 export const parseAskUserQuestionReceipt = (result: unknown): QuestionReceipt | undefined =>
-  receipt.safeParse(typeof result === 'string' ? parsedJson(result) : result).data
+  receipt.safeParse(typeof result === 'string' ? parseJson(result) : result).data
 
 /** Null answers mean that the person skipped the questions. */
 export function prepareAskUserQuestionNotif(
@@ -90,6 +83,6 @@ export function parseAskUserQuestionNotif(text: string): QuestionResponse[] {
   return begun.flatMap(rest => {
     const end = rest.indexOf(CLOSING)
     const json = end === -1 ? undefined : RESPONSE.exec(rest.slice(0, end))?.[1]
-    return (json && response.safeParse(parsedJson(unescapeXml(json))).data) || []
+    return (json && response.safeParse(parseJson(unescapeXml(json))).data) || []
   })
 }

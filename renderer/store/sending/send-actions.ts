@@ -1,3 +1,4 @@
+import { messageOf } from '../../../bridge/message-of.ts'
 import '../rules-without-eval.ts'
 import { chatRequests } from '../../../bridge/requests/chat.ts'
 import type { SendActions } from '../actions.ts'
@@ -5,7 +6,7 @@ import { MAX_ATTACHMENTS } from '../composer/attachment-files.ts'
 import { clearComposer, composerKey, composerMatches, selectCwd } from '../composer/composer.ts'
 import { sessionModel } from '../model-choice.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
-import { errorMessage, type StoreTools } from '../store-tools.ts'
+import type { StoreTools } from '../store-tools.ts'
 import { sendInput } from './delivery.ts'
 import { isReady } from './queue-holds.ts'
 import { readSlash } from './slash-commands.ts'
@@ -50,7 +51,7 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       ])
       return message
     } catch (error) {
-      set({ notice: errorMessage(error) })
+      set({ notice: messageOf(error) })
       return null
     }
   }

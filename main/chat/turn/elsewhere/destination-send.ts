@@ -19,8 +19,8 @@ import {
   sameDeliveryReceipt,
 } from '../../../execution/delivery/observe-delivery.ts'
 import { throwIfStopped } from '../../../execution/stop-reason.ts'
-import { runtimeScope } from '../../../live/chat-ids.ts'
 import type { CloudLink } from '../../../live/cloud-link.ts'
+import { runtimeScope } from '../../../live/runtime-scope.ts'
 import type { DestinationTurn, Timer } from '../../../live/turn.ts'
 import { every } from '../../../system/every.ts'
 import { loadHistory } from '../../history/history.ts'

@@ -1,11 +1,11 @@
 // The road of a message in a chat that the person lets go on wherever it runs. This application's runtime has no part in it.
 import type { ConversationRecord } from '#letta-client'
+import { mainChatAgent } from '../../../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../../../bridge/records/execution.ts'
 import { accountCheck, callService, servicePath } from '../../../execution/account.ts'
 import { currentDestinationContent } from '../../../execution/delivery/enqueue.ts'
 import { admissionOwnerForSend } from '../../../execution/owner/ownership.ts'
-import { mainChatAgent } from '../../../live/chat-ids.ts'
 import type { ChatRuntime } from '../../../live/chat-runtime.ts'
 import type { CloudLink } from '../../../live/cloud-link.ts'
 import { MAIN_TITLE, toConversationSummary } from '../../conversation-summary.ts'

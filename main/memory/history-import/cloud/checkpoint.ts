@@ -1,8 +1,8 @@
 // What imports that didn't finish have done to a repository. The manifest is written last, so until then this knows better.
-import { hash } from 'node:crypto'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { renamePatiently } from '../../../system/patient-rename.ts'
+import { sha256 } from '../../../system/sha256.ts'
 import { versionOneWithFiles } from './manifest.ts'
 
 /** In place of a digest, for a file that is being replaced: it may hold the old text or the new. */
@@ -43,4 +43,4 @@ export class ImportCheckpoint {
 }
 
 const checkpointPath = (folder: string, repositoryId: string) =>
-  join(folder, `${hash('sha256', repositoryId).slice(0, 32)}.json`)
+  join(folder, `${sha256(repositoryId).slice(0, 32)}.json`)

@@ -1,5 +1,5 @@
 // A companion's history repository while an import writes to it: gently, and nothing that is there already.
-import { hash } from 'node:crypto'
+import { sha256 } from '../../../system/sha256.ts'
 import type { HistoryIndexEntry } from '../files/history-indexes.ts'
 import { ImportCheckpoint, UNCERTAIN } from './checkpoint.ts'
 import type { HistoryCloudAccess } from './cloud-access.ts'
@@ -73,7 +73,7 @@ export class HistoryRepository {
   }
 
   putText(path: string, text: string): Promise<void> {
-    return this.put(path, { sha: hash('sha256', text) }, async () => text)
+    return this.put(path, { sha: sha256(text) }, async () => text)
   }
 
   async remove(path: string): Promise<void> {

@@ -1,6 +1,6 @@
 // The conversations of an export as the person last saw them, whichever service made it.
-import { hash } from 'node:crypto'
 import type { HistorySource, OmittedCounts } from '../../../../bridge/requests/history-import.ts'
+import { sha256 } from '../../../system/sha256.ts'
 
 export const SOURCE_LABEL: Record<HistorySource, string> = { chatgpt: 'ChatGPT', claude: 'Claude' }
 export const SOURCES = Object.keys(SOURCE_LABEL) as HistorySource[]
@@ -41,7 +41,7 @@ export const countMessages = (conversations: ImportedConversation[]) =>
   conversations.reduce((sum, { messages }) => sum + messages.length, 0)
 
 /** The id of a conversation that has none: the same in every export, so that it finds its files again. */
-const hashId = (title: string, at: number | null) => hash('sha256', `${title}\0${at ?? ''}`).slice(0, 16)
+const hashId = (title: string, at: number | null) => sha256(`${title}\0${at ?? ''}`).slice(0, 16)
 
 // No field of an export can be counted on.
 

@@ -1,8 +1,8 @@
-// The conversations file of an export: by itself, or inside the archive that the service sent.
-import { hash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { crc32 } from 'node:zlib'
 import yauzl from 'yauzl'
+import { errorCode } from '../../../system/error-code.ts'
+import { sha256 } from '../../../system/sha256.ts'
 import { TOO_LARGE_TO_READ } from './too-large.ts'
 
 const MAX_JSON_BYTES = 1024 * 1024 * 1024
@@ -12,16 +12,16 @@ const isConversationsFile = (name: string) => /(?:^|[\\/])conversations\.json$/i
 /** The digest is that of the conversations file, also when it came in an archive. */
 export async function readExport(file: string): Promise<{ data: unknown; sha256: string }> {
   const bytes = /\.zip$/i.test(file) ? await readZipEntry(file, isConversationsFile) : readPlainFile(file)
-  const sha256 = hash('sha256', bytes)
+  const digest = sha256(bytes)
   try {
-    return { data: JSON.parse(bytes.toString()), sha256 }
+    return { data: JSON.parse(bytes.toString()), sha256: digest }
   } catch (error) {
     throw new Error(exportReadFailure(error))
   }
 }
 
 const exportReadFailure = (error: unknown) =>
-  (error as NodeJS.ErrnoException).code === 'ERR_STRING_TOO_LONG' ? TOO_LARGE_TO_READ : "That file isn't valid JSON."
+  errorCode(error) === 'ERR_STRING_TOO_LONG' ? TOO_LARGE_TO_READ : "That file isn't valid JSON."
 
 function readPlainFile(file: string): Buffer {
   if (statSync(file).size > MAX_JSON_BYTES) throw new Error('That file is too large (over 1 GB).')

@@ -1,14 +1,14 @@
 // A conversation as one Markdown file, or as several parts that link to each other. The same conversation, name and
 // budget always give the same paths and the same text.
+import { cutText, oneLine } from '../../../../bridge/cut-text.ts'
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
-import { cutText } from '../../../system/cut-text.ts'
 import {
   type ImportedConversation,
   type ImportedMessage,
   type ParsedExport,
   SOURCE_LABEL,
 } from '../export/parsed-export.ts'
-import { day, HISTORY, idPart, longDate, minute, oneLine, slug } from './history-text.ts'
+import { day, HISTORY, idPart, longDate, minute, slug } from './history-text.ts'
 import { MAX_FILE_CHARS } from './memory-limits.ts'
 
 export const LATER_PART = /-part-(?:[2-9]|\d{2,})\.md$/

@@ -22,8 +22,6 @@ export const idPart = (id: string) =>
     .slice(0, 8)
     .toLowerCase() || 'x'
 
-export const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
-
 // All in UTC.
 
 /** "3 May 2024" */

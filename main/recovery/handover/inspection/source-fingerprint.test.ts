@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import { sha256 } from '../../../backup/digests.ts'
+import { sha256 } from '../../../system/sha256.ts'
 import type { Fields, SnapshotView } from '../inventory.ts'
 import { makePlan } from '../planning/handover-plan.ts'
 import { sourceFingerprint } from './source-fingerprint.ts'

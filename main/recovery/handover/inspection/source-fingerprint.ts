@@ -1,7 +1,7 @@
 // A handover changes its source: it pauses schedules, stops bots and leads their chats away. With exactly these changes
 // taken back, the source has its snapshot's fingerprint; with any other, it hasn't.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import { sha256 } from '../../../backup/digests.ts'
+import { sha256 } from '../../../system/sha256.ts'
 import { snapshotDataFingerprint } from '../../copies/data-fingerprint.ts'
 import { equal, type Fields, json, object, rows, type SnapshotView } from '../inventory.ts'
 import { isOf } from '../live-system.ts'

@@ -1,6 +1,7 @@
 // Carries out a step of the journal as a row of small changes. Each is in the step's log before it is made, is read
 // back afterwards, and is made only while the application alone commands both companions.
 import { mkdirSync } from 'node:fs'
+import { messageOf } from '../../../../bridge/message-of.ts'
 import type {
   HandoverAction,
   HandoverJournal,
@@ -8,7 +9,6 @@ import type {
   HandoverStep,
 } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import { messageOf } from '../../../system/message-of.ts'
 import type { CutoverHooks } from '../inspection/cutover-hooks.ts'
 import {
   activatesTarget,

@@ -1,6 +1,7 @@
 // The chats of a companion of Ruror Oviva become chats of this computer by conversion. A preview runs it dry, to say
 // beforehand what will come across.
 import { homedir } from 'node:os'
+import { isMainChatId } from '../../../../bridge/chat/main-chat.ts'
 import type { ConversionSummary } from '../../../../bridge/records/recovery.ts'
 import { linesOf } from '../../../backup/lines.ts'
 import { isFilledText } from '../../../backup/values.ts'
@@ -78,7 +79,7 @@ function capturedChat(draft: PlanDraft, { id, fields, chunks }: ChatRecord): Cap
   const { main, title, archived, createdAt, updatedAt, context } = fields
   return {
     id,
-    main: main === true || id.startsWith('main:'),
+    main: main === true || isMainChatId(id),
     ...(typeof title === 'string' && { title }),
     ...(typeof archived === 'boolean' && { archived }),
     ...(typeof createdAt === 'string' && { createdAt }),

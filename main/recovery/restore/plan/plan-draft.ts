@@ -1,10 +1,10 @@
 // A plan while it is made: each piece of the snapshot is either supported or left behind, and only once.
+import { messageOf } from '../../../../bridge/message-of.ts'
+import { parseJson } from '../../../../bridge/parse-json.ts'
 import type { RestorePlan } from '../../../../bridge/records/recovery.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'
 import type { Snapshot, SnapshotEntry } from '../../../backup/store/snapshot-format.ts'
-import { parseJson } from '../../../backup/values.ts'
-import { messageOf } from '../../../system/message-of.ts'
 import type { RestoreDestination } from '../destination.ts'
 import { inertFile } from '../reserved-paths.ts'
 import type { PreparedRestore } from './prepared-restore.ts'

@@ -1,12 +1,12 @@
 // Decides what a copy would receive from a snapshot, what stays behind and why, and whether anything forbids it. It only
 // reads. It runs for the preview and again, from scratch, when the person confirms.
+import { messageOf } from '../../../../bridge/message-of.ts'
 import type { ContextCoverage, RestorePlan } from '../../../../bridge/records/recovery.ts'
-import { jsonDigest } from '../../../backup/digests.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'
 import { canonicalSnapshotView, type PortableView } from '../../../backup/store/portable-view.ts'
 import type { Snapshot, SnapshotEntry } from '../../../backup/store/snapshot-format.ts'
-import { messageOf } from '../../../system/message-of.ts'
+import { jsonDigest } from '../../../system/sha256.ts'
 import { passingWork } from '../../passing-work.ts'
 import type { RestoreDestination } from '../destination.ts'
 import type { Progress } from '../progress.ts'
