@@ -3,7 +3,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fieldsOf, isRecord } from '../../system/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
-import { type Bots, listOf, textOf } from '../bots/bots.ts'
+import { freshAccount } from '../bots/accounts.ts'
+import { addressOf, type Bots, listOf, textOf } from '../bots/bots.ts'
 
 const CHANNELS_TTL_MS = 300_000
 const FAILURE_BACKOFF_MS = 180_000
@@ -57,20 +58,28 @@ export class DiscordReader {
     await Promise.allSettled([...accountIds].map(accountId => this.serverChannels(accountId)))
   }
 
-  /** From the gateway's own file; null for a bot that isn't on Discord. */
+  /** From the gateway's own file; null for a bot that isn't on Discord. The token is empty where it is sealed there. */
   botAccount(accountId: string): { token: string; agentId: string } | null {
     try {
       const { accounts } = JSON.parse(readFileSync(join(this.#bots.folderOf('discord'), 'accounts.json'), 'utf8'))
       const entry = fieldsOf(listOf(accounts).find(entry => isRecord(entry) && entry.accountId === accountId))
       const token = textOf(entry.token).trim()
-      return token ? { token, agentId: textOf(entry.agentId) } : null
+      return token || entry.sealedToken ? { token, agentId: textOf(entry.agentId) } : null
     } catch {
       return null
     }
   }
 
+  /** Only the gateway opens a sealed one. */
+  async #tokenOf(accountId: string): Promise<string | undefined> {
+    const kept = this.botAccount(accountId)
+    if (!kept || kept.token) return kept?.token
+    const account = await freshAccount(this.#bots, addressOf('discord', accountId))
+    return textOf(fieldsOf(account?.config).token).trim()
+  }
+
   async discordGet(accountId: string, path: string): Promise<unknown> {
-    const token = this.botAccount(accountId)?.token
+    const token = await this.#tokenOf(accountId)
     // One that can't be a header would be quoted in the failure.
     if (!token || !/^[\x21-\x7e]+$/.test(token)) throw new Error('Discord bot credentials are unavailable')
     return withTimeLimit(this.#bots.clock, ANSWER_MS, async signal => {
