@@ -71,3 +71,8 @@ test('a record loses its credentials, and instructions that begin with a link ke
     broken: '[invalid endpoint] and more',
   })
 })
+
+test('a full disk is named, without the failure’s own words', () => {
+  const failure = Object.assign(new Error('ENOSPC: token=secret'), { code: 'ENOSPC' })
+  expect(safeBackupError(failure)).toBe('The disk is full. Free some space, then try again.')
+})

@@ -17,6 +17,8 @@ const LABELLED_SECRET = new RegExp(`(${LABEL.source})(?:${QUOTED.source}|${BARE.
 /** The text of any failure that may be shown, logged or stored. */
 export function safeBackupError(error: unknown): string {
   if (error instanceof BackupSourceError) return new BackupSourceError(error.context, error.code, error.status).message
+  if ((error as NodeJS.ErrnoException | null)?.code === 'ENOSPC')
+    return 'The disk is full. Free some space, then try again.'
   if (!(error instanceof BackupError)) {
     return 'Backup source or verification operation failed; request details were omitted to avoid saving credentials.'
   }

@@ -73,11 +73,16 @@ function withReclaimLock<Result>(path: string, work: () => Result): Result {
     throw errorCode(error) === 'EEXIST' ? new GatewayLeaseRecoveryBusyError(lock) : error
   }
   const record = { pid: process.pid, at: new Date().toISOString(), nonce: randomUUID() }
-  quietly(() => writeFileSync(recordPath(lock), JSON.stringify(record), { flag: 'wx', mode: 0o600 }))
+  let isNamed = false
+  quietly(() => {
+    writeFileSync(recordPath(lock), JSON.stringify(record), { flag: 'wx', mode: 0o600 })
+    isNamed = true
+  })
   try {
     return work()
   } finally {
-    if (readLock(lock)?.nonce === record.nonce) rmSync(lock, { recursive: true, force: true })
+    // On a full disk it has no record, and is ours all the same.
+    if (readLock(lock)?.nonce === (isNamed ? record.nonce : undefined)) rmSync(lock, { recursive: true, force: true })
   }
 }
 

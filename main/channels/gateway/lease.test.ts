@@ -2,13 +2,17 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { fillDisk } from '../../../platform/full-disk.fixture.ts'
 import { systemClock } from '../../system/clock.ts'
 import { type ProcessProbe, probeProcess } from '../../system/programs/process-probe.ts'
 import { listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
 import { acquireGatewayLease, gatewayLeasePath } from './lease.ts'
+import { quarantineGatewayLease } from './lease-quarantine.ts'
 import { recoverGatewayLease } from './lease-recovery.ts'
 import { inspectGatewayLease } from './lease-verdict.ts'
+
+vi.mock('node:fs', { spy: true })
 
 const AT = '2026-01-01T00:00:00.000Z'
 const RECORD = { ownerPid: 11, startNonce: 'n', startedAt: AT, childPid: 12, childRecordedAt: AT }
@@ -97,4 +101,14 @@ test('on this computer a process is read whole with its start, and none is witho
   expect([presence, command?.endsWith('the-end')]).toEqual(['alive', true])
   expect(Math.abs(createdAt! - Date.now())).toBeLessThan(60_000)
   expect((await listProcesses()).filter(({ command, name }) => !command && !name)).toEqual([])
+})
+
+test('a start on a full disk leaves no lease and no lock in the way of the next', () => {
+  const path = leaseWith(RECORD)
+  const makeRoom = fillDisk()
+  const moved = quarantineGatewayLease(path, RECORD.startNonce)
+  expect(() => acquireGatewayLease(path, systemClock)).toThrow('Could not record gateway ownership')
+  expect(readdirSync(dirname(path))).toEqual([basename(moved)])
+  makeRoom()
+  acquireGatewayLease(path, systemClock)
 })

@@ -1,6 +1,6 @@
 // At most one gateway runs in a runtime home: whoever has created the lease folder, with a record of who that is.
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, realpathSync, rmdirSync, unlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
@@ -44,6 +44,8 @@ export function acquireGatewayLease(path: string, clock: Clock): GatewayLease {
   try {
     writeFileSync(recordPath(path), JSON.stringify(record), { flag: 'wx', mode: 0o600 })
   } catch (error) {
+    // Without a record it would keep the bots off until somebody asks for a recovery, long after a full disk.
+    if (errorCode(error) !== 'EEXIST') rmSync(path, { recursive: true, force: true })
     throw new Error(`Could not record gateway ownership (${path}): ${(error as Error).message}`)
   }
   return new GatewayLease(path, record, clock)

@@ -34,7 +34,7 @@ export interface CalendarStore {
 const EMPTY: CalendarStore = { version: 1, events: [], subscriptions: [], delivered: {}, agentAccess: [] }
 
 export class CalendarFile {
-  readonly #path: string
+  readonly path: string
   readonly #clock: Clock
   #cache: CalendarStore | undefined
   /** What this run wrote last: while the file still holds it, it needn't be read to be known good. */
@@ -43,7 +43,7 @@ export class CalendarFile {
   #refusal: string | undefined
 
   constructor(path: string, clock: Clock) {
-    this.#path = path
+    this.path = path
     this.#clock = clock
   }
 
@@ -52,7 +52,7 @@ export class CalendarFile {
     if (this.#cache) return this.#cache
     this.#refusal = undefined
     try {
-      this.#cache = readStore(this.#path) ?? EMPTY
+      this.#cache = readStore(this.path) ?? EMPTY
       return this.#cache
     } catch (failure) {
       return this.#recover(String(failure))
@@ -70,28 +70,28 @@ export class CalendarFile {
   save(change: Partial<CalendarStore>): void {
     const next = { ...this.loadToChange(), ...change }
     const lastGood = this.#goodContent()
-    if (lastGood !== null) replace(`${this.#path}.bak`, lastGood)
+    if (lastGood !== null) replace(`${this.path}.bak`, lastGood)
     const content = Buffer.from(JSON.stringify(next, null, 2))
-    replace(this.#path, content)
-    this.#written = { content, stamp: orNull(() => stampOf(this.#path)) }
+    replace(this.path, content)
+    this.#written = { content, stamp: orNull(() => stampOf(this.path)) }
     this.#cache = next
   }
 
   /** A damaged file never takes the place of a good backup. */
   #goodContent(): Buffer | null {
     return orNull(() => {
-      if (this.#written?.stamp === stampOf(this.#path)) return this.#written.content
-      const content = readFileSync(this.#path)
+      if (this.#written?.stamp === stampOf(this.path)) return this.#written.content
+      const content = readFileSync(this.path)
       parseStore(content.toString())
       return content
     })
   }
 
   #recover(failure: string): CalendarStore {
-    const backup = orNull(() => readStore(`${this.#path}.bak`))
-    const copy = `${this.#path}.damaged-${new Date(this.#clock.now()).toISOString().replace(/[:.]/g, '-')}`
+    const backup = orNull(() => readStore(`${this.path}.bak`))
+    const copy = `${this.path}.damaged-${new Date(this.#clock.now()).toISOString().replace(/[:.]/g, '-')}`
     try {
-      copyFileSync(this.#path, copy)
+      copyFileSync(this.path, copy)
     } catch {
       // It may only be busy, and hold what the backup lacks: the next operation tries it again.
       this.#refusal = `Tallowmere couldn't read your calendar file (${failure}). Nothing was changed.`

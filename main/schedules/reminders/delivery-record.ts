@@ -1,6 +1,7 @@
 // Which reminders were dealt with. What can't be written counts all the same, or a full disk would repeat each of them.
 import type { Clock } from '../../system/clock.ts'
 import type { CalendarFile } from '../calendar/calendar-file.ts'
+import { Traces } from './delivery-traces.ts'
 import { reminderKey, withReminders } from './due-reminders.ts'
 
 const KEPT_MS = 60 * 86_400_000
@@ -8,13 +9,17 @@ const KEPT_MS = 60 * 86_400_000
 export class DeliveryRecord {
   readonly #file: CalendarFile
   readonly #clock: Clock
-  #unwritten: Record<string, string> = {}
+  readonly #traces: Traces
+  #unwritten: Record<string, string>
   /** Why some of it isn't in the file yet. */
   failure: Error | null = null
 
   constructor(file: CalendarFile, clock: Clock) {
     this.#file = file
     this.#clock = clock
+    this.#traces = new Traces(`${file.path}.delivered-`)
+    const now = new Date(clock.now()).toISOString()
+    this.#unwritten = Object.fromEntries(this.#traces.read().map(key => [key, now]))
   }
 
   entries(): Record<string, string> {
@@ -33,9 +38,11 @@ export class DeliveryRecord {
       const isOld = ([key, at]: [string, string]) => now - Date.parse(at) > KEPT_MS && !needed.has(key)
       const kept = Object.entries({ ...delivered, ...this.#unwritten }).filter(entry => !isOld(entry))
       this.#file.save({ delivered: Object.fromEntries(kept) })
+      this.#traces.remove(Object.keys(this.#unwritten))
       this.#unwritten = {}
       this.failure = null
     } catch (failure) {
+      this.#traces.leave(keys)
       this.failure = failure as Error
     }
   }

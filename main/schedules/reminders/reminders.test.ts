@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import { setImmediate as settled } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { calendarFixture } from '../calendar.fixture.ts'
@@ -142,6 +143,18 @@ test('a full disk repeats nothing, and the record follows when there is room', a
   makeRoom()
   await passAt('14:47')
   expect(written().delivered[`${id}@2026-10-14T15:00@15`]).toBeDefined()
+})
+
+test('nor does a start after it, though the record never followed', async () => {
+  const { tea, passAt, sendToAgent, fillDisk, start, open, shown, written, folder } = reminding()
+  const { id } = tea()
+  const makeRoom = fillDisk()
+  expect(await passAt('14:45')).toHaveLength(1)
+  makeRoom()
+  await start(open().file).checkRemindersNow()
+  expect([shown, sendToAgent.mock.calls.length]).toEqual([[], 1])
+  expect(written().delivered[`${id}@2026-10-14T15:00@15`]).toBeDefined()
+  expect(readdirSync(folder).sort()).toEqual(['calendar.json', 'calendar.json.bak'])
 })
 
 test('the record knows its earlier form, and forgets after 60 days what no event needs', async () => {

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith } from '../../messengers/fixture/messengers.ts'
@@ -105,3 +105,55 @@ test('it finds everything in its files, ends with its input, and never takes a d
   writeFileSync(join(stage.home, '.letta/channels/telegram/routes.json'), '{"routes":[')
   await expect(stage.startGatewayAgain()).rejects.toThrow("can't read its file")
 })
+
+test('tokens lie sealed, earlier ones too unless other programs share the home, and outlast a missing key', async () => {
+  const stage = await newStage()
+  const [fresh, earlier] = [stage.telegram.newBot(), stage.telegram.newBot()]
+  const path = join(stage.home, '.letta/channels/telegram/accounts.json')
+  const key = join(stage.home, '.letta/sealed.key')
+  const inTheClear = () => [fresh, earlier].map(({ token }) => readFileSync(path, 'utf8').includes(token))
+  /** What a new gateway knows, once it has written the file. */
+  async function tokensAfterRestart() {
+    await stage.gateway.end()
+    await stage.startGatewayAgain()
+    await stage.gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'open' } })
+    const { accounts } = await stage.gateway.ask('channel_accounts_list', { channel_id: 'telegram' })
+    return accounts.map(({ config }: { config: { token?: string } }) => config.token)
+  }
+  // As a kill left it when the key was first made.
+  writeFileSync(key, '')
+  const named = await stage.gateway.addBot('telegram', fresh.token, stage.chat)
+  const { accounts } = JSON.parse(readFileSync(path, 'utf8'))
+  writeFileSync(path, JSON.stringify({ accounts: [...accounts, { accountId: 'earlier', token: earlier.token }] }))
+
+  stage.gatewayEnv.TALLOWMERE_USER_HOME = stage.home
+  expect(await tokensAfterRestart()).toEqual([fresh.token, earlier.token])
+  expect(inTheClear()).toEqual([false, true])
+  stage.gatewayEnv.TALLOWMERE_USER_HOME = stage.personsHome
+  expect(await tokensAfterRestart()).toEqual([fresh.token, earlier.token])
+  expect(inTheClear()).toEqual([false, false])
+
+  renameSync(key, `${key}.away`)
+  expect(await tokensAfterRestart()).toEqual([undefined, undefined])
+  renameSync(`${key}.away`, key)
+  expect(await tokensAfterRestart()).toEqual([fresh.token, earlier.token])
+})
+
+test.each(['telegram', 'discord'] as const)(
+  'what comes on %s while the disk takes nothing is answered later',
+  async id => {
+    const stage = await newStage()
+    const bot = stage[id].newBot()
+    await stage.gateway.addBot(id, bot.token, stage.chat)
+    // A file in place of its folder refuses every write, also root's.
+    const inboxes = join(stage.home, '.letta/channels', id, 'inboxes')
+    rmSync(inboxes, { recursive: true })
+    writeFileSync(inboxes, '')
+    bot.write(ana, answeredWith(id, 'One'))
+    await soon(stage.gateway.complaints).toMatch(/ bot: .*inboxes/)
+    expect(bot.sent).toEqual([])
+
+    rmSync(inboxes)
+    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['One'])
+  },
+)

@@ -1,5 +1,5 @@
 // The schedules of all runtimes of one home, in a file that other programs look at too: every write holds the lock.
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { patiently } from '../system/files-in-use.ts'
@@ -47,6 +47,8 @@ interface Schedules {
 }
 
 const LOCK_TRIES = 100
+/** A lock that has named nobody for so long was left by a process that died as it took it. */
+const NAMELESS_MS = 30_000
 
 export class ScheduleFile {
   private readonly file: StateFile<Schedules>
@@ -86,11 +88,7 @@ export class ScheduleFile {
       try {
         mkdirSync(join(this.lock, '..'), { recursive: true })
         patiently(() => mkdirSync(this.lock))
-        writeFileSync(
-          join(this.lock, 'owner.json'),
-          JSON.stringify({ pid: process.pid, since: Date.now(), runtime: true }),
-        )
-        return
+        return this.sign()
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
       }
@@ -100,12 +98,24 @@ export class ScheduleFile {
     }
   }
 
+  private sign(): void {
+    const owner = { pid: process.pid, since: Date.now(), runtime: true }
+    try {
+      writeFileSync(join(this.lock, 'owner.json'), JSON.stringify(owner))
+    } catch (error) {
+      // The disk is full: it mustn't stay in the way once there is room.
+      rmSync(this.lock, { recursive: true, force: true })
+      throw error
+    }
+  }
+
   private isLeftOver(): boolean {
     try {
       const owner = JSON.parse(readFileSync(join(this.lock, 'owner.json'), 'utf8'))
       return owner.runtime === true && !isAlive(owner.pid, owner.since)
     } catch {
-      return false
+      const made = statSync(this.lock, { throwIfNoEntry: false })?.mtimeMs
+      return made !== undefined && Date.now() - made > NAMELESS_MS
     }
   }
 

@@ -1,11 +1,14 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { fillDisk } from '../../full-disk.fixture.ts'
 import { Audience } from '../audience.ts'
 import { temporaryHome } from '../server.fixture.ts'
 import type { UserMessage } from '../store/store.ts'
 import { ChatLoop, type Outcome } from './chat-loop.ts'
 import { OpenTurns } from './open-turns.ts'
+
+vi.mock('node:fs', { spy: true })
 
 test('what was promised to a sender has a place on disk until the transcript has it', async () => {
   const folder = temporaryHome()
@@ -53,4 +56,49 @@ test('what was promised to a sender has a place on disk until the transcript has
   expect(safe()).toEqual(expect.arrayContaining(['two', 'three']))
   await loop.abort()
   expect(safe()).toEqual(expect.arrayContaining(['two', 'three', 'four']))
+})
+
+test('on a full disk a new message is refused for good, and a promised one is answered once there is room', async () => {
+  const folder = temporaryHome()
+  const turns: { id: string; end(outcome: Outcome): void }[] = []
+  const loop = new ChatLoop(
+    { agent_id: 'a', conversation_id: 'default' },
+    {
+      audience: new Audience(),
+      openTurns: new OpenTurns(folder, 'here'),
+      runTurn: (_loop, { input }, taken) =>
+        new Promise(end => {
+          taken()
+          turns.push({ id: input.message.id, end })
+        }),
+      storeNotice: async () => {},
+      newMessageId: () => 'new',
+      report: () => {},
+    },
+  )
+  const send = (id: string) =>
+    loop.take({ message: { id, otid: id, role: 'user', content: id, timestamp: 0 }, from: null })
+  const notes = () => readdirSync(folder).map(name => readFileSync(join(folder, name), 'utf8'))
+  /** A sender who asks again mustn't be told that it is here already. */
+  async function expectRefusal(id: string) {
+    await expect(send(id)).rejects.toThrow('The disk is full.')
+    expect(loop.holds(id)).toBe(false)
+  }
+
+  const makeRoom = fillDisk()
+  await expectRefusal('while idle')
+  makeRoom()
+  await send('first')
+  await send('promised')
+  fillDisk()
+  await expectRefusal('while working')
+  turns[0]!.end({ stopReason: 'end_turn' })
+  await expect.poll(() => loop.working).toBe(false)
+  await expectRefusal('while waiting for room')
+  expect(notes()).toEqual([expect.stringContaining('promised')])
+
+  makeRoom()
+  await expect.poll(() => turns.map(({ id }) => id)).toEqual(['first', 'promised'])
+  turns[1]!.end({ stopReason: 'end_turn' })
+  await expect.poll(() => [loop.busy, notes()]).toEqual([false, []])
 })

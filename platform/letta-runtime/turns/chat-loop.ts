@@ -16,6 +16,7 @@ import type {
   TurnFinishedFrame,
 } from '../protocol.ts'
 import type { UserMessage } from '../store/store.ts'
+import { failureText } from '../system/failure-text.ts'
 import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
@@ -60,6 +61,9 @@ interface Waiting {
   promised: boolean
 }
 
+/** How often a queue that found no room on the disk looks again. */
+const LOOK_FOR_ROOM_MS = 2000
+
 export class ChatLoop {
   readonly scope: Scope
   mode: PermissionMode = 'standard'
@@ -90,6 +94,9 @@ export class ChatLoop {
   private beginning: Waiting | null = null
   /** Waited when the turn was stopped, and is still to be stored. */
   private readonly unanswered: Waiting[] = []
+  /** Of a turn that has ended, while nothing else on disk holds the queue. */
+  private earlierNote: OpenTurn | null = null
+  private lookingForRoom: NodeJS.Timeout | undefined
   private readonly executing = new Map<string, string>()
   private turn: Turn | null = null
   private ended: Promise<unknown> = Promise.resolve()
@@ -136,19 +143,54 @@ export class ChatLoop {
   take(input: Input): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>()
     // Without a running turn there is no note on disk, and the input is taken once its own turn begins.
-    this.queue.push({ input, taken: { resolve, reject }, promised: this.turn !== null })
-    if (this.turn || this.held) {
-      this.queueChanged()
-      if (this.turn) resolve()
-    } else this.next()
+    const waiting = { input, taken: { resolve, reject }, promised: false }
+    this.queue.push(waiting)
+    if (this.turn) this.promise(this.turn, waiting)
+    if (this.turn || this.held) this.sendQueue()
+    else this.next()
     return promise
   }
 
+  private promise({ note }: Turn, waiting: Waiting): void {
+    try {
+      note.queue(this.unstored())
+      waiting.promised = true
+      waiting.taken.resolve()
+    } catch (error) {
+      this.refuse(waiting, error)
+      this.saveQueue()
+    }
+  }
+
+  /** It has no place on disk, and so its sender keeps it. */
+  private refuse(waiting: Waiting, failure: unknown): void {
+    const error = failureText(failure)
+    this.queue.splice(this.queue.indexOf(waiting), 1)
+    waiting.taken.reject(new Error(error))
+    waiting.input.done?.({ stopReason: 'error', error })
+  }
+
+  /** Without room on the disk no turn begins: what was promised waits for room, and the rest is refused. */
+  private openNote(): OpenTurn | null {
+    try {
+      const note = this.openTurns.open(this.scope, this.unstored())
+      this.earlierNote?.close()
+      this.earlierNote = null
+      return note
+    } catch (error) {
+      for (const waiting of this.queue.filter(({ promised }) => !promised)) this.refuse(waiting, error)
+      this.sendQueue()
+      clearTimeout(this.lookingForRoom)
+      this.lookingForRoom = setTimeout(() => this.turn || this.held || this.next(), LOOK_FOR_ROOM_MS).unref()
+      return null
+    }
+  }
+
   private next(): void {
-    const waiting = this.queue.shift()
-    if (!waiting) return
+    const note = this.queue.length > 0 && this.openNote()
+    if (!note) return
+    const waiting = this.queue.shift()!
     this.beginning = waiting
-    const note = this.openTurns.open(this.scope, this.unstored())
     const turn = { runId: `run-${randomUUID()}`, input: waiting.input, stop: new AbortController(), note }
     this.turn = turn
     this.phase = 'SENDING_API_REQUEST'
@@ -176,14 +218,14 @@ export class ChatLoop {
     const isAllKept = await this.leaveUnanswered()
     this.beginning = null
     this.turn = null
-    if (this.queue.length > 0) this.next()
-    else {
+    // What could not be stored keeps its note for the next start.
+    this.earlierNote = isSafe && isAllKept ? turn.note : null
+    this.next()
+    if (!this.turn) {
       this.phase = 'WAITING_ON_INPUT'
       this.statusChanged()
     }
-    // The note of the next turn holds the queue already: no message is without a place on disk.
-    // What could not be stored keeps its own for the next start.
-    if (isSafe && isAllKept) turn.note.close()
+    if (this.queue.length === 0) this.earlierNote?.close()
     if (!isFirst) this.finished(turn, outcome)
   }
 
@@ -213,7 +255,11 @@ export class ChatLoop {
     if (this.turn) {
       this.turn.stop.abort()
       await this.ended
-    } else await this.leaveUnanswered()
+    } else {
+      const { earlierNote } = this
+      this.earlierNote = null
+      if (await this.leaveUnanswered()) earlierNote?.close()
+    }
   }
 
   /** Stores what waited when the turn was stopped; gives whether all of it could be. */
@@ -298,13 +344,11 @@ export class ChatLoop {
     this.audience.publish(frame)
   }
 
-  private queueChanged(): void {
-    this.saveQueue()
-    this.sendQueue()
-  }
-
+  /** Where nobody is promised anything by it. */
   private saveQueue(): void {
-    this.turn?.note.queue(this.unstored())
+    try {
+      this.turn?.note.queue(this.unstored())
+    } catch {} // The note as it was still holds all that was promised.
   }
 
   /** What no transcript has yet, though its senders may have been told that it is safe. */

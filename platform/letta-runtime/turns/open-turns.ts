@@ -98,13 +98,19 @@ export class OpenTurn {
 
   draft(message: AssistantMessage | null): void {
     this.note.draft = message && { ...message, content: message.content.filter(part => part.type !== 'toolCall') }
-    if (message) this.timer ??= setTimeout(() => this.save(), SAVE_EVERY_MS).unref()
+    if (message) this.timer ??= setTimeout(() => this.saveDraft(), SAVE_EVERY_MS).unref()
   }
 
   close(): void {
     this.closed = true
     clearTimeout(this.timer ?? undefined)
     rmSync(this.path, { force: true })
+  }
+
+  private saveDraft(): void {
+    try {
+      this.save()
+    } catch {} // The turn says so itself when its reply can't be stored.
   }
 
   private save(): void {

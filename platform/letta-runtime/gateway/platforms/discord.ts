@@ -6,6 +6,7 @@ import { type DiscordMessage, fromDiscord } from './discord-messages.ts'
 import {
   type ChatAddress,
   type Host,
+  type Incoming,
   type IncomingFile,
   networkFailure,
   type OutgoingFile,
@@ -18,6 +19,7 @@ const PUBLIC_API = 'https://discord.com/api/v10'
 const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15)
 const THREAD_TYPES = [10, 11, 12]
 const ANSWER_MS = 60_000
+const LOOK_FOR_ROOM_MS = 1000
 /** The most that Discord gives at once. */
 const PAGE = 100
 const TOKEN_REFUSED = 'Discord refused the token (401 Unauthorized).'
@@ -44,6 +46,9 @@ export class Discord implements Platform {
   #failures = 0
   /** Counts the readings of missed messages; a later one takes the place of an earlier. */
   #readings = 0
+  /** Discord tells of a message once: while the disk has no room for it, it waits here. */
+  #unsaved: Incoming[] = []
+  #lookingForRoom: NodeJS.Timeout | undefined
 
   constructor(host: Host) {
     this.#host = host
@@ -72,7 +77,7 @@ export class Discord implements Platform {
         // The library gives a session up when the network is away; Discord may well still have it.
         if (signal.aborted || (!session && this.#failures > 0)) return
         this.#position = { ...this.#position, sessions: { ...this.#position.sessions, [shard]: session } }
-        this.#host.receive([], this.#position)
+        this.#handOver()
       },
     })
     const refusal = Promise.withResolvers<never>()
@@ -134,7 +139,7 @@ export class Discord implements Platform {
   #began(ownId: string): void {
     const { newest, missedAfter = newest } = this.#position
     this.#position = { ...this.#position, ownId, missedAfter }
-    this.#host.receive([], this.#position)
+    this.#handOver()
     void this.#readMissed()
   }
 
@@ -157,7 +162,7 @@ export class Discord implements Platform {
     }
     if (!goesOn()) return
     this.#position = { ...this.#position, missedAfter: undefined }
-    this.#host.receive([], this.#position)
+    this.#handOver()
   }
 
   /** Gives after which message to read on, if there may be more. A chat that Discord refuses has none. */
@@ -177,8 +182,21 @@ export class Discord implements Platform {
     for (const { id } of messages) {
       if (BigInt(id) > BigInt(this.#position.newest ?? 0)) this.#position = { ...this.#position, newest: id }
     }
-    const spoken = messages.flatMap(message => fromDiscord(message, this.#position.ownId) ?? [])
-    this.#host.receive(spoken, this.#position)
+    this.#unsaved.push(...messages.flatMap(message => fromDiscord(message, this.#position.ownId) ?? []))
+    this.#handOver()
+  }
+
+  /** The position goes only together with the messages before it. */
+  #handOver(): void {
+    clearTimeout(this.#lookingForRoom)
+    try {
+      this.#host.receive(this.#unsaved, this.#position)
+      this.#unsaved = []
+      this.#lookingForRoom = undefined
+    } catch (error) {
+      if (!this.#lookingForRoom) this.#host.warn(error)
+      this.#lookingForRoom = setTimeout(() => this.#handOver(), LOOK_FOR_ROOM_MS)
+    }
   }
 
   async describe(chatId: string) {

@@ -50,8 +50,9 @@ export class Telegram implements Platform {
     // It becomes part of every address.
     if (!/^[\w:-]+$/.test(this.#host.token)) throw new TokenRefused()
     const me = await this.#call(signal => this.#api.getMe(signal))
-    // A bot with a webhook passes the first question and fails this one.
-    await this.#poll(me, 0)
+    // A bot with a webhook passes the first question and fails this one. What it brings is asked for again, since a
+    // disk without room for it is no reason to stay off.
+    await this.#updates(0)
     void this.#keepPolling(me)
   }
 
@@ -59,7 +60,7 @@ export class Telegram implements Platform {
     const { signal } = this.#host
     for (let failures = 0; !signal.aborted; ) {
       try {
-        await this.#poll(me, POLL_SECONDS)
+        await this.#poll(me)
         failures = 0
       } catch (error) {
         if (signal.aborted) return
@@ -70,9 +71,13 @@ export class Telegram implements Platform {
     }
   }
 
-  async #poll(me: UserFromGetMe, timeout: number): Promise<void> {
+  #updates(timeout: number) {
     const asked = { offset: this.#offset, timeout, allowed_updates: ['message' as const] }
-    const updates = await this.#call(signal => this.#api.getUpdates(asked, signal), timeout * 1000 + ANSWER_MS)
+    return this.#call(signal => this.#api.getUpdates(asked, signal), timeout * 1000 + ANSWER_MS)
+  }
+
+  async #poll(me: UserFromGetMe): Promise<void> {
+    const updates = await this.#updates(POLL_SECONDS)
     this.#host.signal.throwIfAborted()
     const last = updates.at(-1)
     // With nothing left to confirm no offset is needed, and after a quiet week Telegram counts from anywhere.
