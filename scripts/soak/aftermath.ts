@@ -1,0 +1,123 @@
+// After the last kill: everything gets time to arrive, and then all that the profile holds is read.
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ChatRow } from '../../bridge/records/chat.ts'
+import { Application } from '../../e2e/fixture/application.ts'
+import { requestsOf } from '../../e2e/fixture/lived-in-profile.ts'
+import type { Profile } from '../../e2e/fixture/lived-in-steps.ts'
+import { writeToBot } from './habits.ts'
+import { firstLine, type Household } from './household.ts'
+import { answerTo, marksIn } from './ledger.ts'
+import { openChat, tendChat, write } from './person.ts'
+
+/** The longest wait before a program or a message is tried again is a minute; a reminder's can be two. */
+const SETTLE_MS = 150_000
+
+/** Goes on looking until it is so; when it never is, that is a fault. */
+async function until({ ledger }: Household, what: string, isSo: () => Promise<boolean>): Promise<void> {
+  let last = ''
+  for (const end = Date.now() + SETTLE_MS; Date.now() < end; await wait(500)) {
+    try {
+      if (await isSo()) return
+    } catch (failure) {
+      last = ` (${firstLine(failure)})`
+    }
+  }
+  ledger.fault(`Afterwards it never came true that ${what}${last}.`)
+}
+
+/** Every chat is emptied of what waits and answers once more, and so does each bot. */
+export async function settle(household: Household): Promise<void> {
+  const { profile, ledger } = household
+  for (const companion of Object.values(profile.companions)) {
+    for (const isMain of [true, false]) {
+      let last: string | undefined
+      await until(household, `${companion.name}'s ${isMain ? 'main' : 'own'} chat answers`, async () => {
+        await openChat(household, companion, isMain)
+        if (await tendChat(household)) return false
+        last ??= await write(household, companion, '')
+        return ledger.entries.get(last)!.confirmedAt !== undefined
+      })
+    }
+  }
+  for (const kind of ['telegram', 'discord'] as const) {
+    const answer = answerTo(writeToBot(household, kind))
+    await until(household, `the bot on ${kind} answers`, async () =>
+      profile.servers[kind].sent.some(({ text }) => text === answer),
+    )
+  }
+  // The last reminders and schedules.
+  await wait(20_000)
+  await profile.application.controls.send({ command: 'resume' })
+  await wait(5000)
+  await household.collectNotifications()
+}
+
+/** Of all chats of a companion. */
+export async function rowsOf(ask: Profile['ask'], agentId: string): Promise<ChatRow[]> {
+  const rows: ChatRow[] = []
+  for (const { id } of await ask.listConversations(agentId)) {
+    let page = await ask.loadHistory(id, 500)
+    rows.push(...page.rows)
+    while (page.hasMore) {
+      page = await ask.loadHistory(id, 500, { before: page.nextBefore! })
+      rows.push(...page.rows)
+    }
+  }
+  return rows
+}
+
+export const marksSent = (rows: ChatRow[]) => rows.flatMap(row => (row.kind === 'user' ? marksIn(row.text) : []))
+
+export const marksInMemory = async (ask: Profile['ask'], agentId: string) =>
+  (await ask.listMemory(agentId)).files.flatMap(({ content }) => marksIn(content))
+
+/** On a new computer, with the folder and its recovery code alone; gives the marks that each copy holds. */
+export async function restoreElsewhere({ profile, ledger }: Household): Promise<Map<string, string[]>> {
+  const restored = new Map<string, string[]>()
+  const application = new Application()
+  const ask = requestsOf(application)
+  try {
+    await application.start()
+    await application.controls.send({ command: 'answer', paths: [profile.backupFolder] })
+    await ask.chooseBackupFolder()
+    await ask.unlockBackupFolder(profile.recoveryCode)
+    for (const { id, name } of Object.values(profile.companions)) {
+      try {
+        const last = (await ask.listBackups(id)).reduce((a, b) => (a.at > b.at ? a : b))
+        const { token, blockers } = await ask.previewBackupRestore(id, last.id)
+        if (blockers.length > 0) throw new Error(blockers.join(' '))
+        const { ok, error, destinationAgentId: copy } = await ask.restoreBackupCopy(token)
+        if (!ok) throw new Error(error)
+        restored.set(id, [...marksSent(await rowsOf(ask, copy!)), ...(await marksInMemory(ask, copy!))])
+      } catch (failure) {
+        ledger.fault(`${name}'s last backup doesn't restore: ${firstLine(failure)}`)
+      }
+    }
+  } finally {
+    await application.end()
+  }
+  return restored
+}
+
+/** As it is, as the browser stores texts, in an address, and in base64, which hides nothing. */
+const formsOf = (secret: string) => [
+  Buffer.from(secret),
+  Buffer.from(secret, 'utf16le'),
+  Buffer.from(encodeURIComponent(secret)),
+  Buffer.from(Buffer.from(secret).toString('base64').slice(0, -4)),
+]
+
+/** Reads every file below the folder. */
+export function searchForSecrets(folder: string, secrets: Record<string, string>) {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  const found = files.flatMap(({ parentPath, name }) => {
+    const path = join(parentPath, name)
+    const content = readFileSync(path)
+    return Object.entries(secrets)
+      .filter(([, secret]) => formsOf(secret).some(form => content.includes(form)))
+      .map(([what]) => `${what} in ${path}`)
+  })
+  return { secrets: Object.keys(secrets).length, files: files.length, found }
+}
