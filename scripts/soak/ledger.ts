@@ -53,8 +53,12 @@ export class Ledger {
     this.write('confirmed', { mark })
   }
 
-  /** What was written up to now and isn't confirmed may be gone without anybody's fault. */
-  excuse(excuse: string, marks: Iterable<string> = this.entries.keys()): void {
+  /** The marks that were made in that time. */
+  madeBetween = (from: number, to: number) =>
+    [...this.entries.values()].filter(({ at }) => from <= at && at <= to).map(({ mark }) => mark)
+
+  /** Those of them that aren't confirmed may be gone without anybody's fault. */
+  excuse(excuse: string, marks: string[]): void {
     for (const mark of marks) {
       const entry = this.entries.get(mark)
       if (entry?.kind === 'window' && !entry.confirmedAt) entry.excuse ??= excuse

@@ -7,14 +7,16 @@ import { listProcesses } from '../../main/system/programs/process-tree.ts'
 import type { Disk } from './disk.ts'
 import { type Chance, firstLine, type Household } from './household.ts'
 
-export const VICTIMS = ['application', 'runtime', 'gateway'] as const
+const VICTIMS = ['application', 'runtime', 'gateway'] as const
 type Victim = (typeof VICTIMS)[number]
 
 /** The application looks for check-ins a minute after its start: now and then it must live longer than that. */
 const LONG_LIFE_MS = 70_000
+/** The window keeps what is written a little later. */
+const LAST_MOMENT_MS = 3000
 
 /** Whatever names the folder in its command line or has it in its environment, as every descendant does. */
-export async function processesOf(folder: string) {
+async function processesOf(folder: string) {
   const all = await listProcesses()
   const environments = await Promise.all(all.map(({ pid }) => readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '')))
   return all.filter(({ command }, index) => command.includes(folder) || environments[index]!.includes(folder))
@@ -39,6 +41,8 @@ export class Mishaps {
   readonly #disk: Disk
   readonly #watches: Promise<void>[] = []
   #isFull = false
+  #lastFullAt = 0
+  #openedAt = 0
   #sparedUntil = 0
   #starts = 0
 
@@ -74,7 +78,10 @@ export class Mishaps {
     if (household.isOver || this.#disk.refusal !== null) return
     this.#isFull = true
     household.ledger.count('full disks')
-    for (const until = Date.now() + forMs; Date.now() < until && !household.isOver; await wait(100)) this.#disk.fill()
+    for (const until = Date.now() + forMs; Date.now() < until && !household.isOver; await wait(100)) {
+      this.#disk.fill()
+      this.#lastFullAt = Date.now()
+    }
     this.#disk.makeRoom()
     this.#isFull = false
     household.ledger.write('room on the disk')
@@ -133,6 +140,7 @@ export class Mishaps {
     const household = this.#household
     const { profile, ledger } = household
     const { application } = profile
+    const killedAt = Date.now()
     const { allGone } = await endApplication(household, async () => {
       await household.collectNotifications().catch(() => {})
       household.isOpen = false
@@ -140,7 +148,9 @@ export class Mishaps {
       if (!this.#hasEnded()) await application.kill()
     })
     this.#watches.push(allGone)
-    ledger.excuse('written just before the application was killed')
+    ledger.excuse('written in the last moment before a kill', ledger.madeBetween(killedAt - LAST_MOMENT_MS, Date.now()))
+    if (this.#lastFullAt > this.#openedAt)
+      ledger.excuse('the window was killed after a full disk', ledger.madeBetween(0, this.#lastFullAt))
     for (;;) {
       const wasFull = this.#isFull
       try {
@@ -155,6 +165,7 @@ export class Mishaps {
       }
     }
     household.isOpen = true
+    this.#openedAt = Date.now()
     ledger.write('open again')
     if (++this.#starts % 2 === 0) this.#sparedUntil = Date.now() + LONG_LIFE_MS
   }

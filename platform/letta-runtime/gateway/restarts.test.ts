@@ -36,6 +36,9 @@ test('killed again and again in a stream of messages, it loses none and doubles 
     await stage.gateway.end()
     await stage.startGatewayAgain()
   }
+  // Each turn gets its own time: forty of them take long on a busy computer.
+  for (const number of numbers)
+    await soon(async () => (await stage.texts('tool_return_message')).length).toBeGreaterThan(+number)
   const results = await stage.results(numbers.length)
   expect((await stage.texts('user_message')).map(text => /"message":"(\d+)"/.exec(text)![1])).toEqual(numbers)
   // One that was on its way out at a kill may have arrived or not, and says so.
