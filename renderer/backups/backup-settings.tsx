@@ -2,8 +2,11 @@ import { useState } from 'react'
 import type { BackupSettingsInfo } from '../../bridge/requests/backups.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { Lead } from '../ui/layout/prose.tsx'
 import { Section } from '../ui/layout/section.tsx'
+import { EmptyList } from '../ui/states/empty-state.tsx'
 import { Failure } from '../ui/states/failure.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { BackupOptions } from './backup-options.tsx'
 import { bytes } from './byte-size.ts'
 import { CompanionBackups } from './companion-backups.tsx'
@@ -18,7 +21,7 @@ export function BackupSettings() {
   const { settings, catalogue, busy, setBusy, error, read, act } = useBackupFolder()
   /** Nothing else keeps it. */
   const [recoveryCode, setRecoveryCode] = useState<string | null>(null)
-  if (!settings) return error ? <Failure>{error}</Failure> : <p className="text-quiet">…</p>
+  if (!settings) return error ? <Failure>{error}</Failure> : <Loading />
 
   const choose = () =>
     act('folder', async () => {
@@ -36,12 +39,12 @@ export function BackupSettings() {
 
   return (
     <>
-      <p className="text-quiet leading-normal">
+      <Lead>
         Backups encrypt available captured pieces in a folder you choose: memory, conversation archives and other
         supported data. Capture can be incomplete; each snapshot lists omissions. Integrity checks are not a promise of
         complete recovery. Preview exactly what can be copied into a new inactive companion on the currently selected
         Cloud or local connection before confirming.
-      </p>
+      </Lead>
       <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
       {settings.ready && !recoveryCode && (
         <div className="flex items-center gap-4">
@@ -60,7 +63,7 @@ export function BackupSettings() {
         <>
           <BackupOptions settings={settings} busy={busy} act={act} />
           <Section title="Companions">
-            {rows.length === 0 && <p className="text-quiet">No companions or stored backups yet.</p>}
+            {rows.length === 0 && <EmptyList>No companions or stored backups yet.</EmptyList>}
             {rows.map(row => (
               <CompanionBackups
                 // What was listed and checked belongs to the folder in which it was.

@@ -2,6 +2,7 @@ import type { BackupInfo, BackupSettingsInfo } from '../../bridge/requests/backu
 import { Button } from '../ui/button.tsx'
 import { counted, countedLarge } from '../ui/counted.ts'
 import { Disclosure } from '../ui/disclosure.tsx'
+import { Card } from '../ui/layout/card.tsx'
 import { messageTime } from '../ui/relative-time.ts'
 import { Failure } from '../ui/states/failure.tsx'
 import { CaptureDiagnostic } from './connection-check/capture-diagnostic.tsx'
@@ -30,16 +31,17 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
   const lastError = isBackingUp ? undefined : settings.lastError[links.agentId]
   const newest = snapshots?.[0]
   return (
-    <section aria-label={name} className="flex flex-col gap-2 rounded-box border border-line bg-card p-4">
+    <Card as="section" aria-label={name}>
       <header className="grid grid-cols-[minmax(0,1fr)_auto_auto] items-center gap-x-2 gap-y-1">
-        <h3 title={name} className="truncate font-semibold">
+        <h3 title={name} className="truncate font-medium">
           {name}
         </h3>
-        <Button small look="first" disabled={cannotBackUp} busy={isBackingUp} onClick={() => backUp(false)}>
+        <Button small disabled={cannotBackUp} busy={isBackingUp} onClick={() => backUp(false)}>
           Back up now
         </Button>
         <Button
           small
+          look="plain"
           disabled={cannotBackUp}
           title="Re-read every message of every chat, so edits and deletions are caught. Slow for a long history; it also happens by itself once a week."
           onClick={() => backUp(true)}
@@ -63,7 +65,7 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
       {snapshots && newest && (
         <div>
           <FoldedNotes lines={newest.omissions} about="the last backup" />
-          <Disclosure summary={`${snapshots.length} ${snapshots.length === 1 ? 'backup' : 'backups'} kept`}>
+          <Disclosure summary={`${counted(snapshots.length, 'backup')} kept`}>
             {() => (
               <ul className="ml-5 divide-y divide-line">
                 {snapshots.map(backup => (
@@ -96,7 +98,7 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
         />
       )}
       <Failure reveal>{error}</Failure>
-    </section>
+    </Card>
   )
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '../ui/button.tsx'
 import { Checkbox } from '../ui/forms/checkbox.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 
 export function RecoveryCode({ code, onDone }: { code: string; onDone(): void }) {
   const [isCopied, setCopied] = useState(false)
@@ -28,11 +29,11 @@ export function RecoveryCode({ code, onDone }: { code: string; onDone(): void })
         </code>
         <Button onClick={copy}>{isCopied ? 'Copied' : 'Copy'}</Button>
       </div>
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         On this computer backups just work. On another computer (a new laptop, or this one reinstalled), the code is the
         only way to open them: without it the backup can't be read by anyone, including us. Keep it somewhere safe: a
         password manager, or paper.
-      </p>
+      </Note>
       <div className="flex items-center justify-between gap-4">
         <Checkbox label="I've saved it somewhere safe" checked={isSaved} onChange={setSaved} />
         <Button look="first" disabled={!isSaved} onClick={onDone}>

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { Card } from '../ui/layout/card.tsx'
 import type { Act, BusyKey } from './use-backup-folder.ts'
 
 export function UnlockFolder({ busy, act }: { busy: BusyKey | null; act: Act }) {
@@ -13,7 +14,7 @@ export function UnlockFolder({ busy, act }: { busy: BusyKey | null; act: Act }) 
     if (canUnlock) void act('unlock', () => bridge.unlockBackupFolder(typedCode))
   }
   return (
-    <form onSubmit={unlock} className="flex flex-col gap-3 rounded-box border border-line bg-panel p-4">
+    <Card as="form" onSubmit={unlock}>
       <div className="leading-normal">
         <p className="font-medium">This folder holds a backup from another computer (or an earlier setup).</p>
         <p className="text-quiet">Type its recovery code to open it here.</p>
@@ -32,6 +33,6 @@ export function UnlockFolder({ busy, act }: { busy: BusyKey | null; act: Act }) 
           Unlock
         </Button>
       </div>
-    </form>
+    </Card>
   )
 }

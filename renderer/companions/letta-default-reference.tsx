@@ -1,3 +1,4 @@
+import { Note } from '../ui/layout/prose.tsx'
 import { PromptText } from './prompt-text.tsx'
 
 /** As the runtime has it that comes with this release. */
@@ -7,11 +8,11 @@ const reference: string = import.meta.env.LETTA_DEFAULT_PROMPT.trim()
 export const LettaDefaultReference = () => (
   <div className="flex flex-col gap-1.5">
     <span className="font-medium">Letta instructions — bundled reference (read-only)</span>
-    <p className="text-quiet text-sm leading-normal">
+    <Note>
       From the Verur Uzaz version bundled with Tallowmere, using root-memfs memory. This is not the current
       Cloud-managed or compiled prompt; its wording may differ. Viewing it does not create a custom override. There is
       no verified personal/technical boundary to edit here.
-    </p>
+    </Note>
     <PromptText label="Bundled Letta default reference">{reference}</PromptText>
   </div>
 )

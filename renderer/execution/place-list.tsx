@@ -4,6 +4,7 @@ import { isRetryOfSamePlace, moveInFlight } from '../store/move-phases.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { RefreshIcon } from '../ui/icons.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../ui/overlays/menu.tsx'
+import { Dot } from '../ui/states/dot.tsx'
 import { moveNotice } from './move-notice.ts'
 import { chipName } from './place-words.ts'
 import { openChatOf, type usePlaces } from './use-places.ts'
@@ -54,7 +55,11 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
     return (
       <MenuItem
         key={id}
-        icon={<span className={`mx-1 block size-2 rounded-full ${online ? 'bg-good' : 'bg-line-hover'}`} />}
+        icon={
+          <span className="block px-1">
+            <Dot tone={online ? 'good' : 'neutral'} />
+          </span>
+        }
         end={words.find(Boolean)}
         title={refused}
         marked={isMarked}

@@ -43,9 +43,7 @@ export function FileReader({ root, path, mode, onMode }: FileReaderProps) {
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         {error !== undefined ? (
-          <div className="p-5">
-            <Failure>{error}</Failure>
-          </div>
+          <Failure className="p-5">{error}</Failure>
         ) : text === undefined ? (
           <Loading fills />
         ) : (

@@ -1,9 +1,11 @@
 // The two messages that pass by at the top of the window: a failure, and a chat that has news.
+
 import { type ReactNode, useCallback, useEffect } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
+import { Dot } from '../ui/states/dot.tsx'
 
 const NOTICE_TIMEOUT_MS = 8000
 const FINISHED_TIMEOUT_MS = 10_000
@@ -71,7 +73,7 @@ export function FinishedNotice() {
       look={`top-3 z-[50] bg-card [anchor-name:--finished] ${waiting ? 'border-warn' : 'border-line-strong'}`}
       onDismiss={dismiss}
     >
-      <span aria-hidden className={`size-2 shrink-0 rounded-full ${waiting ? 'bg-warn' : 'bg-accent'}`} />
+      <Dot tone={waiting ? 'warn' : 'accent'} />
       <span className="min-w-0 flex-1 break-words">
         {waiting ? 'Your agent is waiting for you' : 'Your agent finished'} {where}.
       </span>

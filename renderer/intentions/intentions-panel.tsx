@@ -1,4 +1,5 @@
 // What a companion keeps in mind for one chat, and whether it may.
+
 import { useId, useRef, useState } from 'react'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Followup, FollowupsView } from '../../bridge/records/followups.ts'
@@ -6,6 +7,7 @@ import { LaterActions } from '../presence/planning/later-actions.tsx'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
+import { EmptyList } from '../ui/states/empty-state.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
@@ -17,7 +19,7 @@ export function IntentionsPanel() {
   const agentId = useAppStore(state => state.agentId)
   const activeId = useAppStore(state => state.activeId)
   const epoch = useAppStore(state => state.backendEpoch)
-  if (!agentId) return <p className="text-quiet">Select a companion to manage follow-ups.</p>
+  if (!agentId) return <EmptyList>Select a companion to manage follow-ups.</EmptyList>
   const chatId = activeId ?? mainChatId(agentId)
   return <ScopedIntentions key={JSON.stringify([epoch, agentId, chatId])} agentId={agentId} chatId={chatId} />
 }
@@ -92,7 +94,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
         </Button>
       )}
       {(!view || !policy.enabled || managing) && <SettingsForm followups={followups} onCatchUp={catchUp} />}
-      {view?.items.length === 0 && <p className="text-quiet">No follow-ups in this conversation.</p>}
+      {view?.items.length === 0 && <EmptyList>No follow-ups in this conversation.</EmptyList>}
       {view?.items.map(item => (
         <ItemCard
           key={item.id}
@@ -145,7 +147,7 @@ const HowThisWorks = () => (
 function Standing({ status, view }: { status: string; view: FollowupsView | null }) {
   const { reason = 'Loading…', usedToday = 0, limit = 0 } = view?.capture ?? {}
   return (
-    <div className="wrap-anywhere flex flex-col gap-1.5 rounded-box bg-well px-3 py-2.5 text-sm">
+    <div className="wrap-anywhere flex flex-col gap-1.5 rounded-box border border-line bg-panel px-3 py-2.5 text-sm">
       <p role="status" className="text-quiet">
         {status}
       </p>

@@ -5,6 +5,7 @@ import { ZonedDateTime } from '../presence/planning/zone-fields.tsx'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
+import { Card } from '../ui/layout/card.tsx'
 import { explicitInstant } from './explicit-instant.ts'
 import type { Followups } from './use-followups.ts'
 
@@ -50,13 +51,9 @@ export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChang
     })
 
   return (
-    <article
-      data-part
-      aria-labelledby={heading}
-      className="flex flex-col gap-2 rounded-box border border-line bg-card p-4"
-    >
+    <Card as="article" data-part aria-labelledby={heading}>
       <div className="wrap-anywhere">
-        <h4 id={heading} className="font-semibold">
+        <h4 id={heading} className="font-medium">
           {item.summary}
         </h4>
         <p className="whitespace-pre-wrap">{item.action}</p>
@@ -98,7 +95,7 @@ export function ItemCard({ item, followups, reminding, onRemind, onEdit, onChang
           onChosen={until => change('defer', until)}
         />
       )}
-    </article>
+    </Card>
   )
 }
 

@@ -1,4 +1,5 @@
 // Creates a follow-up by hand, or changes the one being edited.
+
 import { useState } from 'react'
 import type { Followup } from '../../bridge/records/followups.ts'
 import { ZonedDateTime } from '../presence/planning/zone-fields.tsx'
@@ -6,6 +7,8 @@ import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Chevron, QuietToggle } from '../ui/disclosure.tsx'
 import { Field, TextArea } from '../ui/forms/field.tsx'
+import { FormButtons } from '../ui/forms/form-sheet.tsx'
+import { CARD } from '../ui/layout/card.tsx'
 import { explicitInstant } from './explicit-instant.ts'
 import type { Followups } from './use-followups.ts'
 
@@ -74,7 +77,7 @@ function Fields({ followups, editing, onReset }: ItemFormProps) {
   return (
     <form
       aria-label={editing ? 'Edit follow-up' : 'Create a follow-up'}
-      className="mt-2 rounded-box border border-line p-4"
+      className={`${CARD} p-4`}
       onSubmit={event => {
         event.preventDefault()
         void run(save)
@@ -98,16 +101,16 @@ function Fields({ followups, editing, onReset }: ItemFormProps) {
         />
         <ZonedDateTime label="Not before (optional)" timezone={timezone} value={notBefore} onChange={setNotBefore} />
         <ZonedDateTime label="Expires at" required timezone={timezone} value={expiresAt} onChange={setExpiresAt} />
-        <div className="flex gap-2">
-          <Button type="submit" look="first" disabled={disabled || !summary.trim() || !action.trim()}>
-            {editing ? 'Save edit' : 'Create'}
-          </Button>
+        <FormButtons>
           {editing && (
             <Button look="plain" disabled={disabled} onClick={onReset}>
               Discard edit
             </Button>
           )}
-        </div>
+          <Button type="submit" look="first" disabled={disabled || !summary.trim() || !action.trim()}>
+            {editing ? 'Save edit' : 'Create'}
+          </Button>
+        </FormButtons>
       </fieldset>
     </form>
   )

@@ -6,7 +6,9 @@ import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Checkbox } from '../ui/forms/checkbox.tsx'
 import { Field, TextArea } from '../ui/forms/field.tsx'
+import { FormButtons } from '../ui/forms/form-sheet.tsx'
 import { ModelPicker } from '../ui/forms/model-picker.tsx'
+import { CARD } from '../ui/layout/card.tsx'
 import { checkLimitOf, enabledFollowupPolicy, followupConsentKey, needsFollowupConsent } from './consent.ts'
 import type { Followups } from './use-followups.ts'
 
@@ -60,7 +62,7 @@ export function SettingsForm({ followups, onCatchUp }: { followups: Followups; o
   return (
     <form
       aria-labelledby={title}
-      className="rounded-box border border-line p-4"
+      className={`${CARD} p-4`}
       onSubmit={event => {
         event.preventDefault()
         void run(save)
@@ -94,14 +96,14 @@ export function SettingsForm({ followups, onCatchUp }: { followups: Followups; o
             onChange={checked => followups.acknowledge(checked ? key : null)}
           />
         )}
-        <div className="flex flex-wrap gap-2">
-          <Button type="submit" look="first" disabled={disabled || lacksConsent}>
-            Save settings
-          </Button>
+        <FormButtons>
           <Button disabled={disabled || !saved?.enabled || isUnsaved} onClick={onCatchUp}>
             Catch up on recent messages
           </Button>
-        </div>
+          <Button type="submit" look="first" disabled={disabled || lacksConsent}>
+            Save settings
+          </Button>
+        </FormButtons>
         {isUnsaved && <p className="text-quiet text-sm">Save your changes before catching up on recent messages.</p>}
       </fieldset>
     </form>

@@ -3,7 +3,9 @@ import type { ProviderSummary } from '../../bridge/records/providers.ts'
 import { isChatGptProvider } from '../../bridge/services/chatgpt-plan.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
-import { CheckIcon, ChevronRightIcon } from '../ui/icons.tsx'
+import { Chevron } from '../ui/disclosure.tsx'
+import { CheckIcon } from '../ui/icons.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { useWork } from '../ui/use-work.ts'
@@ -43,7 +45,7 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
         <span className={`shrink-0 font-medium ${unavailable ? 'text-quiet' : ''}`}>{name}</span>
         <span className="min-w-0 flex-1 truncate text-quiet text-sm">{!open && description}</span>
         <ConnectionMark provider={provider} />
-        <ChevronRightIcon className={`shrink-0 text-quiet transition-transform ${open ? 'rotate-90' : ''}`} />
+        <Chevron open={open} />
       </button>
       {open && (
         <div id={id} ref={bringIntoView} className="flex flex-col gap-4 px-4 pt-1 pb-4">
@@ -108,7 +110,7 @@ function Connections({ provider: { id, connections, check } }: { provider: Provi
           </li>
         ))}
       </ul>
-      {check && check !== 'verified' && <p className="text-quiet text-sm leading-normal">{UNSURE[check].hint}</p>}
+      {check && check !== 'verified' && <Note>{UNSURE[check].hint}</Note>}
       <Failure>{error}</Failure>
     </div>
   )

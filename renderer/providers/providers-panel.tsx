@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { CardList } from '../ui/layout/card.tsx'
+import { Lead } from '../ui/layout/prose.tsx'
 import { ConnectionStatus } from '../ui/states/connection-status.tsx'
+import { EmptyList } from '../ui/states/empty-state.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
 import { findProviders } from './provider-order.ts'
 import { ProviderRow } from './provider-row.tsx'
 
@@ -31,11 +34,11 @@ export function ProvidersPanel() {
     )
   return (
     <>
-      <p className="text-quiet leading-normal">
+      <Lead>
         {onCloud
           ? 'Connected to your Letta account, so your Cloud agents can use them on any device. Keys and sign-ins are kept by Ruror Oviva.'
           : 'Your agents send prompts to these providers. Keys are stored by the Letta runtime on the machine it runs on.'}
-      </p>
+      </Lead>
       <ProviderList />
     </>
   )
@@ -45,7 +48,7 @@ function ProviderList() {
   const providers = useAppStore(state => state.providers)
   const [search, setSearch] = useState('')
   const [openId, setOpenId] = useState<string | null>(null)
-  if (!providers) return <Spinner size={20} />
+  if (!providers) return <Loading />
   const found = findProviders(providers, search)
   return (
     <div className="flex flex-col gap-3">
@@ -57,8 +60,8 @@ function ProviderList() {
         value={search}
         onChange={event => setSearch(event.target.value)}
       />
-      {found.length === 0 && <p className="text-quiet">No providers match.</p>}
-      <ul className="flex flex-col divide-y divide-line overflow-hidden rounded-box border border-line bg-card empty:hidden">
+      {found.length === 0 && <EmptyList>No providers match.</EmptyList>}
+      <CardList>
         {found.map(provider => (
           <ProviderRow
             key={provider.id}
@@ -67,7 +70,7 @@ function ProviderList() {
             onOpenChange={open => setOpenId(open ? provider.id : null)}
           />
         ))}
-      </ul>
+      </CardList>
     </div>
   )
 }

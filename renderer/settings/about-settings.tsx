@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
 import { Button } from '../ui/button.tsx'
+import { Card } from '../ui/layout/card.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { useAppVersion } from './app-version.tsx'
@@ -27,7 +29,7 @@ export function AboutSettings() {
           <p className="text-quiet">A desktop home for Letta companions, by Quillbrook.</p>
         </div>
       </div>
-      <section className="flex flex-col gap-2 rounded-box border border-line p-5 leading-normal">
+      <Card as="section" className="leading-normal">
         <h3 className="font-semibold">Enjoying the app? Buy us a coffee. ☕</h3>
         {APPEAL.map(paragraph => (
           <p key={paragraph} className="text-quiet">
@@ -42,13 +44,13 @@ export function AboutSettings() {
         >
           Buy us a coffee on Ko-fi
         </Button>
-      </section>
+      </Card>
       <Contact />
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         Tallowmere is open source and runs on Letta's open-source runtime (
         <code className="font-mono">@letta-ai/letta-code</code>). Your agents, memory and keys stay in your own Letta
         setup; we never see them.
-      </p>
+      </Note>
     </>
   )
 }

@@ -3,6 +3,7 @@ import type { UpdateCheck } from '../../bridge/records/connection.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { Card } from '../ui/layout/card.tsx'
 import { useInstallUpdate } from './install-update.ts'
 
 /** Null until it is known, and for good when it can't be read. */
@@ -21,13 +22,13 @@ export function AppVersion() {
   const version = useAppVersion()
   if (!version) return null
   return (
-    <section aria-label="Version" className="flex flex-col items-start gap-2.5 rounded-box bg-panel px-4 py-3">
+    <Card as="section" aria-label="Version" className="items-start">
       <p className="text-quiet leading-normal">
         <span className="text-ink">Tallowmere {version}.</span>{' '}
         {isMac ? 'Mac diagnostic builds are updated manually.' : 'Updates download by themselves in the installed app.'}
       </p>
       {!isMac && <Updates />}
-    </section>
+    </Card>
   )
 }
 

@@ -8,7 +8,7 @@ import { CodeBlock } from '../ui/code-block.tsx'
 import { Switch } from '../ui/forms/switch.tsx'
 import { ConfirmDialog } from '../ui/overlays/confirm-dialog.tsx'
 import { Failure } from '../ui/states/failure.tsx'
-import { Spinner } from '../ui/states/spinner.tsx'
+import { Loading } from '../ui/states/loading.tsx'
 import { useWork } from '../ui/use-work.ts'
 
 const MOVE_QUESTION =
@@ -25,7 +25,7 @@ export function DiagnosticsPanel({ settings }: { settings: SettingsView }) {
   const [report, setReport] = useState<DiagnosticsReport | null>(null)
   const read = useCallback(() => void bridge.getDiagnostics().then(setReport, () => {}), [bridge])
   useEffect(read, [read])
-  if (!report) return <Spinner size={20} />
+  if (!report) return <Loading />
 
   function change(work: () => Promise<unknown>) {
     setMoved(null)

@@ -6,6 +6,7 @@ import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { Select } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 
 const LIMITS =
   "The selected computer must be online. Its own runtime tools and integrations stay there. Desktop-only extras (Tallowmere connectors, vault, calendar and image tools) are not registered for remote chats. This desktop's bot gateway is paused; existing bots on the remote computer are left alone. Remote file downloads/previews and the desktop runtime-command runner are not available yet."
@@ -78,11 +79,7 @@ export function ExecutionComputerPicker({ value, onChange, connectionRevision, d
       <p className="text-quiet text-sm">
         Your Cloud agent and history stay unchanged. This chooses where chat tools execute.
       </p>
-      {value && (
-        <Disclosure summary="Remote execution: first-version limits">
-          {() => <p className="text-quiet text-sm leading-normal">{LIMITS}</p>}
-        </Disclosure>
-      )}
+      {value && <Disclosure summary="Remote execution: first-version limits">{() => <Note>{LIMITS}</Note>}</Disclosure>}
     </div>
   )
 }

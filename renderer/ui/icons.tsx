@@ -19,6 +19,7 @@ import {
   Info,
   type LucideIcon,
   type LucideProps,
+  MessageCircle,
   Monitor,
   Palette,
   Paperclip,
@@ -33,6 +34,7 @@ import {
   Shield,
   Star,
   Sun,
+  Terminal,
   TriangleAlert,
   Users,
   X,
@@ -83,6 +85,8 @@ export const SkillsIcon = drawn(Star)
 export const ClockIcon = drawn(Clock)
 export const PlugIcon = drawn(Plug)
 export const PaletteIcon = drawn(Palette)
+export const ChatIcon = drawn(MessageCircle)
+export const TerminalIcon = drawn(Terminal)
 export const SunIcon = drawn(Sun)
 export const PlayIcon = drawn(Play)
 export const PauseIcon = drawn(Pause)

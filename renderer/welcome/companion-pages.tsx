@@ -1,8 +1,10 @@
 // The page on which the companion comes: found where it lives, thought up, or made of no more than a name.
+
 import type { FormEvent } from 'react'
 import { useCreation } from '../companions/use-creation.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { counted } from '../ui/counted.ts'
 import { Field } from '../ui/forms/field.tsx'
 import { GuidePage } from './guide-page.tsx'
 import type { PageProps } from './way.ts'
@@ -27,7 +29,7 @@ function FoundAgents({ way, go, end }: PageProps) {
       title={count > 0 ? 'Your agents are here' : 'No agents yet'}
       description={
         count > 0
-          ? `Found ${count} ${count === 1 ? 'agent' : 'agents'}. Switch between them at the top left; star the ones you use most.`
+          ? `Found ${counted(count, 'agent')}. Switch between them at the top left; star the ones you use most.`
           : 'None showed up yet. If you just signed in or switched folders, give it a moment. You can also check Settings → Connection, or build a new companion.'
       }
       onBack={() => go({ page: way.existingPlace === 'local' ? 'localExisting' : 'cloud' })}

@@ -1,3 +1,4 @@
+import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { explainBackupNote } from './explanations.ts'
 import { groupBackupNotes, groupUnrestoredParts } from './grouping.ts'
@@ -32,7 +33,7 @@ export function FoldedNotes({ lines, about = 'this backup', label }: FoldedNotes
   const count = groupBackupNotes(lines).length
   if (count === 0) return null
   return (
-    <Disclosure summary={label ?? `${count} ${count === 1 ? 'note' : 'notes'} about ${about}`}>
+    <Disclosure summary={label ?? `${counted(count, 'note')} about ${about}`}>
       {() => (
         <ul className={`${NOTE_LIST} mt-1 mb-2 ml-4 text-warn`}>
           <Notes lines={lines} />

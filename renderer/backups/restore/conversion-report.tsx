@@ -1,17 +1,18 @@
 import type { ConversionSummary } from '../../../bridge/records/recovery.ts'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
+import { Card } from '../../ui/layout/card.tsx'
 import { bytes } from '../byte-size.ts'
 import { Fold, Heading, Lines } from './lists.tsx'
 import { chatName, grouped, marksUnansweredCalls, PICTURE_PLACEHOLDER } from './wording.ts'
 
 export const ConversionReport = ({ summary }: { summary: ConversionSummary }) => (
-  <section aria-label="What comes across" className="flex flex-col gap-1.5 rounded-box border border-line bg-card p-3">
+  <Card as="section" aria-label="What comes across">
     <Heading>What comes across</Heading>
     {paragraphsOf(summary).map(text => (
       <p key={text}>{text}</p>
     ))}
     {summary.unconvertedTotal === 0 ? <p>Every message comes across.</p> : <LeftOut {...summary} />}
-  </section>
+  </Card>
 )
 
 function paragraphsOf(summary: ConversionSummary): string[] {

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { Button } from '../../ui/button.tsx'
+import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { messageTime } from '../../ui/relative-time.ts'
 import { RecoveryActions } from './recovery-actions.tsx'
@@ -16,7 +17,7 @@ export function RestoredCopies({ copies, disabled, onHandover }: RestoredCopiesP
   const [openCopy, setOpenCopy] = useState<string | null>(null)
   if (copies.length === 0) return null
   return (
-    <Disclosure summary={`${copies.length} ${copies.length === 1 ? 'restored copy' : 'restored copies'}`}>
+    <Disclosure summary={counted(copies.length, 'restored copy', 'restored copies')}>
       {() => (
         <ul className="ml-5 divide-y divide-line">
           {copies.map(({ receiptId, createdAt, targetAgentId, handoverId }) => {

@@ -3,6 +3,7 @@ import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
 import { Button } from '../../ui/button.tsx'
 import { Disclosure } from '../../ui/disclosure.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { focusComposer, isKeyboardFree } from '../composer/composer-focus.ts'
 import { relativeToFolder, toolLabel, toolSummary } from '../tool-calls/tool-wording.ts'
 import { useAnswerKeys } from './answer-keys.ts'
@@ -47,11 +48,7 @@ export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps)
       ) : (
         <ToolApproval {...props} title={title} onDecide={decide} />
       )}
-      {error && (
-        <p role="alert" className="text-bad leading-normal">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
     </section>
   )
 }

@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
+import { Eyebrow } from '../../ui/layout/prose.tsx'
 
 /** A question as it can be shown; whoever asks may leave out all but its text. */
 export interface ShownQuestion {
@@ -45,7 +46,7 @@ export function QuestionForm({ questions, onAnswer, onSkip }: QuestionFormProps)
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and two may read alike
           <fieldset key={index} className="flex min-w-0 flex-col gap-2">
             <legend className="mb-2 leading-normal">
-              {header && <span className="block font-medium text-quiet text-xs uppercase tracking-wide">{header}</span>}
+              {header && <Eyebrow>{header}</Eyebrow>}
               <span className="font-semibold">{question}</span>
               {multiSelect && <span className="block text-quiet text-sm">Choose any that apply.</span>}
             </legend>

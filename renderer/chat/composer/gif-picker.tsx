@@ -5,7 +5,9 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { SearchIcon } from '../../ui/icons.tsx'
 import { Popover } from '../../ui/overlays/popover.tsx'
-import { Spinner } from '../../ui/states/spinner.tsx'
+import { EmptyPane } from '../../ui/states/empty-state.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { composerField } from './composer-focus.ts'
 
 const SEARCH_PAUSE_MS = 350
@@ -43,17 +45,9 @@ export function GifPicker({ anchor, onPick, onClose }: GifPickerProps) {
         />
       </div>
       <div className="h-72 overflow-y-auto">
-        {error && (
-          <p role="alert" className="p-2 text-bad leading-normal">
-            {error}
-          </p>
-        )}
-        {!gifs && !error && (
-          <div className="grid h-full place-items-center text-quiet">
-            <Spinner size={20} />
-          </div>
-        )}
-        {gifs?.length === 0 && <p className="p-2 text-quiet">No GIFs for that. Try other words.</p>}
+        <Failure className="p-2">{error}</Failure>
+        {!gifs && !error && <Loading fills />}
+        {gifs?.length === 0 && <EmptyPane>No GIFs for that. Try other words.</EmptyPane>}
         <div className="columns-3 gap-1.5">
           {gifs?.map(gif => (
             <button

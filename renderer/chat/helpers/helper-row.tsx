@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ChatHelper } from '../../../bridge/records/chat.ts'
+import { counted } from '../../ui/counted.ts'
 import { Chevron } from '../../ui/disclosure.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
 import { Spinner } from '../../ui/states/spinner.tsx'
@@ -16,7 +17,7 @@ export const helperDuration = (ms: number) => secondsLabel(Math.round(ms / 1000)
 export function helperStatus(helper: ChatHelper): { words: string; look?: string } {
   const { status, error, steps, toolCalls } = helper
   const count = steps.filter(({ kind }) => kind === 'tool').length || toolCalls
-  const after = count > 0 ? ` · ${count} ${count === 1 ? 'step' : 'steps'}` : ''
+  const after = count > 0 ? ` · ${counted(count, 'step')}` : ''
   if (isAtWork(helper)) return { words: `working${after}`, look: 'text-accent' }
   const failed = status === 'failed' || status === 'error' || error
   if (failed && status !== 'unobserved') return { words: "didn't finish", look: 'text-bad' }

@@ -5,7 +5,9 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { CloseIcon } from '../../ui/icons.tsx'
-import { Spinner } from '../../ui/states/spinner.tsx'
+import { EmptyPane } from '../../ui/states/empty-state.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { HelperRow, isAtWork } from './helper-row.tsx'
 
 interface HelpersPanelProps {
@@ -56,23 +58,12 @@ export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
 type LoadState = 'loading' | 'ready' | { error: string }
 
 function Nothing({ state, onTryAgain }: { state: LoadState; onTryAgain: () => void }) {
-  if (state === 'loading')
-    return (
-      <div role="status" aria-label="Loading" className="grid h-24 place-items-center text-quiet">
-        <Spinner size={20} />
-      </div>
-    )
+  if (state === 'loading') return <Loading />
   if (state === 'ready')
-    return (
-      <p className="p-2 text-quiet leading-normal">
-        No helpers in this chat yet. When your agent sends one off, it shows here.
-      </p>
-    )
+    return <EmptyPane>No helpers in this chat yet. When your agent sends one off, it shows here.</EmptyPane>
   return (
     <div className="flex flex-col items-start gap-3 p-2">
-      <p role="alert" className="break-words leading-normal">
-        Couldn't load the helpers: {state.error}
-      </p>
+      <Failure>{`Couldn't load the helpers: ${state.error}`}</Failure>
       <Button small onClick={onTryAgain}>
         Try again
       </Button>

@@ -1,7 +1,10 @@
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
+import { counted } from '../../ui/counted.ts'
 import { ChevronRightIcon } from '../../ui/icons.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { EmptyList } from '../../ui/states/empty-state.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { historySpan } from '../transcript/transcript-dates.ts'
 import { historyChatTitle } from './history-title.ts'
 
@@ -25,20 +28,14 @@ export function HistoryDialog({ onClose }: { onClose: () => void }) {
       title="History"
       description="Older messages brought back from a backup, kept as they were. They're read-only; open one and use “Continue from here” to carry on in a new chat. Search in the sidebar looks through them too."
     >
-      {error && (
-        <p role="alert" className="pb-3 text-bad leading-normal">
-          History couldn't be listed just now: {error}
-        </p>
-      )}
-      {!error && volumes.length === 0 && <p className="py-8 text-center text-quiet">No history yet.</p>}
+      {error && <Failure className="pb-3">{`History couldn't be listed just now: ${error}`}</Failure>}
+      {!error && volumes.length === 0 && <EmptyList>No history yet.</EmptyList>}
       {chats.map(({ title, volumes }) => (
         <details key={volumes[0]!.id} open={chats.length === 1} className="group border-line border-t py-1">
           <summary className="flex min-h-9 list-none items-center gap-2 rounded-control px-1.5 transition-colors hover:bg-hover">
             <ChevronRightIcon size={14} className="shrink-0 text-quiet transition-transform group-open:rotate-90" />
             <span className="min-w-0 truncate">{title}</span>
-            <span className="shrink-0 text-quiet">
-              · {volumes.length} part{volumes.length === 1 ? '' : 's'}
-            </span>
+            <span className="shrink-0 text-quiet">· {counted(volumes.length, 'part')}</span>
           </summary>
           <div className="flex flex-col pb-1 pl-5">
             {volumes.map(volume => (

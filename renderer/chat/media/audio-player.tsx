@@ -3,6 +3,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { FolderIcon, PauseIcon, PlayIcon } from '../../ui/icons.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { DetailsButton } from '../details-button.tsx'
 import { BARS, placeholderPeaks, realPeaks } from './audio-levels.ts'
@@ -149,11 +150,7 @@ export function AudioPlayer({ source, label = 'Voice message', transcript }: Aud
         )}
       </div>
       {reading && <p className="mt-2 whitespace-pre-wrap break-words italic leading-normal">“{transcript}”</p>}
-      {error && (
-        <p role="alert" className="mt-2 text-bad leading-normal">
-          {error}
-        </p>
-      )}
+      <Failure className="mt-2">{error}</Failure>
       {address && (
         // biome-ignore lint/a11y/useMediaCaption: what it says is told beside it, where it is known
         <audio

@@ -3,7 +3,7 @@ import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { ArrowDownIcon } from '../../ui/icons.tsx'
-import { Spinner } from '../../ui/states/spinner.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { type TranscriptLook, TranscriptLookProvider } from '../messages/message-look.ts'
 import { openChat, openRows } from '../open-chat.ts'
 import { PatientStretches, PatientStretchesContext } from './patient-stretches.ts'
@@ -39,11 +39,7 @@ export function Transcript() {
       >
         {filled ? (
           <div ref={content} className="mx-auto max-w-column">
-            {loadingFirst && (
-              <div role="status" aria-label="Loading messages" className="grid place-items-center py-10 text-quiet">
-                <Spinner size={20} />
-              </div>
-            )}
+            {loadingFirst && <Loading label="Loading messages" />}
             {loaded && hasMore && (
               <div className="flex justify-center pb-2">
                 <Button small look="plain" busy={loading} onClick={loadEarlier}>

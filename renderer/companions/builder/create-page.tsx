@@ -2,6 +2,7 @@ import { COMPANION_PERSONAL, COMPANION_TECHNICAL } from '../../../bridge/compani
 import { Button } from '../../ui/button.tsx'
 import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { TextArea } from '../../ui/forms/field.tsx'
+import { Note } from '../../ui/layout/prose.tsx'
 import { LettaDefaultReference } from '../letta-default-reference.tsx'
 import { PromptText } from '../prompt-text.tsx'
 import { StartingModel } from '../starting-model.tsx'
@@ -88,10 +89,10 @@ function PersonalPrompt({ value, onChange }: { value: string; onChange: (persona
           Put back Tallowmere's wording
         </Button>
       )}
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         This custom prompt is not automatically upgraded by Letta. Technical updates require review and consent; your
         personal wording is preserved.
-      </p>
+      </Note>
       <div className="flex flex-col gap-1.5">
         <span className="font-medium">{READ_ONLY}</span>
         <PromptText label={READ_ONLY}>{COMPANION_TECHNICAL}</PromptText>

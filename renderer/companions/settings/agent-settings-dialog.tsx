@@ -32,7 +32,11 @@ function AgentSettingsBody({ agentId, backendEpoch }: { agentId: string; backend
   const { value: agent, error } = useFirstRead(agentId, bridge.getAgent)
   return (
     <>
-      {agent && <AgentForm initial={agent} backendEpoch={backendEpoch} />}
+      {agent && (
+        <div className="flex flex-col gap-8">
+          <AgentForm initial={agent} backendEpoch={backendEpoch} />
+        </div>
+      )}
       {!agent && !error && <Loading />}
       <Failure>{error}</Failure>
     </>

@@ -1,5 +1,6 @@
 import { useEffect, useId, useState } from 'react'
 import { Chip } from '../../ui/chip.tsx'
+import { Note } from '../../ui/layout/prose.tsx'
 
 const CONTEXT_PRESETS = [16_000, 32_000, 64_000, 128_000, 200_000, 272_000, 400_000, 1_000_000]
 const LEAST = 4000
@@ -36,11 +37,11 @@ export function ContextWindowField({ value, max, onChange }: ContextWindowFieldP
           back.
         </p>
       )}
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         How much of the conversation the agent holds at once{value !== null && ` (now ${formatTokens(value)} tokens)`}.
         Bigger remembers more of the chat directly but costs more and is slower; smaller compacts older messages sooner.
         Nothing is lost: the agent can still look up earlier messages.
-      </p>
+      </Note>
     </fieldset>
   )
 }

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
+import { FormButtons } from '../../ui/forms/form-sheet.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
@@ -55,14 +56,14 @@ function ConfirmDeletion({ name, onCancel }: { name: string; onCancel: () => voi
         onChange={event => setTyped(event.target.value)}
       />
       <Failure>{error}</Failure>
-      <div className="flex justify-end gap-2">
+      <FormButtons>
         <Button look="plain" disabled={busy} onClick={onCancel}>
           Cancel
         </Button>
         <Button type="submit" look="danger" busy={busy} disabled={!canDelete}>
           Delete permanently
         </Button>
-      </div>
+      </FormButtons>
     </form>
   )
 }

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
+import { CardList } from '../../ui/layout/card.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
@@ -40,12 +41,9 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
     >
       {!names && !error && <Loading />}
       {names && names.length > 0 && (
-        <ul aria-label="Secrets" className="rounded-box border border-line bg-card">
+        <CardList aria-label="Secrets">
           {names.map(secret => (
-            <li
-              key={secret}
-              className="flex min-h-11 items-center gap-3 border-line py-1 pr-1.5 pl-3 not-first:border-t"
-            >
+            <li key={secret} className="flex min-h-11 items-center gap-3 py-1 pr-2 pl-4">
               <span className="min-w-0 flex-1 truncate font-mono text-sm">{secret}</span>
               <span aria-hidden className="text-hint">
                 ••••••
@@ -62,7 +60,7 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
               </Button>
             </li>
           ))}
-        </ul>
+        </CardList>
       )}
       <form onSubmit={add} className="flex items-start gap-2">
         <Field

@@ -1,8 +1,10 @@
 // Adds any tool server: a web address, a program, or pasted JSON.
+
 import { useState } from 'react'
 import type { ConnectorTool } from '../../../bridge/requests/connectors.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { counted } from '../../ui/counted.ts'
 import { Choice } from '../../ui/forms/choice.tsx'
 import { useWork } from '../../ui/use-work.ts'
 import { addOrNothing } from '../add-or-nothing.ts'
@@ -23,7 +25,7 @@ const KINDS = [
 ]
 
 function testSummary(tools: ConnectorTool[]): string {
-  const count = `Connected. ${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`
+  const count = `Connected. ${counted(tools.length, 'tool')}`
   const names = tools.slice(0, NAMED_TOOLS).map(({ name }) => name)
   return tools.length === 0 ? count : `${count}: ${names.join(', ')}${tools.length > NAMED_TOOLS ? '…' : ''}`
 }

@@ -1,9 +1,11 @@
 // Gives a companion a voice: by a sign-in to ElevenLabs' server, or with a key for its program.
+
 import { useState } from 'react'
 import { buildValues } from '../../../bridge/build-values.ts'
 import type { ConnectorInput } from '../../../bridge/requests/connectors.ts'
 import { UV_INSTALL_PAGE } from '../../../bridge/services/uv-page.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
+import { counted } from '../../ui/counted.ts'
 import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
@@ -49,7 +51,7 @@ export function ElevenLabsSetup({ agentId, onDone, onCancel }: FormProps) {
     // The check is what starts the program, so the word about its download stands for as long as that takes.
     setStatus(way === 'key' ? 'Starting it (the first time downloads it, so give it a minute)…' : 'Checking it works…')
     const { length } = await bridge.testConnector(id)
-    setStatus(`Connected: ${length} ${length === 1 ? 'tool' : 'tools'}.`)
+    setStatus(`Connected: ${counted(length, 'tool')}.`)
   }
 
   function connect(): void {

@@ -1,5 +1,6 @@
 import type { ImageConnectStatus } from '../../../bridge/requests/images.ts'
 import { Button } from '../../ui/button.tsx'
+import { ChatIcon } from '../../ui/icons.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { EngineSection } from './engine-section.tsx'
 import { SetupProgress } from './setup-progress.tsx'
@@ -33,7 +34,7 @@ interface ChatGptSectionProps {
 export function ChatGptSection({ codex, phase, onStart, onCancel }: ChatGptSectionProps) {
   const busy = phase.at === 'starting' || phase.at === 'running'
   return (
-    <EngineSection name="ChatGPT" maker="OpenAI" line={statusLine(codex)} isReady={isConnected(codex) && !busy}>
+    <EngineSection name="ChatGPT" icon={<ChatIcon />} line={statusLine(codex)} isReady={isConnected(codex) && !busy}>
       {codex?.supported === false && (
         <p className="text-quiet">
           OpenAI doesn't publish its image app for this computer, so Tallowmere can't install it here. Grok below can

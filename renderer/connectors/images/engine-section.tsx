@@ -1,20 +1,19 @@
 import type { ReactNode } from 'react'
 import { CheckIcon } from '../../ui/icons.tsx'
-import { brandFor } from '../../ui/pictures/brand-for.ts'
-import { BrandLogo } from '../../ui/pictures/brand-logo.tsx'
+import { Emblem } from '../../ui/pictures/emblem.tsx'
 
 interface EngineSectionProps {
   name: string
-  maker: string
+  icon: ReactNode
   /** How far it is set up. */
   line: string
   isReady: boolean
   children: ReactNode
 }
 
-export const EngineSection = ({ name, maker, line, isReady, children }: EngineSectionProps) => (
+export const EngineSection = ({ name, icon, line, isReady, children }: EngineSectionProps) => (
   <section aria-label={name} className="flex gap-3">
-    <BrandLogo brand={brandFor(name, maker)} label={name} px={28} />
+    <Emblem px={28}>{icon}</Emblem>
     <div className="flex min-w-0 flex-1 flex-col items-start gap-2">
       <div className="flex w-full items-center gap-3">
         <div className="min-w-0 flex-1 leading-snug">

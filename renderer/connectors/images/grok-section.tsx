@@ -1,5 +1,6 @@
 import type { ImageConnectStatus } from '../../../bridge/requests/images.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
+import { TerminalIcon } from '../../ui/icons.tsx'
 import { EngineSection } from './engine-section.tsx'
 
 type Grok = ImageConnectStatus['grok'] | undefined
@@ -11,7 +12,7 @@ function statusLine(grok: Grok): string {
 }
 
 export const GrokSection = ({ grok }: { grok: Grok }) => (
-  <EngineSection name="Grok" maker="xAI" line={statusLine(grok)} isReady={grok?.signedIn === true}>
+  <EngineSection name="Grok" icon={<TerminalIcon />} line={statusLine(grok)} isReady={grok?.signedIn === true}>
     {grok && !grok.signedIn && (
       <div>
         <p className="text-quiet">

@@ -3,9 +3,12 @@ import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { CardList } from '../../ui/layout/card.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { relativeTime } from '../../ui/relative-time.ts'
-import { Spinner } from '../../ui/states/spinner.tsx'
+import { EmptyList } from '../../ui/states/empty-state.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 
 interface ArchivedChatsProps {
   agentId: string
@@ -59,16 +62,12 @@ export function ArchivedChatsDialog({ agentId, onClose }: ArchivedChatsProps) {
       title="Archived chats"
       description="Archived chats keep their messages. Restore one to bring it back to the list."
     >
-      {error && (
-        <p role="alert" className="mb-3 text-bad">
-          {error}
-        </p>
-      )}
-      {!chats && !error && <Spinner className="mx-auto my-6 text-quiet" />}
-      {chats?.length === 0 && <p className="py-6 text-center text-quiet">Nothing archived yet.</p>}
-      <ul className="flex flex-col">
+      <Failure className="mb-3">{error}</Failure>
+      {!chats && !error && <Loading />}
+      {chats?.length === 0 && <EmptyList>Nothing archived yet.</EmptyList>}
+      <CardList>
         {chats?.map(({ id, title, updatedAt }) => (
-          <li key={id} className="flex items-center gap-2 border-line border-t py-2.5 first:border-t-0">
+          <li key={id} className="flex items-center gap-2 px-4 py-2.5">
             <div className="min-w-0 flex-1">
               <div className="truncate">{title || 'Untitled chat'}</div>
               <div className="text-quiet text-sm">{relativeTime(updatedAt) || '—'}</div>
@@ -81,7 +80,7 @@ export function ArchivedChatsDialog({ agentId, onClose }: ArchivedChatsProps) {
             </Button>
           </li>
         ))}
-      </ul>
+      </CardList>
     </Dialog>
   )
 }

@@ -1,4 +1,5 @@
 import { useAppStore } from '../../store/use-app-store.tsx'
+import { Dot } from '../../ui/states/dot.tsx'
 
 /** Says that no bot answers, wherever the person is but on the screen that says it better. */
 export function ChannelServiceNotice() {
@@ -14,7 +15,7 @@ export function ChannelServiceNotice() {
       className="mx-2.5 mb-2 flex shrink-0 min-h-[34px] items-center gap-2.5 rounded-control px-2 text-left text-bad transition-colors hover:bg-hover"
     >
       <span className="grid w-4 place-items-center">
-        <span className="size-[7px] rounded-full bg-bad" />
+        <Dot tone="bad" />
       </span>
       {service.state === 'blocked' ? 'Channels need attention' : 'Channels off · retrying'}
     </button>

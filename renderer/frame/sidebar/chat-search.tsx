@@ -2,6 +2,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { messageOf } from '../../../bridge/message-of.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 
 interface ChatSearchProps {
@@ -63,11 +64,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
         />
         {busy && <Spinner size={14} className="absolute top-[9px] right-2 text-quiet" />}
       </div>
-      {error && (
-        <p role="alert" className="px-2 text-bad text-sm">
-          {error}
-        </p>
-      )}
+      <Failure className="px-2 text-sm">{error}</Failure>
       {hits && (
         <section
           aria-label="Message search results"

@@ -1,5 +1,6 @@
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Dot } from '../../ui/states/dot.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 
 /** Whether the window reaches the companions, and where they live. */
@@ -10,7 +11,7 @@ export function ConnectionBadge() {
   return (
     <div role="status" className="flex min-w-0 flex-1 items-center gap-2 text-quiet text-sm">
       <span className="grid size-3.5 shrink-0 place-items-center">
-        {ready ? <span className="size-[7px] rounded-full bg-good" /> : <Spinner size={14} />}
+        {ready ? <Dot tone="good" /> : <Spinner size={14} />}
       </span>
       <span className="truncate" title={ready ? connection.detail : undefined}>
         {ready ? connection.detail : 'Connecting'}
@@ -25,7 +26,7 @@ function ConnectionProblem({ error }: { error: string }) {
   return (
     <div role="status" className="flex min-w-0 flex-1 flex-col gap-1.5 py-1.5 text-sm">
       <div className="flex items-center gap-2 font-medium" title={error}>
-        <span className="size-[7px] shrink-0 rounded-full bg-bad" />
+        <Dot tone="bad" />
         Not connected
       </div>
       {error && <p className="line-clamp-3 break-words text-quiet">{error}</p>}

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useInstallUpdate } from '../../settings/install-update.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 
 /** An update that waits for a restart, until the person puts that version off. */
 export function UpdateBanner() {
@@ -48,11 +49,7 @@ function Offer({ version, notes, onLater }: { version: string; notes: string | n
           Later
         </Button>
       </div>
-      {error && (
-        <p role="alert" className="text-bad leading-normal">
-          {error}
-        </p>
-      )}
+      <Failure>{error}</Failure>
     </section>
   )
 }

@@ -3,6 +3,7 @@ import { MDContent } from '../../chat/markdown/md-content.tsx'
 import { Button } from '../../ui/button.tsx'
 import { HistoryIcon } from '../../ui/icons.tsx'
 import { EmptyPane, EmptyState } from '../../ui/states/empty-state.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { WholeText } from '../history-import/whole-text.tsx'
@@ -148,11 +149,7 @@ function Footer({ session }: PaneProps) {
   return (
     <footer className="flex shrink-0 items-center gap-2 border-line border-t px-5 py-3">
       <div className="mr-2 max-h-40 min-w-0 flex-1 overflow-y-auto text-sm leading-normal">
-        {error && (
-          <p role="alert" className="wrap-anywhere whitespace-pre-line text-bad">
-            {error}
-          </p>
-        )}
+        <Failure className="whitespace-pre-line">{error}</Failure>
         {hint && <p className="text-quiet">{hint}</p>}
       </div>
       {isEditing && (

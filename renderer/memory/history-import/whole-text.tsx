@@ -3,7 +3,7 @@ import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
-import { Spinner } from '../../ui/states/spinner.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 
 const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?(?<=\n)---[ \t]*(?:\r?\n|$)+/
 
@@ -33,6 +33,6 @@ export function WholeText({ file, children }: { file: MemoryFile; children: (tex
   }, [bridge, agentId, file])
 
   if (!file.excerpt) return children(file.content)
-  if (read?.path !== file.path) return <Spinner className="text-quiet" />
+  if (read?.path !== file.path) return <Loading />
   return read.text === undefined ? <Failure>{read.failure}</Failure> : children(read.text)
 }

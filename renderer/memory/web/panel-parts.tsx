@@ -1,9 +1,7 @@
 // What the sidebar's panels have in common.
-import type { ReactNode } from 'react'
 
-export const Eyebrow = ({ children }: { children: ReactNode }) => (
-  <p className="font-semibold text-[0.72rem] text-accent uppercase tracking-[0.08em]">{children}</p>
-)
+import type { ReactNode } from 'react'
+import { Eyebrow } from '../../ui/layout/prose.tsx'
 
 interface PanelHeadingProps {
   eyebrow: string
@@ -14,7 +12,7 @@ interface PanelHeadingProps {
 export const PanelHeading = ({ eyebrow, title, children }: PanelHeadingProps) => (
   <header className="flex flex-col gap-1">
     <Eyebrow>{eyebrow}</Eyebrow>
-    <h3 className="wrap-anywhere font-semibold text-xl leading-tight">{title}</h3>
+    <h3 className="wrap-anywhere font-semibold text-lg leading-tight">{title}</h3>
     <div className="wrap-anywhere flex flex-col gap-1 text-quiet">{children}</div>
   </header>
 )

@@ -10,6 +10,7 @@ import { Disclosure } from '../../ui/disclosure.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { CardList } from '../../ui/layout/card.tsx'
+import { Note } from '../../ui/layout/prose.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
@@ -69,9 +70,9 @@ export function Subscriptions({ onChanged }: { onChanged: () => void }) {
               <li key={id} aria-label={name} className="flex items-center gap-2 px-4 py-3">
                 <div className="wrap-anywhere min-w-0 flex-1">
                   <p className="font-medium">{name}</p>
-                  <p className="text-quiet text-sm leading-normal">
+                  <Note>
                     <span className={status === 'error' ? 'text-bad' : ''}>{statusLine(subscription)}</span> · {host}
-                  </p>
+                  </Note>
                 </div>
                 <Button
                   small

@@ -4,6 +4,7 @@ import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
 import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
+import { Note } from '../../ui/layout/prose.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
 import { useWork } from '../../ui/use-work.ts'
@@ -59,10 +60,10 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
         <h2 className="font-semibold text-lg">{heading}</h2>
         <LaterActions current="schedules" />
       </div>
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         Saving authorizes a model turn at these times using the instructions and destination below. This schedule is
         stored on {place.toLowerCase()}. Your companion's model may use credits.
-      </p>
+      </Note>
       {heartbeat && (
         <p className="leading-normal">
           At the times you choose, your agent gets a quiet nudge to check in: look at its memory and recent chats, and

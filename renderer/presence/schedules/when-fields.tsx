@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import { localZone } from '../../../bridge/calendar-time.ts'
 import { Field, Select } from '../../ui/forms/field.tsx'
+import { Note } from '../../ui/layout/prose.tsx'
 import { TimezoneSelect, ZonedDateTime } from '../planning/zone-fields.tsx'
 import { clockTime, DAYS, describeCron } from './schedule-timing.ts'
 import { timingError, timingFields, type When } from './schedule-when.ts'
@@ -112,17 +113,17 @@ export function WhenFields({ when, onChange, remote }: WhenFieldsProps) {
           </div>
         </fieldset>
       )}
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         {kind === 'once'
           ? `This date and time is interpreted in ${zone} and saved as an explicit instant.`
           : `Recurring times use ${clock}; named-timezone recurrence is not supported by the current scheduler.`}{' '}
         A schedule starts an agent turn, not a timed work session; it does not enforce an end time.
-      </p>
+      </Note>
       {kind === 'custom' && (
-        <p className="text-quiet text-sm leading-normal">
+        <Note>
           Five fields: minute hour day-of-month month day-of-week. Example: 15 16 * * * starts daily at 16:15. Use Every
           day for a clock time. The runtime validates advanced cron rules when you save.
-        </p>
+        </Note>
       )}
       {error && (
         <p id={errorId} role="alert" className="text-bad leading-normal">

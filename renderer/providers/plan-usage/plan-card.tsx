@@ -2,6 +2,7 @@ import type { GptUsageSnapshot, GptUsageView } from '../../../bridge/records/pla
 import { Button } from '../../ui/button.tsx'
 import { Chevron } from '../../ui/disclosure.tsx'
 import { CheckIcon, ClockIcon, RefreshIcon } from '../../ui/icons.tsx'
+import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { catchFocus } from '../../ui/take-focus.ts'
@@ -80,9 +81,7 @@ const Header = ({ view: { usage, source }, state: { busy, spending, refresh } }:
     <div className="min-w-0 flex-1">
       <div className="flex items-center gap-2">
         <h3 className="font-medium text-base">Plan usage</h3>
-        {usage?.planType && (
-          <span className="rounded-full border border-line px-2 text-quiet text-xs leading-5">{usage.planType}</span>
-        )}
+        {usage?.planType && <Badge>{usage.planType}</Badge>}
       </div>
       <p className="text-quiet">
         {source.providerName} · {source.where}

@@ -1,12 +1,12 @@
 import { Button } from '../../ui/button.tsx'
+import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
-import { Spinner } from '../../ui/states/spinner.tsx'
 import type { UsageState } from './use-gpt-usage.ts'
 
 /** Stands in until there is a view. */
 export function GptUsagePending({ state }: { state: UsageState }) {
   if (state.view) return null
-  if (state.busy) return <Spinner role="img" aria-hidden={false} aria-label="Reading usage" className="text-quiet" />
+  if (state.busy) return <Loading label="Reading usage" />
   return state.error && <UsageFailure message={state.error} state={state} />
 }
 

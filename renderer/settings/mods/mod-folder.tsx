@@ -1,6 +1,8 @@
 import type { ModFile, ModFolderView, ModPackage } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
+import { CardList } from '../../ui/layout/card.tsx'
 import { Section } from '../../ui/layout/section.tsx'
+import { EmptyList } from '../../ui/states/empty-state.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { ruleText, sizeText, whenText } from './mod-wording.ts'
 
@@ -28,13 +30,13 @@ export function ModFolder({ title, folder, busy, onShow, onAdd }: ModFolderProps
       </div>
       {note && <p className="text-quiet">{note}</p>}
       <Failure>{packagesProblem}</Failure>
-      {inspectable && files.length === 0 && <p className="text-quiet">No mod files here.</p>}
+      {inspectable && files.length === 0 && <EmptyList>No mod files here.</EmptyList>}
       {inspectable && files.length > 0 && (
-        <ul className="flex flex-col divide-y divide-line rounded-box border border-line">
+        <CardList>
           {files.map(file => (
             <FileRow key={file.path} file={file} busy={busy} onShow={() => onShow(folder.scope, file.name)} />
           ))}
-        </ul>
+        </CardList>
       )}
       {inspectable && packages.length > 0 && <Packages packages={packages} />}
       {onAdd && (
@@ -47,7 +49,7 @@ export function ModFolder({ title, folder, busy, onShow, onAdd }: ModFolderProps
 }
 
 const FileRow = ({ file, busy, onShow }: { file: ModFile; busy: boolean; onShow: () => void }) => (
-  <li className="flex min-h-11 items-center gap-3 px-3 py-2">
+  <li className="flex min-h-11 items-center gap-3 px-4 py-2">
     <div className="min-w-0 flex-1">
       <p className="break-all font-mono text-sm">{file.name}</p>
       <p className="text-quiet text-sm">

@@ -1,7 +1,8 @@
 import type { ModDiagnostics, ModsOverview } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
+import { counted } from '../../ui/counted.ts'
 import { Section } from '../../ui/layout/section.tsx'
-import { countText, whenText } from './mod-wording.ts'
+import { whenText } from './mod-wording.ts'
 
 interface AdvertisedCommandsProps {
   overview: ModsOverview
@@ -68,9 +69,9 @@ export const RecordedProblems = ({ report }: { report: ModDiagnostics }) => (
   <Section title="Problems the runtime recorded">
     <p className="break-all font-mono text-sm">{report.path}</p>
     <p className="text-quiet">
-      Written {whenText(report.generatedAt)} · {countText(report.errors, 'error')},{' '}
-      {countText(report.warnings, 'warning')}. A mod that loaded cleanly leaves nothing here, and this file doesn't
-      cover every companion, so it isn't a list of what's loaded.
+      Written {whenText(report.generatedAt)} · {counted(report.errors, 'error')}, {counted(report.warnings, 'warning')}.
+      A mod that loaded cleanly leaves nothing here, and this file doesn't cover every companion, so it isn't a list of
+      what's loaded.
     </p>
     <ul className="flex flex-col divide-y divide-line">
       {report.entries.map((problem, index) => (

@@ -10,5 +10,3 @@ export const ruleText: Record<string, string> = {
 export const sizeText = (bytes: number) => (bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`)
 
 export const whenText = (ms: number) => (ms > 0 ? new Date(ms).toLocaleString() : 'unknown')
-
-export const countText = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`

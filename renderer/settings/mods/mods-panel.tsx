@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { ModsOverview } from '../../../bridge/requests/mods.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Lead } from '../../ui/layout/prose.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
@@ -24,10 +25,10 @@ function CompanionMods({ agentId }: { agentId: string | null }) {
   return (
     <>
       <Working busy={busy} />
-      <p className="text-quiet leading-normal">
+      <Lead>
         Mods are Verur Uzaz's own extensions: small files the runtime loads, which can add tools, slash commands, hooks
         into replies, and permission checks. Tallowmere reads them here and shows them; only the runtime runs them.
-      </p>
+      </Lead>
       <InlineNotice kind="warning">
         <strong className="font-semibold">A mod is fully trusted code.</strong> When the runtime loads one it runs that
         file with the same access the runtime itself has: your files, your network, your programs. There is no sandbox
@@ -107,11 +108,11 @@ function Overview({ overview, mods, agentId }: OverviewProps) {
       {agent ? (
         <ModFolder title="This companion" folder={agent} busy={busy} onShow={mods.showSource} />
       ) : (
-        <p className="text-quiet leading-normal">
+        <Lead>
           {agentId
             ? 'This companion has no mods folder. One appears when its memory is live and a mods folder exists in it.'
             : 'Open a companion to see the mods that belong to it.'}
-        </p>
+        </Lead>
       )}
       <AdvertisedCommands overview={overview} busy={busy} onReload={mods.reload} />
       <Capabilities capabilities={overview.capabilities} />

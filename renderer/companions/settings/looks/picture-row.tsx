@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import { Button } from '../../../ui/button.tsx'
+import { Note } from '../../../ui/layout/prose.tsx'
 
 interface PictureRowProps {
   label: string
@@ -19,7 +20,7 @@ export function PictureRow({ label, hint, preview, hasPicture, busy, onPick, onC
       {preview}
       <div className="min-w-48 flex-1">
         <div className="font-medium">{label}</div>
-        <p className="text-quiet text-sm leading-normal">{hint}</p>
+        <Note>{hint}</Note>
       </div>
       <input
         ref={chooser}

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { Chip } from '../../../ui/chip.tsx'
+import { Note } from '../../../ui/layout/prose.tsx'
 
 const SWATCHES = ['#8b5cf6', '#ec4899', '#e11d48', '#f59e0b', '#10b981', '#3b82f6', '#f97316', '#64748b']
 /** Where the colour chooser begins while there is no colour. */
@@ -15,9 +16,7 @@ export const ThemeColour = ({ name, accent, onChange }: ThemeColourProps) => (
   <div className="flex flex-col gap-2.5">
     <div>
       <div className="font-medium">Theme colour</div>
-      <p className="text-quiet text-sm leading-normal">
-        The whole app takes on {name}'s colour while you're with them.
-      </p>
+      <Note>The whole app takes on {name}'s colour while you're with them.</Note>
     </div>
     <div className="flex flex-wrap items-center gap-x-2.5 gap-y-2">
       <Chip pressed={accent === null} onClick={() => onChange(null)}>

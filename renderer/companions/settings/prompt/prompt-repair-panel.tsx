@@ -4,6 +4,7 @@ import { requestFailure } from '../../../store/request-failure.ts'
 import { useBridge } from '../../../store/use-app-store.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { Checkbox } from '../../../ui/forms/checkbox.tsx'
+import { Note } from '../../../ui/layout/prose.tsx'
 import { Section } from '../../../ui/layout/section.tsx'
 import { Failure } from '../../../ui/states/failure.tsx'
 import { useIsShown } from '../../../ui/use-is-shown.ts'
@@ -86,12 +87,12 @@ function Upgrade({ agentId, system, proposal, blocked, ...host }: UpgradeProps) 
       </p>
       <Prompt title="Current full prompt (will be backed up)">{system}</Prompt>
       <Prompt title="Proposed full Companion prompt">{proposal}</Prompt>
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         The old prompt is backed up in this agent’s private authored memory: a new folder index for v2, or a reference
         file for v1. Large prompts use ordered archive parts with exact reconstruction instructions and an integrity
         hash in that index. No shared memory is used. Keep this agent idle and stop other clients. These steps are not
         atomic; a failed upgrade may leave a backup. Memory limits can block the upgrade before the prompt changes.
-      </p>
+      </Note>
       <Checkbox
         label="I reviewed both prompts, paused this agent on other devices, and approve this technical update"
         checked={confirmed}

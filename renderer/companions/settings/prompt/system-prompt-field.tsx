@@ -5,6 +5,7 @@ import {
   replaceCompanionPersonal,
 } from '../../../../bridge/companion-prompt.ts'
 import { TextArea } from '../../../ui/forms/field.tsx'
+import { Note } from '../../../ui/layout/prose.tsx'
 import { InlineNotice } from '../../../ui/states/notice.tsx'
 import { takeFocus } from '../../../ui/take-focus.ts'
 import { TextLink } from '../../../ui/text-link.tsx'
@@ -49,10 +50,10 @@ function CompanionPrompt({ value, saved, parts, disabled, onChange }: CompanionP
         <span className="font-medium">System prompt, technical part (read-only)</span>
         <PromptText label="System prompt, technical part">{parts.technical}</PromptText>
       </div>
-      <p className="text-quiet text-sm leading-normal">
+      <Note>
         Saving personal edits preserves the stored technical text exactly. Technical upgrades require the separate
         preview, backup and confirmation workflow when offered; they never happen on Save.
-      </p>
+      </Note>
     </div>
   )
 }
@@ -80,10 +81,10 @@ function PlainPrompt({ value, disabled, onChange }: SystemPromptFieldProps) {
             ? 'Letta-managed default. No custom override is stored; this does not mean the agent has no instructions.'
             : `Stored custom base${value === '' ? ' (empty)' : ''}.`}
         </p>
-        <p className="text-quiet text-sm leading-normal">
+        <Note>
           This is the stored base, not the full runtime prompt with compiled memory and tools. Companion keeps its
           personal foundation here; persona, human and relationship memory remain separate.
-        </p>
+        </Note>
       </div>
       {value === null && <LettaDefaultReference />}
       {isUnlocked ? (

@@ -1,4 +1,5 @@
 // The buttons that name files and regions. Of thousands of files few are ever named, so each is made when first wanted.
+import { counted } from '../../../ui/counted.ts'
 import { categoryName, contextLabel, isSkill, memoryLabel } from '../../graph/memory-names.ts'
 import type { CosmosRegion, PlacedMemoryNode } from '../layout/cosmos-layout.ts'
 import type { CosmosTheme } from '../scene/cosmos-theme.ts'
@@ -73,7 +74,7 @@ export class NameLabels {
     const label = new Label(this.#layer, 'memory-cosmos-region')
     const { button } = label
     const count = document.createElement('small')
-    count.textContent = `${length} ${length === 1 ? 'memory' : 'memories'} · explore region`
+    count.textContent = `${counted(length, 'memory', 'memories')} · explore region`
     button.append(categoryName(name), ' ', count)
     button.onclick = () => category(name)
     button.onpointerenter = button.onfocus = () => hoverCategory(name)

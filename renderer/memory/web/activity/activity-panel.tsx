@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
 import { counted } from '../../../ui/counted.ts'
+import { Dot } from '../../../ui/states/dot.tsx'
 import { Failure } from '../../../ui/states/failure.tsx'
 import { Loading } from '../../../ui/states/loading.tsx'
 import { TextLink } from '../../../ui/text-link.tsx'
@@ -80,7 +81,7 @@ function CommitRow({ activity, commit }: { activity: Activity; commit: MemoryCom
               ☾
             </span>
           ) : (
-            <span className={`size-1.5 rounded-full ${open ? 'bg-accent' : 'bg-line-hover'}`} />
+            <Dot tone={open ? 'accent' : 'neutral'} />
           )}
         </span>{' '}
         <span className="min-w-0">

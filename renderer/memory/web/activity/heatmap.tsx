@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
+import { counted } from '../../../ui/counted.ts'
 import { buildHeatmap, type HeatmapDay } from './heatmap-grid.ts'
 
 const HEATMAP_WEEKS = 26
@@ -10,7 +11,7 @@ const BAND = 14
 const WEEKDAYS = { Mon: 0, Wed: 2, Fri: 4 }
 const LEVEL_FILL = [0, 30, 55, 80, 100].map(share => `color-mix(in oklab, var(--accent) ${share}%, var(--border))`)
 
-const changes = (count: number) => `${count} ${count === 1 ? 'change' : 'changes'}`
+const changes = (count: number) => counted(count, 'change')
 
 interface HeatmapProps {
   commits: MemoryCommit[]
