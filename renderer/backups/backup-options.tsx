@@ -35,28 +35,29 @@ export function BackupOptions({ settings, busy, act }: OptionsProps) {
           onChange={daily => save('daily', { daily })}
         />
         {settings.daily && (
-          <div className="flex flex-wrap items-center gap-2 pb-4 pl-4">
+          <div className="flex flex-wrap items-center gap-2 pb-3">
             at
             <SettledField
               type="time"
               label="Daily backup time"
-              className="w-32"
               stored={settings.dailyAt}
               disabled={disabled}
               onSettled={async dailyAt => dailyAt && (await save('time', { dailyAt }))}
             />
-            <span className="ml-2">keep</span>
-            <SettledField
-              type="number"
-              label="Days of backups to keep"
-              min={1}
-              max={3650}
-              className="w-24"
-              stored={String(settings.keepDays)}
-              disabled={disabled}
-              onSettled={typed => save('keep', { keepDays: daysToKeep(typed) })}
-            />
-            days of backups
+            <span className="flex items-center gap-2">
+              keep
+              <SettledField
+                type="number"
+                label="Days of backups to keep"
+                min={1}
+                max={3650}
+                className="w-24"
+                stored={String(settings.keepDays)}
+                disabled={disabled}
+                onSettled={typed => save('keep', { keepDays: daysToKeep(typed) })}
+              />
+              days of backups
+            </span>
           </div>
         )}
       </div>

@@ -47,8 +47,8 @@ export function BackupSettings() {
       </Lead>
       <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
       {settings.ready && !recoveryCode && (
-        <div className="flex items-center gap-4">
-          <p className="flex-1 text-quiet text-sm leading-normal">
+        <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+          <p className="grow basis-80 text-quiet text-sm leading-normal">
             Lost the recovery code? This computer still has the key, so it can make a new one. The old code stops
             working; your backups stay as they are.
           </p>

@@ -18,18 +18,20 @@ interface KeptBackupProps {
 
 export const KeptBackup = ({ backup, result, isChecking, disabled, onCheck, onPreview }: KeptBackupProps) => (
   <li className="py-2 text-sm">
-    <div className="flex flex-wrap items-center gap-x-3">
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
       <time dateTime={backup.at} className="font-medium">
         {messageTime(backup.at)}
       </time>
       <span className="text-quiet">{`${(backup.counts.messages ?? 0).toLocaleString()} messages · ${bytes(backup.bytes)}`}</span>
       {backup.omissions.some(isFailedCheckNote) && <span className="text-bad">didn't pass its check</span>}
-      <Button small look="plain" className="ml-auto" disabled={disabled} onClick={onCheck}>
-        <span className="text-accent">{isChecking ? 'Checking…' : 'Check'}</span>
-      </Button>
-      <Button small look="plain" className="-ml-2" disabled={disabled} onClick={onPreview}>
-        <span className="text-accent">Preview recovery</span>
-      </Button>
+      <div className="ml-auto flex gap-2">
+        <Button small look="plain" disabled={disabled} onClick={onCheck}>
+          {isChecking ? 'Checking…' : 'Check'}
+        </Button>
+        <Button small disabled={disabled} onClick={onPreview}>
+          Preview recovery
+        </Button>
+      </div>
     </div>
     <FoldedNotes lines={backup.omissions} />
     {result && <CheckResult {...result} />}

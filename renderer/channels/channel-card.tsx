@@ -9,6 +9,7 @@ import { Chevron } from '../ui/disclosure.tsx'
 import { CARD } from '../ui/layout/card.tsx'
 import { brandFor } from '../ui/pictures/brand-for.ts'
 import { BrandLogo } from '../ui/pictures/brand-logo.tsx'
+import { dateAndTime } from '../ui/relative-time.ts'
 import { Badge } from '../ui/states/badge.tsx'
 import { Dot } from '../ui/states/dot.tsx'
 import { Failure } from '../ui/states/failure.tsx'
@@ -111,7 +112,7 @@ const ConnectedElsewhere = ({ lastMessage, onSetUp }: { lastMessage: string; onS
   <div className="flex flex-wrap items-center gap-2">
     <Dot tone="good" />
     <span>Connected somewhere else</span>
-    <span title={new Date(lastMessage).toLocaleString()} className="flex-1 text-quiet text-sm">
+    <span title={dateAndTime(lastMessage)} className="flex-1 text-quiet text-sm">
       last message {timeAgo(lastMessage)}
     </span>
     <TextLink onClick={onSetUp}>Set up here instead</TextLink>

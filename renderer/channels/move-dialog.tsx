@@ -41,7 +41,9 @@ export function MoveDialog({ bot, card, onClose }: { bot: ChannelAccount; card: 
   }
   const actions = (
     <>
-      <Button onClick={onClose}>Cancel</Button>
+      <Button look="plain" onClick={onClose}>
+        Cancel
+      </Button>
       <Button look="first" disabled={!preview} onClick={() => preview && move(preview)}>
         Move
       </Button>

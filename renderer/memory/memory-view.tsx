@@ -3,6 +3,7 @@ import { Tabs } from '@base-ui/react/tabs'
 import { useEffect, useState } from 'react'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { SEGMENTS } from '../ui/forms/choice.tsx'
 import { BackToChat } from '../ui/layout/back-to-chat.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { Dialog } from '../ui/overlays/dialog.tsx'
@@ -55,13 +56,9 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
     >
       <ScreenHeader back={<BackToChat onNavigate={session.leave} />} title={name ? `${name}'s memory` : 'Memory'}>
         <div ref={setHeaderPlace} />
-        <Tabs.List aria-label="Memory view" className="flex shrink-0 gap-0.5 rounded-box bg-well p-0.5">
+        <Tabs.List aria-label="Memory view" className={SEGMENTS.row}>
           {Object.entries(TABS).map(([id, label]) => (
-            <Tabs.Tab
-              key={id}
-              value={id}
-              className="h-7 rounded-[8px] px-3.5 font-medium text-quiet text-sm transition-colors hover:text-ink data-[active]:bg-card data-[active]:text-ink data-[active]:shadow-sm"
-            >
+            <Tabs.Tab key={id} value={id} className={SEGMENTS.segment}>
               {label}
             </Tabs.Tab>
           ))}
@@ -120,7 +117,7 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
         width="small"
         actions={
           <>
-            <Button data-autofocus onClick={session.keepEditing}>
+            <Button look="plain" data-autofocus onClick={session.keepEditing}>
               Keep editing
             </Button>
             <Button look="danger" onClick={session.discard}>

@@ -21,3 +21,7 @@ export function messageTime(iso: string | null | undefined, now = new Date()): s
   const day = { weekday: 'short', day: 'numeric', month: 'short', year } as const
   return date.toLocaleString(undefined, { ...day, hour: '2-digit', minute: '2-digit' })
 }
+
+/** A moment in full, for lists and facts. */
+export const dateAndTime = (moment: string | number) =>
+  new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })

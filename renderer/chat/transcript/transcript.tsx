@@ -4,6 +4,7 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { ArrowDownIcon } from '../../ui/icons.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
+import { InlineNotice } from '../../ui/states/notice.tsx'
 import { type TranscriptLook, TranscriptLookProvider } from '../messages/message-look.ts'
 import { openChat, openRows } from '../open-chat.ts'
 import { PatientStretches, PatientStretchesContext } from './patient-stretches.ts'
@@ -79,14 +80,20 @@ function Failure({ text, again }: { text: string; again: boolean }) {
   const activeId = useAppStore(state => state.activeId)
   const loadHistory = useAppStore(state => state.loadHistory)
   return (
-    <div role="alert" className="flex flex-col items-start gap-2 py-2">
-      <p className="whitespace-pre-wrap text-bad leading-normal [overflow-wrap:anywhere]">{text}</p>
-      {again && activeId && (
-        <Button small onClick={() => void loadHistory(activeId)}>
-          Try again
-        </Button>
-      )}
-    </div>
+    <InlineNotice
+      kind="failure"
+      className="my-2"
+      actions={
+        again &&
+        activeId && (
+          <Button small onClick={() => void loadHistory(activeId)}>
+            Try again
+          </Button>
+        )
+      }
+    >
+      <p className="whitespace-pre-wrap">{text}</p>
+    </InlineNotice>
   )
 }
 

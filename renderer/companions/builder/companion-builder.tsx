@@ -36,7 +36,7 @@ export function CompanionBuilder({ onClose, onBack }: { onClose: () => void; onB
   return (
     <div className="flex h-full flex-col">
       <StepBar current={step} onOpen={open} />
-      <div key={step} className="-mx-5 min-h-0 flex-1 overflow-y-auto px-5 py-5 [scrollbar-gutter:stable_both-edges]">
+      <div key={step} className="-mx-5 min-h-0 flex-1 overflow-y-auto px-2.5 py-5 [scrollbar-gutter:stable_both-edges]">
         <Page label={STEPS[place]!.label} className="mx-auto flex max-w-2xl flex-col gap-5">
           {step === 'review' ? (
             <ReviewPage

@@ -33,7 +33,7 @@ export function AllConnectorsSwitch({ list, connectors }: { list: ConnectorList;
   }
 
   return (
-    <div className="ml-auto flex flex-col items-end gap-1 pr-3 text-right text-sm">
+    <div className="flex flex-col gap-1 text-sm empty:hidden">
       {onComputer.length > 1 && (
         <div className="flex items-center gap-2">
           {target !== null && <Spinner size={14} />}

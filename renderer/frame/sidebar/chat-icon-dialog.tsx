@@ -3,6 +3,7 @@ import { validChatIcon } from '../../../bridge/chat/chat-icon.ts'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 
 const SYMBOLS = ['💬', '🌱', '🏡', '✨', '❤️', '📚', '🎨', '🎵', '🌙', '☀️', '🌈', '⭐', '◆', '●', '▲', '✦']
 
@@ -79,11 +80,7 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
           value={text}
           onChange={event => setText(event.target.value)}
         />
-        {failed && (
-          <p role="alert" className="text-bad">
-            Could not save the icon. Try again.
-          </p>
-        )}
+        {failed && <Failure>Could not save the icon. Try again.</Failure>}
       </div>
     </Dialog>
   )

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { messageOf } from '../../../bridge/message-of.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { dateAndTime } from '../../ui/relative-time.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 
@@ -83,7 +84,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
               className="flex w-full flex-col gap-0.5 rounded-control -outline-offset-2 px-2 py-1.5 text-left transition-colors hover:bg-hover"
             >
               <span className="line-clamp-2 break-words">{text}</span>
-              {date && <span className="text-hint text-xs">{dateTime(date)}</span>}
+              {date && <span className="text-hint text-xs">{dateAndTime(date)}</span>}
             </button>
           ))}
         </section>
@@ -91,5 +92,3 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
     </div>
   )
 }
-
-const dateTime = (iso: string) => new Date(iso).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })

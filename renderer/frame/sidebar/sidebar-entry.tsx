@@ -12,7 +12,7 @@ export const SidebarEntry = ({ icon, current, end, children, ...props }: Sidebar
   <button
     type="button"
     aria-current={current ? 'page' : undefined}
-    className={`flex min-h-[34px] w-full shrink-0 items-center gap-2.5 rounded-control -outline-offset-2 px-2 text-left transition-colors disabled:opacity-50 ${current ? 'bg-chosen font-medium' : 'enabled:hover:bg-hover'}`}
+    className={`flex min-h-[34px] w-full short:min-h-7 shrink-0 items-center gap-2.5 rounded-control -outline-offset-2 px-2 text-left transition-colors disabled:opacity-50 ${current ? 'bg-chosen font-medium' : 'enabled:hover:bg-hover'}`}
     {...props}
   >
     <span className={current ? 'text-accent' : 'text-quiet'}>{icon}</span>

@@ -24,29 +24,34 @@ export function Sidebar() {
         <AgentSwitcher />
         <NewAgentButton />
       </div>
-      {/* Where it gets tight, the ways to the screens make room first, then the chats. */}
-      <nav aria-label="Companion" className="flex min-h-9 shrink-[999] flex-col overflow-y-auto px-2.5">
-        <ScreenEntry view="presence" />
-        <SidebarEntry
-          icon={<PlusIcon />}
-          end={isMac ? '⌘N' : 'Ctrl+N'}
-          aria-keyshortcuts={isMac ? 'Meta+N' : 'Control+N'}
-          data-tour="new-chat"
-          disabled={!agentId}
-          onClick={() => openChat(null)}
+      {/* Where it gets tight, the ways to the screens make room first, then the chats. In a short window they scroll as one. */}
+      <div className="contents short:block short:min-h-16 short:flex-1 short:overflow-y-auto short:[scrollbar-gutter:stable]">
+        <nav
+          aria-label="Companion"
+          className="flex min-h-9 shrink-[999] flex-col overflow-y-auto pl-2.5 [scrollbar-gutter:stable] short:overflow-y-visible"
         >
-          New chat
-        </SidebarEntry>
-        <ScreenEntry view="memory" />
-        <div data-tour="tools">
-          <ScreenEntry view="skills" />
-          <ScreenEntry view="schedules" />
-          <ScreenEntry view="calendar" />
+          <ScreenEntry view="presence" />
+          <SidebarEntry
+            icon={<PlusIcon />}
+            end={isMac ? '⌘N' : 'Ctrl+N'}
+            aria-keyshortcuts={isMac ? 'Meta+N' : 'Control+N'}
+            data-tour="new-chat"
+            disabled={!agentId}
+            onClick={() => openChat(null)}
+          >
+            New chat
+          </SidebarEntry>
+          <ScreenEntry view="memory" />
+          <div data-tour="tools">
+            <ScreenEntry view="skills" />
+            <ScreenEntry view="schedules" />
+            <ScreenEntry view="calendar" />
+          </div>
+          <MoreEntries />
+        </nav>
+        <div className="min-h-16 grow basis-44 overflow-y-auto [scrollbar-gutter:stable] short:overflow-y-visible">
+          {agentId && <ChatList key={agentId} agentId={agentId} />}
         </div>
-        <MoreEntries />
-      </nav>
-      <div className="min-h-16 grow basis-44 overflow-y-auto [scrollbar-gutter:stable]">
-        {agentId && <ChatList key={agentId} agentId={agentId} />}
       </div>
       <ChannelServiceNotice />
       <UpdateBanner />

@@ -87,7 +87,7 @@ function FileText({ file }: { file: MemoryFile }) {
   if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
-      <article className="max-w-3xl">
+      <article className="max-w-column">
         <WholeText file={file}>{text => <MDContent text={text} />}</WholeText>
       </article>
     </div>
@@ -100,7 +100,7 @@ function Toolbar({ session, file }: PaneProps & { file: MemoryFile }) {
   const inHistory = mode.name === 'history'
   return (
     <div className="flex min-h-14 shrink-0 flex-wrap items-center justify-end gap-1.5 border-line border-b px-5 py-2">
-      <div className="min-w-40 flex-1">
+      <div className="min-w-48 flex-1">
         <h2 className="truncate font-medium font-mono text-sm" title={file.path}>
           {file.path}
         </h2>
@@ -147,14 +147,14 @@ function Footer({ session }: PaneProps) {
   if (!isEditing && !error) return null
   const hint = mode.name === 'new' ? stillNeeded(mode) : null
   return (
-    <footer className="flex shrink-0 items-center gap-2 border-line border-t px-5 py-3">
-      <div className="mr-2 max-h-40 min-w-0 flex-1 overflow-y-auto text-sm leading-normal">
+    <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-5 py-3">
+      <div className="max-h-40 grow basis-48 overflow-y-auto text-sm leading-normal empty:hidden">
         <Failure className="whitespace-pre-line">{error}</Failure>
         {hint && <p className="text-quiet">{hint}</p>}
       </div>
       {isEditing && (
         <>
-          <Button disabled={busy} onClick={session.cancel}>
+          <Button look="plain" disabled={busy} onClick={session.cancel}>
             Cancel
           </Button>
           <Button

@@ -17,8 +17,11 @@ export function History({ mode, onPick, onRestore, busy }: HistoryProps) {
   if (!mode.commits) return <Loading fills />
   if (mode.commits.length === 0) return <EmptyPane>This file has no saved history yet.</EmptyPane>
   return (
-    <div className="flex min-h-0 flex-1">
-      <ul aria-label="Versions" className="w-64 max-w-[40%] shrink-0 overflow-y-auto border-line border-r p-2">
+    <div className="flex min-h-0 flex-1 narrow:flex-col">
+      <ul
+        aria-label="Versions"
+        className="w-64 max-w-[40%] shrink-0 overflow-y-auto border-line border-r p-2 narrow:max-h-[35%] narrow:w-auto narrow:max-w-none narrow:border-r-0 narrow:border-b"
+      >
         {mode.commits.map(({ sha, message, timestamp, author }) => (
           <li key={sha}>
             <button
@@ -36,7 +39,7 @@ export function History({ mode, onPick, onRestore, busy }: HistoryProps) {
           </li>
         ))}
       </ul>
-      <div className="flex min-w-0 flex-1 flex-col">
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         <Version {...{ mode, onRestore, busy }} />
       </div>
     </div>

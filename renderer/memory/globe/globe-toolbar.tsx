@@ -6,7 +6,7 @@ import { categoryName } from '../graph/memory-names.ts'
 
 const BUTTON_ZOOM = 1.3
 const CONTROL =
-  'h-full min-w-7 rounded-[5px] px-2 font-medium text-quiet -outline-offset-2 transition-colors hover:bg-hover hover:text-ink'
+  'h-full min-w-6 rounded-[5px] px-2 @max-sm:px-1 font-medium text-quiet -outline-offset-2 transition-colors hover:bg-hover hover:text-ink'
 
 interface GlobeToolbarProps {
   graph: MemoryWebGraph
@@ -23,17 +23,18 @@ export function GlobeToolbar({ graph, category, hasChoice, onExplore, onReset, o
   const members = useMemo(() => Map.groupBy(graph.nodes, ({ group }) => group), [graph])
   return (
     <div className="memory-cosmos-toolbar text-sm">
+      {/* Reset does the same, where the globe needs the room. */}
       {hasChoice && (
-        <Button small onClick={onReset}>
+        <Button small className="@max-sm:hidden" onClick={onReset}>
           ← All memories
         </Button>
       )}
-      <div className="relative">
+      <div className="relative min-w-0">
         {/* By position: the empty name is that of a region too. */}
         <select
           aria-label="Explore memory category"
           value={category === null ? -1 : graph.groups.indexOf(category)}
-          className="field-sizing-content h-7 max-w-44 cursor-pointer appearance-none truncate rounded-control border border-line-strong bg-card pr-7 pl-2.5 font-medium transition-colors hover:border-line-hover"
+          className="field-sizing-content h-7 max-w-[min(176px,100%)] cursor-pointer appearance-none truncate rounded-control border border-line-strong bg-card pr-7 pl-2.5 font-medium transition-colors hover:border-line-hover"
           onChange={({ target }) => {
             const name = graph.groups[Number(target.value)]
             if (name === undefined) onReset()

@@ -3,6 +3,7 @@ import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/layout/prose.tsx'
+import { dateAndTime } from '../../ui/relative-time.ts'
 import { FileButton } from '../graph/file-pages.tsx'
 import { kindOf, type MemoryWebGraph } from '../graph/memory-graph.ts'
 import { contextOf, isSkill, memoryTitle } from '../graph/memory-names.ts'
@@ -58,7 +59,7 @@ export function MemoryDetail({
         {/* Its line is kept free, so that the text below doesn't jump. */}
         <p
           className="min-h-lh text-hint text-xs"
-          title={lastChange?.timestamp ? new Date(lastChange.timestamp).toLocaleString() : undefined}
+          title={lastChange?.timestamp ? dateAndTime(lastChange.timestamp) : undefined}
         >
           {lastChange && `Last change · ${whenAndWho(lastChange)}`}
         </p>

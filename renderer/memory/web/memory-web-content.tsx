@@ -92,7 +92,7 @@ export function MemoryWebContent({ agentId, files, graph, syncPaused, onOpenFile
         hidden={!panelOpen}
         className="flex w-[clamp(240px,36%,400px)] shrink-0 flex-col border-line border-l text-sm"
       >
-        <nav className="flex h-11 shrink-0 gap-1 overflow-hidden border-line border-b px-2">
+        <nav className="flex h-11 shrink-0 gap-1 overflow-hidden border-line border-b px-2 narrow:gap-0 narrow:px-1">
           <button type="button" aria-pressed={!panel.tab} className={tabLook(!panel.tab)} onClick={reset}>
             Activity
           </button>
@@ -120,7 +120,7 @@ export function MemoryWebContent({ agentId, files, graph, syncPaused, onOpenFile
 }
 
 const tabLook = (current: boolean) =>
-  `flex items-center whitespace-nowrap border-b-2 px-2 -outline-offset-2 ${current ? 'border-accent font-medium' : 'border-transparent text-quiet hover:text-ink'}`
+  `flex items-center whitespace-nowrap border-b-2 px-2 narrow:px-1 -outline-offset-2 ${current ? 'border-accent font-medium' : 'border-transparent text-quiet hover:text-ink'}`
 
 const KEYS = { 'is-core': 'Always in context', '': 'Retrieved when needed', 'is-skill': 'Skills' }
 

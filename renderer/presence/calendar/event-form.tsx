@@ -51,9 +51,13 @@ export function EventForm({ opened, agentId, agentName, hasAccess, onClose, onDo
   const tellsAnother = opened.tellAgent && opened.tellAgentId !== agentId
   const save = () => run(async () => bridge.saveCalendarEvent(eventInput(draft, timing, agentId)).then(onDone))
 
+  const heading = id ? 'Change event' : 'New event'
   return (
-    <FormSheet noValidate label={id ? 'Change event' : 'New event'} onSubmit={() => complete && !busy && void save()}>
-      <LaterActions current="calendar" />
+    <FormSheet noValidate label={heading} onSubmit={() => complete && !busy && void save()}>
+      <div className="flex flex-col gap-2">
+        <h2 className="font-semibold text-lg">{heading}</h2>
+        <LaterActions current="calendar" />
+      </div>
       {!allDay && <EventZone draft={draft} timing={timing} onTiming={setTiming} />}
       <Field
         ref={takeFocus}

@@ -99,9 +99,9 @@ export function EventDays({ draft, onChange, valid }: EventDaysProps) {
         </>
       )}
       {!allDay && (
-        <>
+        <div className="flex items-center gap-2">
           {time('Start time', 'start')} to {time('End time', 'end')}
-        </>
+        </div>
       )}
       <span className="ml-2">
         <Checkbox label="All day" checked={allDay} onChange={allDay => onChange({ allDay })} />

@@ -27,13 +27,15 @@ function Home({ agent }: { agent: AgentSummary }) {
   const recent = useMemo(() => recentChats(chats), [chats])
   const rounds = usePresenceRounds(agent.id, recent.map(({ updatedAt }) => updatedAt).join())
   return (
-    <Column className="bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-local bg-no-repeat pt-4">
-      <div className="drags-window absolute inset-x-0 top-0 h-10" />
-      <Identity agent={agent} />
-      <NowStrip />
-      <RecentChats agent={agent} chats={recent} rounds={rounds} />
-      <BeyondChat agent={agent} rounds={rounds} />
-    </Column>
+    <div className="h-full bg-[length:100%_260px] bg-linear-to-b from-chosen/60 to-transparent bg-no-repeat">
+      <Column>
+        <div className="drags-window absolute inset-x-0 top-0 h-10" />
+        <Identity agent={agent} />
+        <NowStrip />
+        <RecentChats agent={agent} chats={recent} rounds={rounds} />
+        <BeyondChat agent={agent} rounds={rounds} />
+      </Column>
+    </div>
   )
 }
 
@@ -52,7 +54,7 @@ function Identity({ agent }: { agent: AgentSummary }) {
     if (mainChat && isFree) mainButton.current?.focus({ focusVisible: false })
   }, [mainChat])
   return (
-    <header className="flex flex-wrap items-center gap-x-5 gap-y-4">
+    <header className="mt-4 flex flex-wrap items-center gap-x-5 gap-y-4">
       <Avatar name={agent.name} src={picture} px={88} className="shadow-lifted ring-4 ring-page" />
       <div className="flex min-w-48 flex-1 flex-col gap-0.5">
         <p className="flex items-center gap-2 text-quiet text-sm">

@@ -5,12 +5,12 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
 import { Card } from '../../ui/layout/card.tsx'
-import { relativeTime } from '../../ui/relative-time.ts'
+import { dateAndTime, relativeTime } from '../../ui/relative-time.ts'
 import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
 import { channelDisplayName, parseDelivery } from './schedule-prompt.ts'
-import { dateAndTime, scheduleTiming } from './schedule-timing.ts'
+import { scheduleTiming } from './schedule-timing.ts'
 
 interface ScheduleCardProps {
   schedule: Schedule

@@ -1,5 +1,7 @@
 // From what the person picks to a cron pattern, and from a schedule back to words.
+
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
+import { dateAndTime } from '../../ui/relative-time.ts'
 
 export const DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 
@@ -22,9 +24,6 @@ const fieldsOf = (cron: string) => cron.trim().split(/\s+/)
 
 export const clockTime = (hour: unknown, minute: unknown = 0) =>
   [hour, minute].map(value => String(Number(value)).padStart(2, '0')).join(':')
-
-export const dateAndTime = (moment: string | number) =>
-  new Date(moment).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** What is wrong with it, or null. The runtime checks a custom pattern's fields itself. */
 export function validateScheduleTiming(timing: ScheduleTiming): string | null {

@@ -130,9 +130,7 @@ export function WhenFields({ when, onChange, remote }: WhenFieldsProps) {
           {error}
         </p>
       )}
-      {!error && kind !== 'once' && (
-        <p className="font-medium text-accent">{describeCron(timingFields(when).cron, true)}</p>
-      )}
+      {!error && kind !== 'once' && <p className="font-medium">{describeCron(timingFields(when).cron, true)}</p>}
     </fieldset>
   )
 }

@@ -1,6 +1,7 @@
 import type { ModImportPreview, ModSourceView } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
 import { CodeBlock } from '../../ui/code-block.tsx'
+import { FormButtons } from '../../ui/forms/form-sheet.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { sizeText } from './mod-wording.ts'
@@ -31,12 +32,14 @@ export const ImportPreview = ({ preview, busy, onConfirm, onCancel }: ImportPrev
         Read it first. Once the runtime loads this file it runs it, with all the access the runtime has.
       </InlineNotice>
       <CodeBlock label={preview.name}>{preview.source}</CodeBlock>
-      <div className="flex gap-2">
+      <FormButtons>
+        <Button look="plain" onClick={onCancel}>
+          Cancel
+        </Button>
         <Button look="first" disabled={busy} onClick={() => onConfirm(preview)}>
           I've read it — add it
         </Button>
-        <Button onClick={onCancel}>Cancel</Button>
-      </div>
+      </FormButtons>
     </Section>
   </div>
 )

@@ -1,3 +1,5 @@
+import { dateAndTime } from '../../ui/relative-time.ts'
+
 /** Why a mods folder is where it is. */
 export const ruleText: Record<string, string> = {
   LETTA_MODS_DIR: 'set by LETTA_MODS_DIR in the environment Tallowmere was started from',
@@ -9,4 +11,4 @@ export const ruleText: Record<string, string> = {
 
 export const sizeText = (bytes: number) => (bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`)
 
-export const whenText = (ms: number) => (ms > 0 ? new Date(ms).toLocaleString() : 'unknown')
+export const whenText = (ms: number) => (ms > 0 ? dateAndTime(ms) : 'unknown')

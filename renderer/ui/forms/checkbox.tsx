@@ -27,7 +27,7 @@ export const Checkbox = ({
   ref,
 }: CheckboxProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the box inside is the control
-  <label className="flex select-none items-center gap-2">
+  <label className="flex select-none items-start gap-2">
     <Base.Root
       ref={ref}
       checked={checked}
@@ -35,7 +35,7 @@ export const Checkbox = ({
       disabled={disabled}
       tabIndex={tabIndex}
       onCheckedChange={onChange}
-      className="grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-hover bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
+      className="my-[calc(0.5lh-8px)] grid size-4 shrink-0 place-items-center rounded-[4px] border border-line-hover bg-card text-on-accent data-[checked]:border-accent data-[checked]:bg-accent data-[disabled]:opacity-50"
     >
       <Base.Indicator>
         {indeterminate ? (

@@ -11,8 +11,8 @@ export const Screen = ({ title, children }: { title: ReactNode; children: ReactN
 )
 
 /** A page's content: it scrolls by itself, and stays in the middle with a scroll bar or without. */
-export const Column = ({ className = '', children }: { className?: string; children: ReactNode }) => (
-  <div className={`relative h-full min-h-0 overflow-y-auto px-3.5 [scrollbar-gutter:stable_both-edges] ${className}`}>
+export const Column = ({ children }: { children: ReactNode }) => (
+  <div className="relative h-full min-h-0 overflow-y-auto px-3.5 [scrollbar-gutter:stable_both-edges] ">
     <div className="mx-auto flex max-w-column flex-col gap-6 pt-6 pb-12">{children}</div>
   </div>
 )

@@ -31,7 +31,7 @@ export function ConfirmDialog({ open, onAnswer, yes = 'OK', danger, children }: 
               {children}
             </AlertDialog.Title>
             <footer className={SHEET.footer}>
-              <Button ref={cancel} onClick={() => answer(false)}>
+              <Button ref={cancel} look="plain" onClick={() => answer(false)}>
                 Cancel
               </Button>
               <Button look={danger ? 'danger' : 'first'} onClick={() => answer(true)}>

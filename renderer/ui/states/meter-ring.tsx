@@ -14,7 +14,7 @@ export function MeterRing({ fraction, size = 14 }: { fraction: number | null; si
       aria-hidden
       className="-rotate-90"
     >
-      <circle cx="8" cy="8" r="6" className="stroke-line" />
+      <circle cx="8" cy="8" r="6" className="stroke-line-strong" />
       <circle
         cx="8"
         cy="8"
