@@ -139,7 +139,7 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, onSelect, onOp
           >
             {/* In a narrow day the time would leave nothing of the title. */}
             {!allDay && (
-              <span className="font-normal text-[0.85em] text-quiet @max-2xl:sr-only">{localTime(start)} </span>
+              <span className="block font-normal text-[0.85em] text-quiet @max-2xl:sr-only">{localTime(start)} </span>
             )}
             {title}
           </button>
