@@ -16,7 +16,7 @@ function processesOf(folder: string): number[] {
 }
 
 async function expectNothingLeft(folder: string): Promise<void> {
-  await expect.poll(() => processesOf(folder), { timeout: 5_000 }).toEqual([])
+  await expect.poll(() => processesOf(folder)).toEqual([])
 }
 
 test('a quit asks the listeners, then the window, and leaves nothing behind', async () => {

@@ -90,7 +90,7 @@ test('eight attachments of 28 million characters arrive, there and back', async 
     return [there, back.map((text: string) => text.length)]
   })
   expect(lengths).toEqual([Array(8).fill(28_000_000), [28_000_000]])
-}, 60_000)
+})
 
 test('a long text may be cut into parts in the middle of any character', async () => {
   const page = await new Fixture().page()

@@ -18,6 +18,27 @@ const NOWHERE = 'http://127.0.0.1:9/'
 const PASSED_ON =
   /^--(disable-3d-apis|enable-unsafe-swiftshader|disable-gpu|force-prefers-reduced-motion|force-device-scale-factor=.*|lang=.*)$/
 
+const NEEDLESS_FEATURES = [
+  'AutofillServerCommunication',
+  // Threads that wake every process to note hangs for reports that are never sent.
+  'EnableHangWatcher',
+  'EnableHangWatcherOnGpuProcess',
+  'InterestFeedContentSuggestions',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  // A process kept ready for a second page, which never comes.
+  'SpareRendererForSitePerProcess',
+  'Translate',
+]
+
+const WANTED_FEATURES = [
+  // The page reads files and little else: a process for the network would take longer to start than it ever works.
+  'NetworkServiceInProcess2',
+  // Else each process wakes every four seconds to see whether it has memory to give back.
+  'PartitionAllocMemoryReclaimer:interval/30s',
+]
+
 export const BLANK_PAGE = new URL('blank.html', import.meta.url).href
 
 /** Without a desktop, or under a test's control, the window lives unseen. */
@@ -140,7 +161,8 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
     '--disable-default-apps',
     '--disable-domain-reliability',
     '--disable-extensions',
-    '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,InterestFeedContentSuggestions,NetworkTimeServiceQuerying',
+    `--disable-features=${NEEDLESS_FEATURES.join()}`,
+    `--enable-features=${WANTED_FEATURES.join()}`,
     '--disable-quic',
     '--disable-search-engine-choice-screen',
     '--disable-session-crashed-bubble',
