@@ -1,7 +1,8 @@
 // Ends a child program together with everything that it started.
 import { type ChildProcess, execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { readdir, readFile } from 'node:fs/promises'
+import { closeSync, openSync, readdirSync, readSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { errorCode } from '../error-code.ts'
 
@@ -14,6 +15,12 @@ export interface ProcessEntry {
   command: string
   name?: string
 }
+
+type Kinship = Pick<ProcessEntry, 'pid' | 'parent' | 'group'>
+
+/** Enough of a process's line in `/proc` for its name and the fields up to its flags. */
+const STATE_BYTES = 256
+const KERNEL_THREAD = 0x200000
 
 interface EndingLimits {
   /** How long everything may take to end by itself. */
@@ -50,8 +57,8 @@ async function endTree(root: number, rootEnded: boolean, politeMs: number, force
   const began = performance.now()
   const asked = new Set<number>()
   let members = new Set([root])
-  for (let pause = 20; ; pause = Math.min(pause * 2, 200)) {
-    const processes = await listProcesses()
+  for (let pause = 20; ; pause = Math.min(pause * 1.5, 200)) {
+    const processes: Kinship[] = process.platform === 'linux' ? statesFromProc() : await listProcesses()
     // Somebody else has got the ended child's id.
     if (rootEnded && processes.some(entry => entry.pid === root)) return
     members = treeOf(processes, members, root)
@@ -69,7 +76,7 @@ async function endTree(root: number, rootEnded: boolean, politeMs: number, force
 }
 
 /** Those of `known` that still live, with their descendants and the members of the root's own group. */
-function treeOf(processes: ProcessEntry[], known: Set<number>, root: number): Set<number> {
+function treeOf(processes: Kinship[], known: Set<number>, root: number): Set<number> {
   const members = new Set<number>()
   for (let before = -1; before < members.size; ) {
     before = members.size
@@ -128,23 +135,38 @@ export async function listProcesses(platform = process.platform): Promise<Proces
 }
 
 async function listFromProc(): Promise<ProcessEntry[]> {
-  const entries = (await readdir('/proc')).filter(name => /^\d+$/.test(name)).map(readFromProc)
-  return (await Promise.all(entries)).filter(entry => entry !== null)
+  const entries = statesFromProc().map(async ({ name, isKernels, ...entry }) => {
+    // Unlike the state, this may have to wait for a process that hangs.
+    const command = isKernels ? '' : await readFile(`/proc/${entry.pid}/cmdline`, 'utf8').catch(() => null)
+    return command === null ? [] : [{ ...entry, command: unseparated(command), ...(command === '' && { name }) }]
+  })
+  return (await Promise.all(entries)).flat()
 }
 
-async function readFromProc(pid: string): Promise<ProcessEntry | null> {
-  try {
-    const [stat, command] = await Promise.all([
-      readFile(`/proc/${pid}/stat`, 'utf8'),
-      readFile(`/proc/${pid}/cmdline`, 'utf8'),
-    ])
+/** Read in one go: the kernel has these at hand, and waiting for each of hundreds takes ten times as long. */
+function statesFromProc() {
+  const room = Buffer.allocUnsafe(STATE_BYTES)
+  return readdirSync('/proc').flatMap(pid => {
+    const stat = /^\d+$/.test(pid) ? beginningOf(`/proc/${pid}/stat`, room) : ''
     // The name in brackets may itself hold brackets and blanks.
-    const [state, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-    if (state === 'Z' || state === 'X') return null
-    const named = command === '' && { name: stat.slice(stat.indexOf('(') + 1, stat.lastIndexOf(')')) }
-    return { pid: Number(pid), parent: Number(parent), group: Number(group), command: unseparated(command), ...named }
+    const [state, parent, group, , , , flags] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+    if (!state || state === 'Z' || state === 'X') return []
+    const name = stat.slice(stat.indexOf('(') + 1, stat.lastIndexOf(')'))
+    const isKernels = (Number(flags) & KERNEL_THREAD) !== 0
+    return [{ pid: Number(pid), parent: Number(parent), group: Number(group), name, isKernels }]
+  })
+}
+
+/** Empty for a process that has just ended. */
+function beginningOf(path: string, room: Buffer): string {
+  let file: number | undefined
+  try {
+    file = openSync(path, 'r')
+    return room.toString('utf8', 0, readSync(file, room))
   } catch {
-    return null
+    return ''
+  } finally {
+    if (file !== undefined) closeSync(file)
   }
 }
 
