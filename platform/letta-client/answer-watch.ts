@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
+import { fetchPatiently } from '../fetch-patiently.ts'
 import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
 import { LettaError } from './errors.ts'
 
@@ -34,7 +35,7 @@ export class AnswerWatch {
   /** Over streamable HTTP each call has a stream of its own. */
   fetch: FetchLike = async (url, init) => {
     const call = this.#sending.getStore()
-    const response = await fetch(url, init)
+    const response = await fetchPatiently(url, init)
     // The server won't go on after all, which the library takes for no failure.
     if (call && init?.method === 'GET' && response.status === 405) lose(call)
     const isStream = response.ok && response.headers.get('content-type')?.includes('text/event-stream')

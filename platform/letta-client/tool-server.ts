@@ -9,6 +9,7 @@ import {
   McpError,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js'
+import { fetchPatiently } from '../fetch-patiently.ts'
 import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
 import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
@@ -65,7 +66,7 @@ function transportOf(config: ToolServerConfig, answers: AnswerWatch): Transport 
   const options = { requestInit: { headers: config.headers } }
   const url = new URL(config.url)
   return config.transport === 'sse'
-    ? new SSEClientTransport(url, options)
+    ? new SSEClientTransport(url, { ...options, fetch: fetchPatiently })
     : new StreamableHTTPClientTransport(url, { ...options, fetch: answers.fetch })
 }
 

@@ -1,6 +1,7 @@
 import { writeSync } from 'node:fs'
 
-const LOOK_EVERY_MS = 1_000
+/** Seldom, since it wakes a process that has nothing to do; the application's next start doesn't wait for it. */
+const LOOK_EVERY_MS = 4_000
 
 /**
  * Ends this process like a polite signal once nobody can read its output any more: the program that started it was

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ReactionTypeEmoji, UserFromGetMe } from 'grammy/types'
 import { Api, GrammyError, HttpError, InputFile } from 'grammy/web'
+import { fetchPatiently } from '../../../fetch-patiently.ts'
 import {
   type ChatAddress,
   type Host,
@@ -42,7 +43,7 @@ export class Telegram implements Platform {
   constructor(host: Host) {
     this.#host = host
     this.#root = (host.env.TELEGRAM_API_BASE?.trim() || PUBLIC_API).replace(/\/+$/, '')
-    this.#api = new Api(host.token, { apiRoot: this.#root })
+    this.#api = new Api(host.token, { apiRoot: this.#root, fetch: fetchPatiently })
     this.#offset = typeof host.position === 'number' ? host.position : undefined
   }
 
