@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import type { Bridge } from '../bridge/bridge.ts'
 import type { Clock } from '../bridge/clock.ts'
 import { App } from './frame/app.tsx'
+import { letCaretRest } from './frame/resting-caret.ts'
 import { createAppStore } from './store/app-store.ts'
 import { StoreProvider } from './store/use-app-store.tsx'
 import { keepPlaceInDialogs } from './ui/overlays/keep-place.ts'
@@ -21,6 +22,7 @@ const windowClock: Clock = {
 }
 
 keepPlaceInDialogs()
+letCaretRest()
 createRoot(document.getElementById('root')!).render(
   <StoreProvider bridge={bridge} store={createAppStore(bridge, windowClock, localStorage)}>
     <App />

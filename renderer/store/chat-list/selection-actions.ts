@@ -2,6 +2,7 @@ import { isMainChatId, mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { messageOf } from '../../../bridge/message-of.ts'
 import type { SelectionActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
+import { keepSame } from '../rows/same-value.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 
@@ -77,7 +78,7 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
       const current = sameCompanion()
       try {
         const conversations = await bridge.listConversations(agentId)
-        if (current()) set({ conversations, conversationsLoaded: true })
+        if (current()) set({ conversations: keepSame(get().conversations, conversations), conversationsLoaded: true })
       } catch (error) {
         // The list that stands is good enough; without one the person must know.
         if (current() && !get().conversationsLoaded) set({ conversationsLoaded: true, notice: messageOf(error) })

@@ -44,8 +44,8 @@ export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: Pag
   return {
     rows,
     ...(takesCursor && { nextBefore: page.nextBefore, hasMore: page.hasMore && !loops }),
-    historyCursors: around || replaced ? [] : before ? [...used, before] : used,
-    messageKeys: around ? page.messageKeys : { ...chat.messageKeys, ...page.messageKeys },
+    historyCursors: keepSame(used, around || replaced ? [] : before ? [...used, before] : used),
+    messageKeys: keepSame(chat.messageKeys, around ? page.messageKeys : { ...chat.messageKeys, ...page.messageKeys }),
     loaded: true,
     loading: false,
     historyError: null,
