@@ -97,7 +97,7 @@ export function openConnectors(around: ConnectorSurroundings) {
     },
 
     async testConnector(id: string): Promise<ConnectorTool[]> {
-      const stored = list.require(id)
+      const stored = list.existing(id)
       return describeTools(list, stored, (await pool.connection(stored)).tools)
     },
 
@@ -112,7 +112,7 @@ export function openConnectors(around: ConnectorSurroundings) {
       set(id, { enabledTools, defaultsVersion: DEFAULTS_VERSION }),
     setLettaToolAttached: account.setLettaToolAttached.bind(account),
 
-    listConnectorVoices: async (id: string) => listVoices(toolNeeds, list.require(id)),
+    listConnectorVoices: async (id: string) => listVoices(toolNeeds, list.existing(id)),
     setConnectorVoice: (id: string, voice: ConnectorVoice | null) => set(id, { defaultVoice: voice ?? undefined }),
     setConnectorVoiceModel: (id: string, model: string | null) => set(id, { voiceModel: model ?? undefined }),
 

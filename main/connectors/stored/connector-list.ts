@@ -20,7 +20,7 @@ export class ConnectorList {
     return id === undefined ? undefined : this.#settings.loadConnector(id)
   }
 
-  require(id: string): StoredConnector {
+  existing(id: string): StoredConnector {
     const stored = this.find(id)
     if (!stored) throw new Error(CONNECTOR_GONE)
     return stored
