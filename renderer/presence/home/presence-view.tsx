@@ -39,6 +39,9 @@ function Home({ agent }: { agent: AgentSummary }) {
   )
 }
 
+/** The browser notes when this was first on screen: that is how long a start takes for the person. */
+const TIMED = { elementtiming: 'home' }
+
 const CONNECTION_TONES = { ready: 'good', error: 'bad', connecting: 'neutral' } as const
 
 function Identity({ agent }: { agent: AgentSummary }) {
@@ -61,7 +64,9 @@ function Identity({ agent }: { agent: AgentSummary }) {
           <Dot tone={CONNECTION_TONES[connection?.status ?? 'connecting']} />
           {connectionLine(connection)}
         </p>
-        <h1 className="wrap-anywhere font-semibold text-[2rem] leading-tight tracking-tight">{agent.name}</h1>
+        <h1 {...TIMED} className="wrap-anywhere font-semibold text-[2rem] leading-tight tracking-tight">
+          {agent.name}
+        </h1>
         {agent.description && (
           <p title={agent.description} className="wrap-anywhere line-clamp-3 text-pretty text-quiet leading-normal">
             {agent.description}
