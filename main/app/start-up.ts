@@ -4,6 +4,7 @@ import { sendReminderNote } from '../chat/reminder-notes.ts'
 import { describeStorageFailure } from '../intentions/store/storage-error.ts'
 import { createHandlers } from '../requests/handlers/index.ts'
 import { broadcast, registerIpc } from '../requests/serve.ts'
+import { temporaryFolders } from '../system/temporary-folders.ts'
 import { userDataPath } from '../system/user-data.ts'
 import type { Application } from './application.ts'
 import { buildMenu, type MenuCommand } from './menu.ts'
@@ -42,6 +43,7 @@ function stepsOf(application: Application) {
 
   return {
     notifications: system.nameForNotifications,
+    'temporary folders': () => void temporaryFolders.removeLeftovers(userDataPath('temporary-folders')),
     'chat replay': () => application.replayChatIfAsked(process.argv),
     'search for programs': system.findProgramsByPathAlone,
     'calendar reminders': () =>

@@ -1,11 +1,9 @@
 // What a recovery starts or makes only for a while: runtimes of its own, git, temporary folders. None outlives the quit.
-import { mkdtempSync, realpathSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+
 import { systemClock } from '../system/clock.ts'
 import { type GitOptions, runGit } from '../system/programs/git.ts'
 import type { OwnedWork } from '../system/quit-part.ts'
+import { temporaryFolders } from '../system/temporary-folders.ts'
 
 const LAST_CALL_MS = 5000
 
@@ -36,20 +34,21 @@ class PassingWork {
   }
 
   /** Gives the real path of a new folder that only its owner can open. */
-  makeFolder(prefix: string, parent = tmpdir()): string {
+  makeFolder(prefix: string, parent?: string): string {
     this.signal.throwIfAborted()
-    const folder = realpathSync(mkdtempSync(join(parent, prefix)))
+    const folder = temporaryFolders.make(prefix, parent)
     this.#folders.add(folder)
     return folder
   }
 
   async removeFolder(folder: string): Promise<void> {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    await temporaryFolders.remove(folder)
     this.#folders.delete(folder)
   }
 
   /** Leaves it for somebody to look into, also after the quit. */
   keepFolder(folder: string): void {
+    temporaryFolders.forget(folder)
     this.#folders.delete(folder)
   }
 

@@ -10,7 +10,6 @@ import {
   MAX_REPOSITORY_BYTES,
   MAX_REPOSITORY_FILES,
   type RepositoryContent,
-  removeAbandonedCaptures,
 } from './capture-cloud-git.ts'
 
 export type RepositoryCapture = AttachedRepository &
@@ -30,7 +29,6 @@ export async function attachedRepositoryFiles(
 ): Promise<RepositoryCapture[]> {
   const config = settings.getConnectionConfig()
   if (config.backend !== 'cloud') return []
-  await removeAbandonedCaptures()
   const token = await lettaSignIn.cloudToken(config)
   if (!token) throw new Error('Repository capture unavailable: Cloud credentials are missing.')
   const baseUrl = config.apiBaseUrl || lettaCloudApiUrl()

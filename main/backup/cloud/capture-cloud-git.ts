@@ -1,9 +1,9 @@
 // Copies one repository of Ruror Oviva into memory, within hard limits of files, bytes and time. No failure quotes the
 // address, the token or git.
-import { lstat, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { GitFailure, runGit } from '../../system/programs/git.ts'
+import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { diskBytes } from '../folder-size.ts'
 import { type CloudRepository, cloudGitEnvironment, cloudGitUrl } from './cloud-git.ts'
 
@@ -11,9 +11,6 @@ export const MAX_REPOSITORY_FILES = 5000
 export const MAX_REPOSITORY_BYTES = 200 * 1024 * 1024
 const MAX_TIMEOUT_MS = 120_000
 const DISK_WATCH_MS = 50
-const FOLDER_PREFIX = 'tallowmere-cloud-git-'
-/** Far longer than any capture takes, also one of another profile. */
-const ABANDONED_AFTER_MS = 60 * 60_000
 const CAPTURED_HEAD = 'refs/backup/captured-head'
 const FAILED = 'Cloud Git capture failed or exceeded limits'
 
@@ -41,7 +38,7 @@ export async function captureCloudGit(source: CloudGitSource): Promise<Repositor
   const url = cloudGitUrl(source)
   const env = cloudGitEnvironment(url, source.token)
   // It holds the memory unencrypted: only its owner can enter it, and it goes on every way out.
-  const folder = await mkdtemp(join(tmpdir(), FOLDER_PREFIX))
+  const folder = temporaryFolders.make('tallowmere-cloud-git-')
   const deadline = Date.now() + atMost(source.timeoutMs, MAX_TIMEOUT_MS)
   const git: Git = async (args, maxOutputBytes = maxBytes, input) => {
     const disk = watchDisk(folder, maxBytes)
@@ -71,21 +68,7 @@ export async function captureCloudGit(source: CloudGitSource): Promise<Repositor
     const gitBundle = await readFile(join(folder, 'capture.bundle'))
     return { revision, gitBundle, files, refs: await readRefs(git) }
   } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
-  }
-}
-
-/** An application that was killed during a capture left a memory behind, unencrypted. Never fails. */
-export async function removeAbandonedCaptures(parent = tmpdir()): Promise<void> {
-  const names = await readdir(parent).catch(() => [])
-  for (const folder of names.filter(name => name.startsWith(FOLDER_PREFIX)).map(name => join(parent, name))) {
-    const status = await lstat(folder).catch(() => null)
-    if (!status?.isDirectory()) continue
-    const isOwn = status.uid === (process.getuid?.() ?? status.uid)
-    if (!isOwn || Date.now() - status.mtimeMs < ABANDONED_AFTER_MS) continue
-    await rm(folder, { recursive: true, force: true }).catch(error => {
-      console.warn(`[backup] a temporary folder could not be removed (${error.code})`)
-    })
+    await temporaryFolders.remove(folder)
   }
 }
 

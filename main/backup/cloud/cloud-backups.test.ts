@@ -1,6 +1,6 @@
 // Backups of a companion on Ruror Oviva, against the service and its git.
 import { execFile } from 'node:child_process'
-import { readdirSync, symlinkSync, utimesSync } from 'node:fs'
+import { readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -14,7 +14,7 @@ import { temporaryFolder, writeFile } from '../fixture/store.ts'
 import { captureAgentFile } from './agent-file-export.ts'
 import { importAgentFile } from './agent-file-import.ts'
 import { attachedRepositoryFiles } from './attached-repositories.ts'
-import { captureCloudGit, removeAbandonedCaptures } from './capture-cloud-git.ts'
+import { captureCloudGit } from './capture-cloud-git.ts'
 import { cloudGitEnvironment, cloudGitUrl } from './cloud-git.ts'
 import { cloudAgents } from './cloud-rest.ts'
 
@@ -233,14 +233,6 @@ test('the quit ends a git that hangs, and its folder goes', async () => {
   await quit()
   expect([await gits(), left(), await store.listCompanions()]).toEqual([[], [], []])
   expect(await outcome).toBe('Backup capture: Tallowmere was closing, so the backup was stopped.')
-})
-
-test('a memory that a killed application left behind is removed, and nothing else', async () => {
-  const names = ['other', 'tallowmere-cloud-git-left', 'tallowmere-cloud-git-running']
-  const parent = temporaryFolder(Object.fromEntries(names.map(name => [`${name}/HEAD`, ''])))
-  for (const name of names.slice(0, 2)) utimesSync(join(parent, name), 0, 0)
-  await removeAbandonedCaptures(parent)
-  expect(readdirSync(parent).sort()).toEqual(['other', 'tallowmere-cloud-git-running'])
 })
 
 test('git gets one address, and nothing of this computer', () => {

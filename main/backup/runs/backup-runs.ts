@@ -1,13 +1,10 @@
 // The backups that run or wait: one at a time, and at most one for each companion.
-import { rmSync } from 'node:fs'
-import { mkdtemp } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { cutText } from '../../../bridge/cut-text.ts'
 import type { AppEvent } from '../../../bridge/events.ts'
 import type { BackupCheck, BackupInfo } from '../../../bridge/requests/backups.ts'
 import { errorCode } from '../../system/error-code.ts'
 import { OneAtATime } from '../../system/one-at-a-time.ts'
+import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { BackupError, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'
@@ -23,7 +20,7 @@ export interface SourceSnapshot {
   omissions: string[]
   readObject(hash: string): Promise<Buffer>
   /** Removes the temporary folder behind it. */
-  dispose(): void
+  dispose(): Promise<void>
 }
 
 export class BackupRuns {
@@ -86,7 +83,7 @@ export class BackupRuns {
 
   async whenEnded(): Promise<void> {
     await Promise.allSettled([this.#queue.whenEnded(), ...this.#throwAwayRuns])
-    for (const folder of this.#temporaryFolders) this.#remove(folder)
+    for (const folder of this.#temporaryFolders) await this.#remove(folder)
   }
 
   reopen(): void {
@@ -119,10 +116,10 @@ export class BackupRuns {
 
   async #throwAwayRun(agentId: string, signal: AbortSignal): Promise<SourceSnapshot> {
     signal.throwIfAborted()
-    const folder = await mkdtemp(join(tmpdir(), 'tallowmere-source-check-'))
+    const folder = temporaryFolders.make('tallowmere-source-check-')
     this.#temporaryFolders.add(folder)
     try {
-      const { store } = BackupStore.create(folder)
+      const store = BackupStore.throwAway(folder)
       const { id } = await runBackup(this.#services, { agentId, transientStore: store, signal })
       const { snapshot, readObject } = await canonicalSnapshotView(store, store.readSnapshot(agentId, id), { signal })
       return {
@@ -132,14 +129,14 @@ export class BackupRuns {
         dispose: () => this.#remove(folder),
       }
     } catch (error) {
-      this.#remove(folder)
+      await this.#remove(folder)
       throw error
     }
   }
 
-  #remove(folder: string): void {
+  async #remove(folder: string): Promise<void> {
     try {
-      rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+      await temporaryFolders.remove(folder)
       this.#temporaryFolders.delete(folder)
     } catch (error) {
       console.warn(`[backup] a temporary folder could not be removed (${errorCode(error)})`)

@@ -215,7 +215,7 @@ test('a throw-away capture equals a backup, changes nothing and leaves nothing',
     await backupsFixture()
   const agentId = await newCompanion()
   await say(agentId, '!say Hello.')
-  const created = vi.spyOn(BackupStore, 'create')
+  const created = vi.spyOn(BackupStore, 'throwAway')
   const foldersLeft = () => created.mock.calls.filter(([folder]) => existsSync(folder)).length
   const before = settings.backupSettings()
   const source = await backupRuns.captureSourceSnapshot(agentId)
@@ -224,7 +224,7 @@ test('a throw-away capture equals a backup, changes nothing and leaves nothing',
   const lasting = (entries: { kind: string }[]) => entries.filter(({ kind }) => kind !== 'capture-observation')
   expect(lasting(source.entries)).toEqual(lasting(snapshot.entries))
   expect(JSON.parse((await source.readObject(source.entries[0]!.hash)).toString()).id).toBe(agentId)
-  source.dispose()
+  await source.dispose()
 
   await backupRuns.captureSourceSnapshot(agentId)
   surroundings.listSkills = async () => [await say(agentId, '!say Meanwhile.')]

@@ -7,7 +7,14 @@
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
 import { diskBytes } from '../folder-size.ts'
 import { type Cleanup, prune } from './cleanup.ts'
-import { type KeyKeeper, openFolder, openFolderWithCode, rewrapRecoveryCode, setUpFolder } from './folder-keys.ts'
+import {
+  type KeyKeeper,
+  openFolder,
+  openFolderWithCode,
+  rewrapRecoveryCode,
+  setUpFolder,
+  setUpThrowAwayFolder,
+} from './folder-keys.ts'
 import { PinningStore } from './pins.ts'
 import { type CheckOptions, checkSnapshot } from './snapshot-check.ts'
 
@@ -15,6 +22,10 @@ export class BackupStore extends PinningStore {
   static create(root: string, keep?: KeyKeeper): { store: BackupStore; recoveryCode: string; key: Buffer } {
     const folder = setUpFolder(root, keep)
     return { store: new BackupStore(folder), recoveryCode: folder.recoveryCode, key: folder.key }
+  }
+
+  static throwAway(root: string): BackupStore {
+    return new BackupStore(setUpThrowAwayFolder(root))
   }
 
   static open(root: string, key: Buffer): BackupStore {

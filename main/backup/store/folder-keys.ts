@@ -104,6 +104,12 @@ const opened = (root: string, { storeId, version }: Marker, key: Buffer): Folder
   key,
 })
 
+const newMarker = (): Marker => ({
+  version: 2,
+  storeId: randomBytes(8).toString('hex'),
+  createdAt: new Date().toISOString(),
+})
+
 export function setUpFolder(root: string, keep?: KeyKeeper): FolderKeys & { recoveryCode: string } {
   if (existsSync(markerPath(root))) {
     throw new BackupError('This folder already holds a Tallowmere backup. Open it instead.')
@@ -115,7 +121,7 @@ export function setUpFolder(root: string, keep?: KeyKeeper): FolderKeys & { reco
   }
   const key = randomBytes(32)
   const recoveryCode = newRecoveryCode()
-  const marker: Marker = { version: 2, storeId: randomBytes(8).toString('hex'), createdAt: new Date().toISOString() }
+  const marker = newMarker()
   marker.authentication = signMarker(marker, key, 'marker-auth')
   const keyFile = keyFileText(marker, key, recoveryCode)
   const made = ['objects', 'keys'].map(name => join(root, name)).filter(folder => !existsSync(folder))
@@ -129,6 +135,12 @@ export function setUpFolder(root: string, keep?: KeyKeeper): FolderKeys & { reco
   }
   writeFlushed(markerPath(root), indentedJson(marker))
   return { ...opened(root, marker, key), recoveryCode }
+}
+
+/** Its key is kept nowhere, so nothing opens it again. That spares it a recovery code, whose key is slow by design. */
+export function setUpThrowAwayFolder(root: string): FolderKeys {
+  mkdirSync(join(root, 'objects'), { recursive: true })
+  return opened(root, newMarker(), randomBytes(32))
 }
 
 function markerOpenedBy(root: string, key: Buffer): Marker {

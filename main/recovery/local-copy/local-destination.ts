@@ -2,12 +2,13 @@
 // nothing but its own staging: a copy that failed stays for the person to look at.
 import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
-import { rm, statfs } from 'node:fs/promises'
+import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
 import { isHash, objectHash } from '../../backup/digests.ts'
 import { NATIVE_RUNTIME_VERSION, type NativeArchive } from '../../backup/native/native-archive.ts'
 import { localStoreDir } from '../../memory/memory-folder.ts'
+import { temporaryFolders } from '../../system/temporary-folders.ts'
 import type { VerificationInput } from '../native/compare-observation.ts'
 import { finalizeNativeRestore } from '../native/finalize-restore.ts'
 import { createNativeRestorePlan, type NativeRestorePlan } from '../native/restore-plan.ts'
@@ -128,7 +129,7 @@ class LocalDestination implements RestoreDestination {
     if (copy.plan) throw new Error('Native state already staged')
     const size = archive.files.reduce((sum, file) => sum + ('size' in file ? file.size : file.bytes.length), 0)
     const records = size > largeArchiveBytes ? await this.recoveryDataDirectory(id) : undefined
-    if (records) copy.planFolder = join(records, `plan-${randomUUID()}`)
+    if (records) copy.planFolder = temporaryFolders.note(join(records, `plan-${randomUUID()}`))
     copy.plan = await createNativeRestorePlan({
       archive,
       destinationAgentId: id,
@@ -254,5 +255,5 @@ class LocalDestination implements RestoreDestination {
 }
 
 async function removePlanFolder({ planFolder }: Copy): Promise<void> {
-  if (planFolder) await rm(planFolder, { recursive: true, force: true })
+  if (planFolder) await temporaryFolders.remove(planFolder)
 }

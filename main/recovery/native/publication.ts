@@ -8,6 +8,7 @@ import { refuse } from '../../backup/native/native-rules.ts'
 import { directory } from '../../backup/native/safe-read.ts'
 import { breathe } from '../../system/breathe.ts'
 import { renamePatiently } from '../../system/patient-rename.ts'
+import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { writeExclusive } from './store-files.ts'
 
 const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined
@@ -18,6 +19,8 @@ const unitsOf = (files: NativeFile[]) => new Set(files.map(({ path }) => path.sp
 export class Publication {
   /** Takes the former files, under their paths in the store. */
   readonly rollbackFolder: string
+  /** Holds the new files until they enter the store. Unlike the former ones, they needn't outlive a kill. */
+  readonly #incoming: string
   readonly #store: string
   readonly #former: Set<string>
   readonly #files: NativeFile[]
@@ -26,6 +29,7 @@ export class Publication {
   constructor(storageDir: string, before: NativeFile[], files: NativeFile[]) {
     directory(storageDir)
     this.rollbackFolder = mkdtempSync(join(storageDir, '.native-rollback-'))
+    this.#incoming = join(this.rollbackFolder, 'incoming')
     this.#store = storageDir
     this.#former = unitsOf(before)
     this.#files = files
@@ -39,7 +43,7 @@ export class Publication {
       if (exists(target) && !this.#former.has(unit)) refuse('destination path collision')
       directory(exists(dirname(target)) ? dirname(target) : this.#store)
     }
-    const incoming = join(this.rollbackFolder, 'incoming')
+    const incoming = temporaryFolders.note(this.#incoming)
     for (const file of this.#files) await writeExclusive(incoming, file, { flush: true })
     for (const unit of units) if (unit.startsWith('conversations/')) await flushFolder(join(incoming, unit))
 
@@ -55,8 +59,9 @@ export class Publication {
     await this.removeRollbackFolder()
   }
 
-  removeRollbackFolder(): Promise<void> {
-    return rm(this.rollbackFolder, { recursive: true, force: true, maxRetries: 5 })
+  async removeRollbackFolder(): Promise<void> {
+    await rm(this.rollbackFolder, { recursive: true, force: true, maxRetries: 5 })
+    temporaryFolders.forget(this.#incoming)
   }
 
   async #move(from: string, to: string): Promise<void> {

@@ -1,11 +1,12 @@
 // Converts the chats of a restore into files on the disk, and leaves the copy a record of what that changed.
 import { randomUUID } from 'node:crypto'
-import { mkdir, mkdtemp, realpath } from 'node:fs/promises'
-import { homedir, tmpdir } from 'node:os'
+import { mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { NativeArchive } from '../../backup/native/native-archive.ts'
 import { withoutFields } from '../../backup/values.ts'
 import { writeDurable } from '../../system/durable-file.ts'
+import { temporaryFolders } from '../../system/temporary-folders.ts'
 import type { CapturedChat } from '../conversion/captured-chat.ts'
 import type { CloudConversionReport } from '../conversion/report.ts'
 import { convertCloudToStagingAsync } from '../conversion/staging.ts'
@@ -19,8 +20,8 @@ export async function carryChatsOver(run: RestoreRun, id: string): Promise<Nativ
   if (!prepared.conversion) return undefined
   const records = await destination.recoveryDataDirectory?.(id)
   run.stagingFolder = records
-    ? join(records, `staging-${randomUUID()}`)
-    : await realpath(await mkdtemp(join(tmpdir(), 'tallowmere-conversion-')))
+    ? temporaryFolders.note(join(records, `staging-${randomUUID()}`))
+    : temporaryFolders.make('tallowmere-conversion-')
   await mkdir(run.stagingFolder, { recursive: true, mode: 0o700 })
 
   const staged = await convertCloudToStagingAsync({

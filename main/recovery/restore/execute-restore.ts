@@ -1,9 +1,9 @@
 // Carries out a plan. It never changes the source, never deletes what it has made, and never tries again by itself: a
 // copy that failed stays where it is, and the result says what exists.
-import { rm } from 'node:fs/promises'
 import { messageOf } from '../../../bridge/message-of.ts'
 import type { RestoreResult } from '../../../bridge/records/recovery.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
+import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { passingWork } from '../passing-work.ts'
 import { carryChatsOver } from './carry-chats.ts'
 import { CopyFailure, type NewCopy, type RestoreDestination, type SharedRepository } from './destination.ts'
@@ -133,7 +133,7 @@ function releasePin(store: BackupStore, result: RestoreResult): void {
 }
 
 async function removeStaging({ destination, result, stagingFolder }: RestoreRun): Promise<void> {
-  if (stagingFolder) await rm(stagingFolder, { recursive: true, force: true }).catch(() => {})
+  if (stagingFolder) await temporaryFolders.remove(stagingFolder).catch(() => {})
   if (!result.destinationAgentId) return
   try {
     await destination.abortRecovery?.(result.destinationAgentId)

@@ -65,7 +65,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: CutoverSource
         fingerprint: await sourceFingerprint(census, capture, fences.isAgentRecoveryFenced(receipt.source.agentId)),
       }
     } finally {
-      capture.dispose()
+      await capture.dispose()
     }
   }
 
