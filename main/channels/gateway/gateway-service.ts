@@ -195,7 +195,7 @@ export class GatewayService {
     } catch (error) {
       if (!(error instanceof GatewayLeaseHeldError)) throw error
     }
-    const recovered = await reclaimStaleGatewayLease(path)
+    const recovered = await reclaimStaleGatewayLease(path, assertCurrent)
     assertCurrent()
     const lease = acquireGatewayLease(path, clock)
     console.warn(`[channels] recovered the channel service lease: ${recovered}`)

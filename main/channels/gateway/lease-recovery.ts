@@ -1,5 +1,6 @@
 // Gets past a lease that an earlier run left: by itself when it is stale, and on request when nothing can own it.
 import { basename } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { probeProcess } from '../../system/programs/process-probe.ts'
 import { isPid, listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
 import { nonceOf, quarantineGatewayLease } from './lease-quarantine.ts'
@@ -11,6 +12,9 @@ import {
   recordedProcessState,
 } from './lease-verdict.ts'
 
+/** A gateway ends within three seconds of its application, and takes longer on a busy computer. */
+const ORPHAN_PATIENCE_MS = 10_000
+const ORPHAN_LOOK_MS = 100
 const APPLICATION = /^(?:tallowmere|electron)(?:\.exe)?$/
 const OWNER_EXECUTABLE = /^(?:(?:tallowmere|electron|node)(?:\.exe)?$|tallowmere helper)/
 
@@ -21,9 +25,20 @@ export interface Processes {
 
 const thisComputer: Processes = { probe: probeProcess, list: listProcesses }
 
-/** Gives a sentence on what was found and done. */
-export async function reclaimStaleGatewayLease(path: string, { probe } = thisComputer): Promise<string> {
-  const verdict = await inspectGatewayLease(path, probe)
+/** Gives a sentence on what was found and done. `assertWanted` may fail to end the wait for an orphan. */
+export async function reclaimStaleGatewayLease(
+  path: string,
+  assertWanted: () => void,
+  { probe } = thisComputer,
+): Promise<string> {
+  const until = performance.now() + ORPHAN_PATIENCE_MS
+  let verdict = await inspectGatewayLease(path, probe)
+  // Else a start right after a kill would be without its bots for minutes.
+  while (verdict.kind !== 'stale' && verdict.isOrphaned && performance.now() < until) {
+    await wait(ORPHAN_LOOK_MS)
+    assertWanted()
+    verdict = await inspectGatewayLease(path, probe)
+  }
   if (verdict.kind !== 'stale') throw new GatewayLeaseBlockedError(path, verdict)
   return `${verdict.reason}; the old record was moved to ${basename(quarantineGatewayLease(path, verdict.nonce))}`
 }

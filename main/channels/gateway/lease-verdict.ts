@@ -12,7 +12,8 @@ const OURS =
 const INCOMPLETE = "the lease's owner record is incomplete"
 
 export type GatewayLeaseVerdict =
-  | { kind: 'held' | 'needs-recovery'; reason: string }
+  /** `isOrphaned`: its Tallowmere has gone, and only the gateway stands in the way. */
+  | { kind: 'held' | 'needs-recovery'; reason: string; isOrphaned?: boolean }
   /** `nonce`: what a move must still find. */
   | { kind: 'stale'; reason: string; nonce: string }
 
@@ -75,7 +76,8 @@ export async function inspectGatewayLease(path: string, probe: Probe = probeProc
     recordedProcessState(childPid, record.childRecordedAt, probe),
   ])
   const [present, unknown] = [names[states.indexOf('present')], names[states.indexOf('unknown')]]
-  if (present) return { kind: 'held', reason: `${present} is still running` }
-  if (unknown) return needsRecovery(`couldn't tell whether ${unknown} is still running`)
+  const isOrphaned = states[0] === 'gone'
+  if (present) return { kind: 'held', reason: `${present} is still running`, isOrphaned }
+  if (unknown) return { ...needsRecovery(`couldn't tell whether ${unknown} is still running`), isOrphaned }
   return { kind: 'stale', nonce: startNonce, reason: `${names[0]} and ${names[1]} have both exited` }
 }

@@ -9,7 +9,7 @@ import { type ProcessProbe, probeProcess } from '../../system/programs/process-p
 import { listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
 import { acquireGatewayLease, gatewayLeasePath } from './lease.ts'
 import { quarantineGatewayLease } from './lease-quarantine.ts'
-import { recoverGatewayLease } from './lease-recovery.ts'
+import { reclaimStaleGatewayLease, recoverGatewayLease } from './lease-recovery.ts'
 import { inspectGatewayLease } from './lease-verdict.ts'
 
 vi.mock('node:fs', { spy: true })
@@ -49,6 +49,18 @@ test.each<[object | string | null, Record<number, ProcessProbe>, string]>([
 ])('the lease %j with the processes %j is %s', async (record, probes, verdict) => {
   const { kind, reason } = await inspectGatewayLease(leaseWith(record), async pid => probes[pid] ?? GONE)
   expect(`${kind}: ${reason}`).toContain(verdict)
+})
+
+test("a start waits for a killed application's gateway to end, but neither for a living application nor past a stop", async () => {
+  const reclaim = (looks: Record<number, ProcessProbe[]>, assertWanted = () => {}) =>
+    reclaimStaleGatewayLease(leaseWith(RECORD), assertWanted, {
+      probe: async pid => looks[pid]?.shift() ?? GONE,
+      list: listProcesses,
+    })
+  const gateway = alive('node letta.js channel-gateway')
+  expect(await reclaim({ 12: [gateway, gateway, alive(null)] })).toContain('have both exited')
+  await expect(reclaim({ 11: [alive('Tallowmere.exe')] })).rejects.toThrow('Tallowmere (process 11) is still running')
+  await expect(reclaim({ 12: [gateway] }, () => expect.fail('Stopped.'))).rejects.toThrow('Stopped.')
 })
 
 const entry = (pid: number, command: string, more = {}): ProcessEntry => ({
