@@ -1,8 +1,7 @@
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { HandoverAction, HandoverJournal } from '../bridge/records/handover.ts'
-import { probeProcess } from '../main/system/programs/process-probe.ts'
 import { ana, answeredWith, startMessengers } from '../platform/messengers/fixture/messengers.ts'
 import { Application } from './fixture/application.ts'
 import { AGENT, plantChat, plantCompanion, plantMemory } from './fixture/planted-chat.ts'
@@ -17,8 +16,11 @@ async function wrenAtWork() {
   const messengers = await startMessengers()
   onTestFinished(messengers.close)
   const phone = messengers.telegram.newBot()
-  const here = new Application({ env: { BUILT_IN_SCRIPTS: '1', ...messengers.env } })
+  const env: NodeJS.ProcessEnv = { BUILT_IN_SCRIPTS: '1', ...messengers.env }
+  const here = new Application({ env })
   onTestFinished(() => here.end())
+  env.TMPDIR = join(here.folder, 'tmp')
+  mkdirSync(env.TMPDIR)
   const store = plantCompanion(here)
   plantMemory(store)
   plantChat(store, 'Earlier days', 20)
@@ -71,7 +73,7 @@ async function wrenAtWork() {
     expect((await dutiesOf(resting)).schedule).not.toBe('active')
     expect(await send(resting)).toMatchObject({ error: expect.stringContaining('is fenced for recovery') })
   }
-  return { here, answers, send, expectActing }
+  return { here, phone, answers, send, expectActing }
 }
 
 test('a restored copy takes over the schedule and the bot, keeps them over a restart, and gives them back', async () => {
@@ -124,7 +126,7 @@ test.each<[HandoverAction, HandoverAction?]>([
   ['select-target'],
   ['enable-target', 'restore-source'],
 ])('a rollback leads out of a kill in %s', { timeout: 600_000 }, async (forward, backward) => {
-  const { here, answers, expectActing } = await wrenAtWork()
+  const { here, phone, answers, expectActing } = await wrenAtWork()
   const { id, token, receipt } = await here.page.evaluate(async agentId => {
     const backup = await bridge.backUpNow(agentId)
     const { receiptId } = await bridge.restoreBackupCopy((await bridge.previewBackupRestore(agentId, backup.id)).token)
@@ -133,40 +135,44 @@ test.each<[HandoverAction, HandoverAction?]>([
   const read = (path: string) => JSON.parse(readFileSync(join(here.userData, path), 'utf8'))
   const journal = (): HandoverJournal => read(`recovery-handovers/${id}.json`)
 
+  const gatewayPid = (): number => read('sandbox-home/.letta/channels/.tallowmere-gateway.owner/owner.json').childPid
+  const rollBack = () => here.page.evaluate(id => bridge.rollbackRecoveryHandover(id), id)
+
   /** As soon as the step has begun to change something. Nothing goes on by itself after the next start. */
-  async function killIn(action: HandoverAction, running: Promise<unknown>): Promise<void> {
-    const cutOff = running.catch(() => {})
+  async function killIn(action: HandoverAction, begin: () => Promise<unknown>): Promise<void> {
+    // Both ways end with the bot's start. So while Telegram is silent, no run can be over before the kill.
+    phone.trouble('getMe', 'silent')
+    let hasEnded = false
+    const cutOff = begin()
+      .catch(error => error)
+      .finally(() => (hasEnded = true))
     const logs = () => globSync('recovery-handover-operations/*.operation.json', { cwd: here.userData }).map(read)
-    await soon(() => logs().some(log => log.action === action && log.entries.length > 0)).toBe(true)
-    await here.kill()
-    await cutOff
-    await here.nothingRuns()
-    // The gateway ends by itself a moment after the application; until then its lease holds.
-    const [lease] = globSync('sandbox-home/.letta/channels/.tallowmere-gateway.owner/*.json', { cwd: here.userData })
-    if (lease) await soon(async () => (await probeProcess(read(lease).childPid)).presence).toBe('gone')
-    const left = journal()
-    expect(left.state).toBe(action === forward ? 'running' : 'rolling-back')
-    await here.start()
-    await here.page.evaluate(() => bridge.listAgents())
-    expect(journal()).toEqual(left)
-  }
-  /** Just after a start a change may still run; a person waits then, as the refusal tells them to. */
-  async function rollBack() {
-    for (const until = Date.now() + LONG_MS; ; await here.page.waitForTimeout(200)) {
-      try {
-        return await here.page.evaluate(id => bridge.rollbackRecoveryHandover(id), id)
-      } catch (error) {
-        if (Date.now() > until || !String(error).includes('Wait for the current settings or data change')) throw error
-      }
+    await soon(() => hasEnded || logs().some(log => log.action === action && log.entries.length > 0)).toBe(true)
+    if (hasEnded) throw await cutOff
+    // The gateway outlives the application until the next one wants its place.
+    const orphan = gatewayPid()
+    process.kill(orphan, 'SIGSTOP')
+    try {
+      await here.kill()
+      await cutOff
+      await here.nothingRuns()
+      phone.takeTrouble('getMe')
+      const left = journal()
+      expect(left.state).toBe(action === forward ? 'running' : 'rolling-back')
+      await here.start()
+      await soon(() => here.page.evaluate(async () => (await bridge.getChannelServiceStatus()).state)).not.toBe('off')
+      expect([journal(), gatewayPid()]).toEqual([left, orphan])
+    } finally {
+      process.kill(orphan, 'SIGCONT')
     }
   }
 
-  await killIn(
-    forward,
+  await killIn(forward, () =>
     here.page.evaluate(token => bridge.confirmRecoveryHandover(token, ['manual', 'schedules', 'channels']), token),
   )
-  if (backward) await killIn(backward, rollBack())
+  if (backward) await killIn(backward, rollBack)
   expect(await rollBack()).toMatchObject({ state: 'rolled-back' })
   await expectActing(AGENT, receipt.target.agentId)
   await answers('Here I am again')
+  await soon(() => globSync('tmp/tallowmere-{source,local}*', { cwd: here.folder })).toEqual([])
 })

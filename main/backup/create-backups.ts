@@ -7,7 +7,7 @@ import { userDataPath } from '../system/user-data.ts'
 import type { LooksFolder } from '../tools/looks.ts'
 import { type BackupNeeds, backupService } from './backup-service.ts'
 import type { Surroundings } from './sources/backup-extras.ts'
-import { channelInventory } from './sources/channel-inventory.ts'
+import { settledChannelInventory } from './sources/channel-inventory.ts'
 
 interface Needs
   extends Pick<BackupNeeds, 'live' | 'program' | 'runtime' | 'lettaSignIn' | 'cloudAccess' | 'localMemoryDir'> {
@@ -23,21 +23,14 @@ interface Needs
 export function createBackups(needs: Needs) {
   const { live, program, runtime, lettaSignIn, cloudAccess, localMemoryDir } = needs
   const { channels, connectors, conversations, looks, schedules, skills } = needs
-  const inventory = channelInventory(channels.gatewayRequest, live.settings)
+  const inventory = settledChannelInventory(channels, live.settings)
   const backups = backupService({
     ...{ live, program, runtime, lettaSignIn, cloudAccess, localMemoryDir },
     keyRingPath: userDataPath('backup-keys.json'),
     appVersion: app.getVersion(),
     getLooks: () => looks.getLooks(),
     surroundings: {
-      async captureChannelInventory(agentId) {
-        // Asking would start the gateway, which then runs for nothing until the application ends.
-        if (channels.hasNeverHadBots()) return { routes: [], bots: [] }
-        // A bot that is still starting would be noted as stopped, and no copy of that backup could take over.
-        await channels.gatewayRequest('channels_list')
-        await channels.whenSettled()
-        return inventory.captureChannelInventory(agentId)
-      },
+      captureChannelInventory: inventory.captureChannelInventory,
       listSchedules: agentId => schedules.listSchedules(agentId),
       listScheduleRuns: scheduleId => schedules.listScheduleRuns(scheduleId),
       listConversations: agentId => conversations.listConversations(agentId),

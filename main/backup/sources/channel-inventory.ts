@@ -1,5 +1,6 @@
 // Which Telegram and Discord chats lead to a companion, and which bots answer for it. Of a bot's configuration, which
 // holds its token, only a fingerprint is kept.
+import type { Channels } from '../../channels/create-channels.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import { isRecord } from '../../system/is-record.ts'
 import { sha256 } from '../../system/sha256.ts'
@@ -113,6 +114,25 @@ export function channelInventory(gatewayRequest: GatewayRequest, settings: Setti
   }
 
   return { recoveryChannelRequest, captureChannelInventory }
+}
+
+/** The same, once the bots that are just starting have started. */
+export function settledChannelInventory(
+  channels: Pick<Channels, 'gatewayRequest' | 'hasNeverHadBots' | 'whenSettled'>,
+  settings: Settings,
+): ChannelInventory {
+  const inventory = channelInventory(channels.gatewayRequest, settings)
+  return {
+    ...inventory,
+    async captureChannelInventory(agentId) {
+      // Asking would start the gateway, which then runs for nothing until the application ends.
+      if (channels.hasNeverHadBots()) return { routes: [], bots: [] }
+      // A bot that is still starting would be noted as stopped, and no copy of that backup could take over.
+      await channels.gatewayRequest('channels_list')
+      await channels.whenSettled()
+      return inventory.captureChannelInventory(agentId)
+    },
+  }
 }
 
 function inventoryRoute(channelId: string, route: Fields): InventoryRoute {

@@ -5,7 +5,7 @@ import type { ChannelAccess, ChannelId } from '../../../bridge/records/channels.
 import type { RecoveryCapability } from '../../../bridge/records/recovery.ts'
 import type { ScheduleInput } from '../../../bridge/requests/schedules.ts'
 import { ana, answeredWith, startMessengers } from '../../../platform/messengers/fixture/messengers.ts'
-import { channelInventory } from '../../backup/sources/channel-inventory.ts'
+import { settledChannelInventory } from '../../backup/sources/channel-inventory.ts'
 import { soon } from '../../channels/channels.fixture.ts'
 import { chatModeHelpers } from '../../chat/bot-chats.ts'
 import { eventually } from '../../chat/road.fixture.ts'
@@ -21,7 +21,7 @@ export async function handoverFixture() {
   vi.stubEnv('TALLOWMERE_DISCORD_API_URL', messengers.env.TALLOWMERE_DISCORD_API_URL)
   const fixture = await recoveryFixture({}, messengers.env)
   const { live, settings, channels, schedules, fences, conversations, road, gate } = fixture
-  const inventory = channelInventory(channels.gatewayRequest, settings)
+  const inventory = settledChannelInventory(channels, settings)
   fixture.surroundings.captureChannelInventory = inventory.captureChannelInventory
   fixture.surroundings.listConversations = agentId => conversations.listConversations(agentId)
   fixture.serve({ chatModeHelpers: chatModeHelpers(live, () => {}) })
@@ -41,8 +41,6 @@ export async function handoverFixture() {
 
   /** What the companion can do: take a message, and which of its schedules and bots run. */
   async function dutiesOf(agentId: string) {
-    await channels.gatewayRequest('channels_list')
-    await channels.whenSettled()
     const { bots, routes } = await inventory.captureChannelInventory(agentId)
     return {
       selected: settings.getSettings().agentId === agentId,

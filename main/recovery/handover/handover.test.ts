@@ -98,6 +98,24 @@ test('a real change of the source stops a handover, before it begins and half wa
   expect(await f.dutiesOf(source)).toEqual(before)
 })
 
+test('the copy of a backup made while its bot was still starting can take over', async () => {
+  const f = await handoverFixture()
+  const { phone } = await f.addPhone()
+  await f.atRest(f.source)
+  const call = phone.call.bind(phone)
+  const telegram = Promise.withResolvers<void>()
+  vi.spyOn(phone, 'call').mockImplementation((...args) => telegram.promise.then(() => call(...args)))
+  await f.live.connection.reconnect()
+  // Telegram answers once somebody waits for the bots, or else when the backup is over.
+  const { whenSettled } = f.channels
+  vi.spyOn(f.channels, 'whenSettled').mockImplementation(() => {
+    telegram.resolve()
+    return whenSettled()
+  })
+  const { preview } = await f.makeCopy()
+  expect(await preview()).toMatchObject({ state: 'preview' })
+})
+
 test('without the source, the backup or a private runtime nothing changes', async () => {
   const f = await handoverFixture()
   const { copy, preview, handOver } = await f.makeCopy()

@@ -51,6 +51,18 @@ export async function settledChannels(system: LiveSystem): Promise<string[]> {
   return rows(channels, 'Runtime channels').map(channel => text(channel.channel_id))
 }
 
+/**
+ * A gateway that couldn't start is tried again only after minutes, and a lease that a kill has left half written is
+ * moved aside only when a person asks. One who asks for a rollback shouldn't have to find that button first.
+ */
+export async function reviveGateway({ channels }: LiveSystem): Promise<void> {
+  if (channels.hasNeverHadBots()) return
+  await channels.gatewayRequest('channels_list').catch(error => {
+    if (!['blocked', 'failed'].includes(channels.channelServiceStatus().state)) throw error
+    return channels.recoverChannelService()
+  })
+}
+
 const withListener = (channelId: ChannelId, items: Fields[]): OfListener[] =>
   items.map(item => ({ ...item, channelId, accountId: text(item.account_id) }))
 

@@ -1,6 +1,10 @@
+import { spawnSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../../platform/messengers/fixture/messengers.ts'
 import { soon } from '../../channels/channels.fixture.ts'
+import { gatewayLeasePath } from '../../channels/gateway/lease.ts'
 import { handoverFixture } from './handover.fixture.ts'
 
 vi.setConfig({ testTimeout: 300_000 })
@@ -89,4 +93,32 @@ test('a copy in use keeps its new words; once it is deleted the source comes bac
   phone.revoked = false
   expect(await f.rollbackRecoveryHandover(id)).toMatchObject({ state: 'rolled-back' })
   expect(await f.dutiesOf(source)).toEqual(before)
+})
+
+test('a source that was itself only opened by hand comes back without tools', async () => {
+  const f = await handoverFixture()
+  f.fences.fenceAgentForRecovery(f.source)
+  f.fences.allowManualRecovery(f.source)
+  const { id } = await (await f.makeCopy()).handOver()
+  expect(f.fences.isAgentRecoveryFenced(f.source)).toBe(true)
+  await f.rollbackRecoveryHandover(id)
+  expect(f.fences.isManualOnlyRecovery(f.source)).toBe(true)
+})
+
+test("a rollback doesn't wait for the next try of a gateway that was blocked", async () => {
+  const f = await handoverFixture()
+  await f.addPhone()
+  const before = await f.dutiesOf(f.source)
+  const { id } = await (await f.makeCopy()).handOver([])
+  // Another Tallowmere has taken the lease, and then ends without giving it back.
+  const lease = join(gatewayLeasePath(f.program.effectiveRuntimeHome()), 'owner.json')
+  const heldBy = (pid: number) =>
+    writeFileSync(lease, JSON.stringify({ startNonce: 'n', ownerPid: pid, childPid: pid }))
+  heldBy(process.pid)
+  await f.live.connection.reconnect()
+  await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Another Tallowmere is running the channel service')
+  expect(f.getRecoveryHandover(id).state).toBe('active')
+  heldBy(spawnSync(process.execPath, ['-e', '']).pid)
+  expect(await f.rollbackRecoveryHandover(id)).toMatchObject({ state: 'rolled-back' })
+  expect(await f.dutiesOf(f.source)).toEqual(before)
 })

@@ -36,7 +36,8 @@ export interface HandoverInspection {
 export interface CutoverAdapter {
   receipt(id: string): RecoveryReceipt
   inspect(receipt: RecoveryReceipt, stage: Stage): Promise<HandoverInspection>
-  assertSourceExists(receipt: RecoveryReceipt): Promise<void>
+  /** Fails, with nothing changed, when there is no source to go back to or its bots can't be reached. */
+  prepareRollback(receipt: RecoveryReceipt): Promise<void>
   /** Whether the step got as far as the intent of a change. */
   hasAttempted(step: HandoverStep): boolean
   /** Fails when any of its changes can't be verified. */

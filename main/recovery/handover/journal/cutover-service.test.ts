@@ -42,7 +42,7 @@ function played() {
       world.stages.push(stage)
       return { ...seen }
     },
-    assertSourceExists: async () => {},
+    prepareRollback: async () => {},
     hasAttempted: ({ operationId }) => outcomes.has(operationId),
     async apply(action, { id }, operationId) {
       // Outside of the step's own failures, which would hide it.

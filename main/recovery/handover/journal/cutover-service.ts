@@ -109,7 +109,7 @@ export function createCutoverService(directory: string, adapter: CutoverAdapter,
       journal.direction = 'rollback'
       return finish(journal)
     }
-    await adapter.assertSourceExists(journal.receipt)
+    await adapter.prepareRollback(journal.receipt)
     for (const step of journal.steps.filter(isOpen)) {
       // Read by the rules of a rollback, though the journal turns round only when nothing is in doubt.
       step.outcome = await adapter.reconcile(step.action, { ...journal, direction: 'rollback' }, step.operationId)

@@ -19,11 +19,11 @@ import {
   targetHasNewData,
   targetRests,
 } from '../journal/cutover-adapter.ts'
-import type { LiveSystem } from '../live-system.ts'
+import { type LiveSystem, reviveGateway } from '../live-system.ts'
 import { recordFolder } from '../record-folder.ts'
 import { carryOut } from './carry-out.ts'
 import type { HandoverMutation, StepContext } from './mutation.ts'
-import { mutations, type SavedChatTargets } from './mutation-list.ts'
+import { mutations, type SourceBefore, sourceBefore } from './mutation-list.ts'
 import { verify } from './read-back.ts'
 
 export interface HandoverOperation {
@@ -45,7 +45,7 @@ export function createAppCutoverAdapter(
   const { settings } = system.live
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   const logs = recordFolder<HandoverOperation>(directory, '.operation.json', 'Invalid operation ID')
-  const chatTargets = recordFolder<SavedChatTargets>(directory, '.discord-chats.json', 'Invalid handover ID')
+  const sourcesBefore = recordFolder<SourceBefore>(directory, '.before.json', 'Invalid handover ID')
 
   const hasAttempted = ({ operationId }: HandoverStep) => Boolean(logs.read(operationId)?.entries.length)
 
@@ -79,13 +79,6 @@ export function createAppCutoverAdapter(
     return { system, receipt, plan: await hooks.plan(receipt), stage: stageOf(journal, hasAttempted) }
   }
 
-  /** Binding a Discord bot makes it forget them, and no snapshot holds them. */
-  function saveChatTargets(journal: HandoverJournal, { plan }: StepContext): void {
-    const bots = plan.accounts.filter(({ channelId }) => channelId === 'discord')
-    const saved = bots.map(({ accountId }) => [accountId, settings.discordChatTargets(accountId)])
-    if (saved.length > 0) chatTargets.write(journal.id, Object.fromEntries(saved))
-  }
-
   async function attempt(mutation: HandoverMutation, context: StepContext, isRepeat: boolean) {
     const before = isRepeat ? await verify(mutation, context) : 'not-applied'
     // Also what is in doubt isn't made a second time.
@@ -109,10 +102,10 @@ export function createAppCutoverAdapter(
       journal.direction === 'rollback' &&
       journal.steps.some(step => step.action === action && step.outcome === 'not-applied')
     const context = await contextOf(journal)
-    if (action === 'fence-source') saveChatTargets(journal, context)
-    const saved = () => chatTargets.read(journal.id) ?? {}
+    if (action === 'fence-source') sourcesBefore.write(journal.id, sourceBefore(context))
+    const before = sourcesBefore.read(journal.id)
 
-    for (const mutation of await mutations(action, context, journal.approvedCapabilities, saved)) {
+    for (const mutation of await mutations(action, context, journal.approvedCapabilities, before)) {
       await assertOwned(journal, action)
       const entry: HandoverOperation['entries'][number] = { mutation, outcome: 'intent' }
       log.entries.push(entry)
@@ -150,10 +143,11 @@ export function createAppCutoverAdapter(
       const elsewhere = 'Cross-machine/connection writer ownership is unavailable; no handover is permitted.'
       return { ...seen, blockers: [...seen.blockers, elsewhere] }
     },
-    async assertSourceExists(receipt) {
+    async prepareRollback(receipt) {
       // On another connection it would only seem to be gone.
       hooks.receipt(receipt.id)
       await hooks.assertSourceExists(receipt)
+      await reviveGateway(system)
     },
     hasAttempted,
     apply,

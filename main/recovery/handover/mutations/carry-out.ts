@@ -14,6 +14,7 @@ export async function carryOut(mutation: HandoverMutation, { system, receipt, pl
   switch (mutation.kind) {
     case 'fence':
       if (mutation.fenced) return fences.fenceAgentForRecovery(mutation.agentId)
+      if (mutation.manualOnly) return fences.allowManualRecovery(mutation.agentId)
       return fences.unfenceAgentForRecovery(mutation.agentId)
     case 'select':
       return live.settings.setAgentId(mutation.agentId)

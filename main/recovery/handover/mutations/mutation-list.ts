@@ -8,8 +8,22 @@ import { isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { findCopy, isPending } from '../planning/schedule-copies.ts'
 import type { HandoverMutation, StepContext } from './mutation.ts'
 
-/** By account id. */
-export type SavedChatTargets = Record<string, DiscordChatTargets>
+/** What a handover wipes out and no snapshot holds. It is saved before the first change, for the rollback. */
+export interface SourceBefore {
+  /** By account id. Binding a Discord bot makes it forget them. */
+  discordChats: Record<string, DiscordChatTargets>
+  /** The source is itself a copy that was opened by hand: a rollback mustn't give it tools. */
+  manualOnly: boolean
+}
+
+export function sourceBefore({ system, receipt, plan }: StepContext): SourceBefore {
+  const bots = plan.accounts.filter(({ channelId }) => channelId === 'discord')
+  const chats = bots.map(({ accountId }) => [accountId, system.live.settings.discordChatTargets(accountId)])
+  return {
+    discordChats: Object.fromEntries(chats),
+    manualOnly: system.fences.isManualOnlyRecovery(receipt.source.agentId),
+  }
+}
 
 const listenerOf = ({ channelId, accountId }: Listener) => ({ channelId, accountId })
 
@@ -22,7 +36,7 @@ export async function mutations(
   action: HandoverAction,
   context: StepContext,
   approved: RecoveryCapability[],
-  savedChatTargets: () => SavedChatTargets,
+  before: SourceBefore | undefined,
 ): Promise<HandoverMutation[]> {
   const { system, receipt, plan } = context
   switch (action) {
@@ -41,7 +55,7 @@ export async function mutations(
     case 'fence-target':
       return fenceTarget(context, await readLiveState(system, plan.accounts))
     case 'restore-source':
-      return restoreSource(context, await readLiveState(system, plan.accounts), savedChatTargets())
+      return restoreSource(context, await readLiveState(system, plan.accounts), before)
   }
 }
 
@@ -91,7 +105,7 @@ function fenceTarget(context: StepContext, state: LiveState): HandoverMutation[]
   ]
 }
 
-function restoreSource(context: StepContext, state: LiveState, saved: SavedChatTargets): HandoverMutation[] {
+function restoreSource(context: StepContext, state: LiveState, before: SourceBefore | undefined): HandoverMutation[] {
   const { receipt, plan } = context
   const { agentId } = receipt.source
   const bots = remainingBots(context, state)
@@ -109,7 +123,7 @@ function restoreSource(context: StepContext, state: LiveState, saved: SavedChatT
   }
   for (const bot of bots) list.push({ kind: 'binding', ...listenerOf(bot), ...bot.sourceBinding })
   for (const bot of bots) {
-    const targets = saved[bot.accountId]
+    const targets = before?.discordChats[bot.accountId]
     if (targets) list.push({ kind: 'discord-chats', ...listenerOf(bot), targets })
   }
   for (const route of plan.routes.filter(route => bots.some(isOf(route)) && !hasTopics(route))) {
@@ -117,7 +131,10 @@ function restoreSource(context: StepContext, state: LiveState, saved: SavedChatT
     list.push({ kind: 'route', ...listenerOf(route), chatId: route.chatId, ...to })
   }
   // The fence goes before anything starts: else one bot that can't start would keep the source locked.
-  list.push({ kind: 'select', agentId }, fence(agentId, false))
+  list.push(
+    { kind: 'select', agentId },
+    { kind: 'fence', agentId, fenced: false, ...(before?.manualOnly && { manualOnly: true }) },
+  )
   for (const id of plan.sourceSchedules) {
     const isDone = copyOf(context, state, id)?.status === 'fired'
     if (isPending(state.tasks.find(task => task.id === id)) && !isDone)

@@ -6,7 +6,7 @@ import type { Binding, HandoverPlan } from '../planning/handover-plan.ts'
 
 /** One change of the live system, small enough to be read back. */
 export type HandoverMutation =
-  | { kind: 'fence'; agentId: string; fenced: boolean }
+  | { kind: 'fence'; agentId: string; fenced: boolean; manualOnly?: boolean }
   | { kind: 'select'; agentId: string }
   | { kind: 'schedule'; id: string; paused: boolean }
   | { kind: 'stage-schedule'; sourceId: string }
