@@ -26,6 +26,8 @@ export interface StartActions {
   bootstrap(): Promise<void>
   /** Reads the companions and settles which is selected. Never rejects. */
   refreshAgents(): Promise<void>
+  /** The same after the main process has chosen: a choice of the window's that was never stored gives way. */
+  followStoredSelection(): Promise<void>
   selectAgent(agentId: string): Promise<void>
 }
 

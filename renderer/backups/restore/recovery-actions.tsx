@@ -21,8 +21,7 @@ interface RecoveryActionsProps {
 /** What a person can do with a verified copy, each by steps of their own. */
 export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryActionsProps) {
   const bridge = useBridge()
-  const refreshAgents = useAppStore(state => state.refreshAgents)
-  const selectAgent = useAppStore(state => state.selectAgent)
+  const followStoredSelection = useAppStore(state => state.followStoredSelection)
   const [receipt, setReceipt] = useState<RecoveryReceipt | null>(null)
   const [manual, setManual] = useState<ManualRecoveryPreview | null>(null)
   const [journal, setJournal] = useState<HandoverJournal | null>(null)
@@ -72,8 +71,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
       const { destinationAgentId } = await bridge.confirmManualRecoveryCopy(token)
       setManual(null)
       setMessage({ text: `Opened ${destinationAgentId} for manual-only use. Not an exclusive migration.` })
-      // The window may hold a choice of its own that it couldn't store while the restore ran.
-      void selectAgent(destinationAgentId).then(refreshAgents)
+      void followStoredSelection()
     })
 
   const previewHandover = () =>
@@ -85,7 +83,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
   /** Also one that fails may have moved the selection, and nothing else tells the window of it. */
   async function runHandover(request: () => Promise<HandoverJournal>): Promise<void> {
     await perform(async () => setJournal(await request()))
-    void refreshAgents()
+    void followStoredSelection()
     onHandover()
   }
 

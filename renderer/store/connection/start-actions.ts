@@ -119,6 +119,11 @@ export function startActions(tools: StoreTools): StartActions {
       }
     },
 
+    followStoredSelection() {
+      unsavedChoice = null
+      return get().refreshAgents()
+    },
+
     async selectAgent(agentId) {
       const sameAccount = sameEpoch()
       unsavedChoice = agentId
