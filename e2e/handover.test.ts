@@ -81,6 +81,8 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   const wren = () => here.page.getByRole('region', { name: 'Wren', exact: true })
   const press = (name: string) => wren().getByRole('button', { name, exact: true }).first().click({ timeout: LONG_MS })
   const shows = (text: string | RegExp) => here.page.getByText(text).first().waitFor({ timeout: LONG_MS })
+  const expectShown = (agentId: string) =>
+    soon(() => here.page.locator(`aside [data-row="main:${agentId}"]`).count()).toBe(1)
   async function openBackups() {
     await here.page.getByRole('button', { name: 'Settings', exact: true }).click()
     await here.page.getByRole('tab', { name: 'Backups' }).click()
@@ -101,6 +103,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   }
   await press('Confirm guarded handover')
   await shows(/: active · forward$/)
+  await expectShown(copy)
   await expectActing(copy, AGENT)
 
   expect(await here.quit()).toBe(0)
@@ -112,6 +115,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   await press('Open or roll back…')
   await press('Request guarded rollback')
   await shows(/: rolled-back · rollback$/)
+  await expectShown(AGENT)
   await here.page.getByText('a handover to this copy is unfinished').waitFor({ state: 'detached' })
   await expectActing(AGENT, copy)
   await answers('Here I am again')

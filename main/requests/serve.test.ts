@@ -120,6 +120,7 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
       getAppVersion: () => '1',
       stopTurn() {},
       respondApproval() {},
+      listHistory: () => [],
       renameConversation: vi.fn(),
       restoreBackupCopy: vi.fn(),
     },
@@ -130,6 +131,7 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
     await ask('stopTurn', 'c'),
     await ask('respondApproval', 'c', 'r', { behavior: 'deny' }),
     await ask('restoreBackupCopy', 't'),
+    await ask('listHistory', 'a'),
   ]
   expect(served.every(reply => reply.ok)).toBe(true)
   const held = { ok: false, error: refusal }

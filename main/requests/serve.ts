@@ -74,9 +74,22 @@ const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
   'cancelImageSetup',
 ])
 
+/**
+ * The window asks these by itself at each start and for each chat, and they may wait long for the runtime or the
+ * gateway. They change no companion: counted as changes, they would turn down a rollback right after a start.
+ */
+const askedByTheWindowItself: ReadonlySet<RequestName> = new Set<RequestName>([
+  'getChatPreferences',
+  'listHistory',
+  'getFollowups',
+  'getConversationExecution',
+  'listChatCommands',
+  'listChatHelpers',
+])
+
 /** Whether a change runs even while a recovery copy is being made. */
 function bypassRecoveryMutationLock(name: RequestName, values: readonly unknown[]): boolean {
-  if (outsideTheLock.has(name)) return true
+  if (outsideTheLock.has(name) || askedByTheWindowItself.has(name)) return true
   return name === 'respondApproval' && (values[2] as { behavior: string }).behavior === 'deny'
 }
 

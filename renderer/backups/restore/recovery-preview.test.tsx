@@ -64,12 +64,16 @@ test('a restore shows its steps, and its copy is opened by two steps of the pers
       confirmManualRecoveryCopy: refuses('It is busy.'),
     },
   )
-  const listAgents = vi.fn(() => [...store.getState().agents, { ...store.getState().agents[0]!, id: 'copy' }])
+  const { agents, settings, selectAgent } = store.getState()
+  const listAgents = vi.fn(() => [...agents, { ...agents[0]!, id: 'copy' }])
   replies.listAgents = listAgents
   await press('Restore local copy')
   await after(() => emit({ type: 'recovery.progress', phase: 'restore', step: 'check', done: 30, total: 120 }))
   screen.getByText('Step 1 of 3 · Checking your backup… 30 of 120 pieces')
   expect([screen.getByRole('progressbar').getAttribute('aria-valuenow'), isOff('Close preview')]).toEqual(['8', true])
+  // A choice that can't be stored meanwhile mustn't outlast the opening.
+  replies.updateSettings = refuses('A recovery copy is being created.')
+  await after(() => void selectAgent(agents[0]!.id))
   await after(() => restoring.resolve(restored))
   screen.getByText('Local copy restored.')
   expect([isOff('Restore local copy'), listAgents.mock.calls.length]).toEqual([true, 1])
@@ -77,6 +81,7 @@ test('a restore shows its steps, and its copy is opened by two steps of the pers
   await press('Preview manual-only opening')
   await press('Confirm standalone manual-only opening')
   screen.getByText(/^It is busy\. No automatic retry\./)
+  replies.getSettings = () => ({ ...settings!, agentId: 'copy' })
   replies.confirmManualRecoveryCopy = () => ({ ...manual, manualOnly: true, exclusiveMigration: false })
   await press('Confirm standalone manual-only opening')
   screen.getByText('Opened copy for manual-only use. Not an exclusive migration.')
