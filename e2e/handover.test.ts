@@ -81,8 +81,14 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   const wren = () => here.page.getByRole('region', { name: 'Wren', exact: true })
   const press = (name: string) => wren().getByRole('button', { name, exact: true }).first().click({ timeout: LONG_MS })
   const shows = (text: string | RegExp) => here.page.getByText(text).first().waitFor({ timeout: LONG_MS })
-  const expectShown = (agentId: string) =>
-    soon(() => here.page.locator(`aside [data-row="main:${agentId}"]`).count()).toBe(1)
+  /** Both are called Wren: only its place in the list tells which the window has chosen. */
+  async function expectShown(agentId: string): Promise<void> {
+    const ids = await here.page.evaluate(async () => (await bridge.listAgents()).map(({ id }) => id))
+    await here.page.getByRole('dialog', { name: 'Settings' }).press('Escape')
+    await here.page.locator('[data-tour=agents] button').first().click()
+    const row = here.page.getByRole('dialog', { name: 'Companions' }).locator('[data-row]').nth(ids.indexOf(agentId))
+    await soon(() => row.getAttribute('aria-current')).toBe('true')
+  }
   async function openBackups() {
     await here.page.getByRole('button', { name: 'Settings', exact: true }).click()
     await here.page.getByRole('tab', { name: 'Backups' }).click()
@@ -115,8 +121,8 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   await press('Open or roll back…')
   await press('Request guarded rollback')
   await shows(/: rolled-back · rollback$/)
-  await expectShown(AGENT)
   await here.page.getByText('a handover to this copy is unfinished').waitFor({ state: 'detached' })
+  await expectShown(AGENT)
   await expectActing(AGENT, copy)
   await answers('Here I am again')
   expect(await send(AGENT)).not.toHaveProperty('error')
