@@ -6,6 +6,7 @@ import { resolve } from 'node:path'
 import { messageOf } from '../../../../bridge/message-of.ts'
 import type { HandoverAction, HandoverJournal, HandoverStep } from '../../../../bridge/records/handover.ts'
 import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
+import { breathe } from '../../../system/breathe.ts'
 import { recordIdsIn } from '../../copies/receipts.ts'
 import { recordFolder } from '../record-folder.ts'
 import { type CutoverAdapter, same } from './cutover-adapter.ts'
@@ -156,8 +157,11 @@ export function createCutoverService(directory: string, adapter: CutoverAdapter,
 
   async function takeStep(journal: HandoverJournal, action: HandoverAction): Promise<void> {
     const step: HandoverStep = { action, operationId: randomUUID(), outcome: 'intent' }
+    // The journal holds the whole receipt, with a line for every message: the window gets its turn around its saving.
+    await breathe()
     journal.steps.push(step)
     save(journal)
+    await breathe()
     try {
       await adapter.apply(action, structuredClone(journal), step.operationId)
       step.outcome = await adapter.reconcile(action, journal, step.operationId)
