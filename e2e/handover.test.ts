@@ -81,14 +81,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   const wren = () => here.page.getByRole('region', { name: 'Wren', exact: true })
   const press = (name: string) => wren().getByRole('button', { name, exact: true }).first().click({ timeout: LONG_MS })
   const shows = (text: string | RegExp) => here.page.getByText(text).first().waitFor({ timeout: LONG_MS })
-  /** Both are called Wren: only its place in the list tells which the window has chosen. */
-  async function expectShown(agentId: string): Promise<void> {
-    const ids = await here.page.evaluate(async () => (await bridge.listAgents()).map(({ id }) => id))
-    await here.page.getByRole('dialog', { name: 'Settings' }).press('Escape')
-    await here.page.locator('[data-tour=agents] button').first().click()
-    const row = here.page.getByRole('dialog', { name: 'Companions' }).locator('[data-row]').nth(ids.indexOf(agentId))
-    await soon(() => row.getAttribute('aria-current')).toBe('true')
-  }
+  const companionShown = () => here.page.locator('[data-tour=agents] button .font-semibold').last().textContent()
   async function openBackups() {
     await here.page.getByRole('button', { name: 'Settings', exact: true }).click()
     await here.page.getByRole('tab', { name: 'Backups' }).click()
@@ -109,7 +102,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   }
   await press('Confirm guarded handover')
   await shows(/: active · forward$/)
-  await expectShown(copy)
+  await soon(companionShown).toBe('Wren (recovery copy)')
   await expectActing(copy, AGENT)
 
   expect(await here.quit()).toBe(0)
@@ -122,7 +115,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   await press('Request guarded rollback')
   await shows(/: rolled-back · rollback$/)
   await here.page.getByText('a handover to this copy is unfinished').waitFor({ state: 'detached' })
-  await expectShown(AGENT)
+  await soon(companionShown).toBe('Wren')
   await expectActing(AGENT, copy)
   await answers('Here I am again')
   expect(await send(AGENT)).not.toHaveProperty('error')

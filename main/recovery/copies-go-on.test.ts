@@ -83,7 +83,7 @@ test.each([
 
     // Opened by hand, it is lent nothing, has none of the runtime's own tools, and is never woken.
     const lend = vi.fn()
-    Object.assign(road, { toolLenders: [{ toolsFor: lend }], connectorToolsFor: lend, followups: undefined })
+    Object.assign(road, { toolLenders: [{ toolsFor: lend }], connectorToolsFor: lend })
     const secret = randomUUID()
     await say(copy, `!call Bash {"command":"echo ${secret} | rev"}\n!call MessageChannel {}\n!say $results`)
     const calls = (await rowsOf(main)).filter(row => row.kind === 'tool_call').slice(-2)
@@ -94,7 +94,7 @@ test.each([
     expect(lend).not.toHaveBeenCalled()
     await expect(sendReminderNote(road, copy, 'Tea')).rejects.toThrow('Automatic turns are disabled')
 
-    Object.assign(road, { toolLenders: [], connectorToolsFor: undefined })
+    Object.assign(road, { toolLenders: [], connectorToolsFor: async () => [] })
     fences.unfenceAgentForRecovery(copy)
     const command = `cd '${here.memoryOf(copy)}' && git -c user.useConfigOnly=true commit -q --allow-empty -m Mine && git log -1 --format=by:%an`
     await say(copy, `!call Bash ${JSON.stringify({ command })}\n!say $result`)

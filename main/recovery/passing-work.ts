@@ -1,5 +1,4 @@
 // What a recovery starts or makes only for a while: runtimes of its own, git, temporary folders. None outlives the quit.
-
 import { systemClock } from '../system/clock.ts'
 import { type GitOptions, runGit } from '../system/programs/git.ts'
 import type { OwnedWork } from '../system/quit-part.ts'
