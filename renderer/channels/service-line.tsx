@@ -3,6 +3,7 @@ import type { ChannelServiceStatus } from '../../bridge/records/connection.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Dot } from '../ui/states/dot.tsx'
 import { Failure } from '../ui/states/failure.tsx'
+import { InlineNotice } from '../ui/states/notice.tsx'
 import { Spinner } from '../ui/states/spinner.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { useWork } from '../ui/use-work.ts'
@@ -25,11 +26,11 @@ export function ChannelServiceLine() {
     )
   }
   return (
-    <div role="status" className="flex flex-col gap-1 rounded-box bg-bad-tint px-3 py-2.5 leading-normal">
-      <strong className="font-semibold text-bad">
+    <InlineNotice kind="failure" role="status">
+      <strong className="font-semibold">
         {state === 'blocked' ? 'Channel service blocked' : 'Channel service stopped'}
       </strong>
-      {reason && <p className="wrap-anywhere">{reason}</p>}
+      {reason && <p>{reason}</p>}
       <div className="flex gap-3">
         <Countdown service={service} />
         <TextLink disabled={busy} onClick={() => run(() => bridge.recoverChannelService())}>
@@ -37,7 +38,7 @@ export function ChannelServiceLine() {
         </TextLink>
       </div>
       <Failure>{error}</Failure>
-    </div>
+    </InlineNotice>
   )
 }
 

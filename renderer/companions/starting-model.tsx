@@ -2,6 +2,7 @@ import { needsProvider } from '../store/needs-provider.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ModelPicker } from '../ui/forms/model-picker.tsx'
+import { Card } from '../ui/layout/card.tsx'
 
 interface StartingModelProps {
   value: string | null
@@ -18,7 +19,7 @@ export function StartingModel({ value, onChange, placement, meanwhile, onClose }
   const openSettings = useAppStore(state => state.openSettings)
   if (useAppStore(needsProvider))
     return (
-      <div className="flex flex-col items-start gap-2 rounded-box bg-panel p-4 leading-normal">
+      <Card className="items-start leading-normal">
         <p className="font-medium">No model connected yet. That's fine.</p>
         <p className="text-quiet">{meanwhile}</p>
         <Button
@@ -30,7 +31,7 @@ export function StartingModel({ value, onChange, placement, meanwhile, onClose }
         >
           Connect a model first
         </Button>
-      </div>
+      </Card>
     )
   return (
     <div className="flex flex-col gap-1.5">

@@ -4,7 +4,7 @@ import { Badge } from '../ui/states/badge.tsx'
 
 /** As many side by side as there is room for. */
 export const Tiles = ({ children }: { children: ReactNode }) => (
-  <div className="grid grid-cols-[repeat(auto-fill,minmax(min(208px,100%),1fr))] gap-3">{children}</div>
+  <div className="grid grid-cols-[repeat(auto-fill,minmax(min(13.8rem,100%),1fr))] gap-3">{children}</div>
 )
 
 interface TileProps extends ComponentProps<'button'> {

@@ -2,6 +2,7 @@ import type { SettingsView } from '../../bridge/records/settings.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { CheckIcon } from '../ui/icons.tsx'
+import { Card } from '../ui/layout/card.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { Spinner } from '../ui/states/spinner.tsx'
 import { useWork } from '../ui/use-work.ts'
@@ -15,7 +16,7 @@ export function LettaSignIn({ settings }: { settings: SettingsView }) {
     run(async () => handleEvent({ type: 'settings.updated', settings: await request() }))
 
   return (
-    <section aria-label="Letta account" className="flex flex-col gap-2 rounded-box bg-panel px-4 py-3">
+    <Card as="section" aria-label="Letta account">
       {settings.hasLettaSignIn ? (
         // A face of its own: "Cancel" doesn't become "Sign out" under the finger.
         <div key="signed-in" className="flex items-center gap-2">
@@ -45,7 +46,7 @@ export function LettaSignIn({ settings }: { settings: SettingsView }) {
         </div>
       )}
       {error && !/cancelled/i.test(error) && <Failure>{error}</Failure>}
-    </section>
+    </Card>
   )
 
   async function signIn(): Promise<SettingsView> {

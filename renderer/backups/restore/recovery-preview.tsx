@@ -76,7 +76,7 @@ export function RecoveryPreview({
         it. Only supported pieces are applied, with capabilities disabled.
       </p>
       {blockers.length > 0 && (
-        <InlineNotice kind="failure" className="text-bad">
+        <InlineNotice kind="failure">
           <p className="mb-1 font-semibold">Recovery blocked</p>
           <Lines lines={blockers} />
         </InlineNotice>

@@ -34,7 +34,7 @@ export function GlobeToolbar({ graph, category, hasChoice, onExplore, onReset, o
         <select
           aria-label="Explore memory category"
           value={category === null ? -1 : graph.groups.indexOf(category)}
-          className="field-sizing-content h-7 max-w-[min(176px,100%)] cursor-pointer appearance-none truncate rounded-control border border-line-strong bg-card pr-7 pl-2.5 font-medium transition-colors hover:border-line-hover"
+          className="field-sizing-content h-7 max-w-[min(176px,100%)] cursor-pointer appearance-none truncate rounded-control border border-line-strong bg-card pr-7 pl-2.5 font-medium @max-sm:pr-5 @max-sm:pl-1.5 transition-colors hover:border-line-hover"
           onChange={({ target }) => {
             const name = graph.groups[Number(target.value)]
             if (name === undefined) onReset()
@@ -48,7 +48,10 @@ export function GlobeToolbar({ graph, category, hasChoice, onExplore, onReset, o
             </option>
           ))}
         </select>
-        <ChevronDownIcon size={14} className="pointer-events-none absolute top-[7px] right-2 text-hint" />
+        <ChevronDownIcon
+          size={14}
+          className="pointer-events-none absolute top-[7px] right-2 @max-sm:right-1 text-hint"
+        />
       </div>
       <div className="ml-auto flex h-7 rounded-control border border-line-strong bg-card">
         <button

@@ -3,12 +3,13 @@
 import type { ReactNode } from 'react'
 import type { HistoryImportPreview } from '../../../bridge/requests/history-import.ts'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
+import { Card } from '../../ui/layout/card.tsx'
 
 export const Box = ({ title, children }: { title: string; children: ReactNode }) => (
-  <section className="flex flex-col gap-1.5 rounded-box border border-line bg-panel px-3.5 py-3 leading-normal">
+  <Card as="section" className="leading-normal">
     <h3 className="wrap-anywhere font-semibold">{title}</h3>
     {children}
-  </section>
+  </Card>
 )
 
 interface ExportPreviewProps {

@@ -6,7 +6,6 @@ import { Button } from '../../ui/button.tsx'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Field } from '../../ui/forms/field.tsx'
-import { CheckIcon } from '../../ui/icons.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { Box, ExportPreview } from './export-preview.tsx'
@@ -163,9 +162,8 @@ function Done({ agentName, preview, result }: Omit<FaceProps, 'state'> & { resul
   const place = preview.destination === 'cloud' ? 'history folder on Ruror Oviva' : 'memory under history/'
   const news = result.written === 0 ? ' (nothing new: they were all there already)' : ''
   return (
-    <p role="status" className="flex gap-3 rounded-box border border-line bg-panel px-3.5 py-3 leading-normal">
-      <CheckIcon className="mt-[3px] shrink-0 text-good" />
+    <InlineNotice kind="done">
       {`Done: ${countedLarge(result.conversations, 'conversation')} ${oneOr(result.conversations, 'is', 'are')} in ${agentName}'s ${place}${news}. ${agentName} will find ${oneOr(result.conversations, "it when it's", "them when they're")} relevant.`}
-    </p>
+    </InlineNotice>
   )
 }

@@ -7,6 +7,7 @@ import {
 } from '../../../bridge/requests/memory.ts'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { CARD, Card } from '../../ui/layout/card.tsx'
 import type { Review } from './use-memory-review.ts'
 
 const Code = ({ children }: { children: string }) => <code className="wrap-anywhere font-mono text-xs">{children}</code>
@@ -73,7 +74,7 @@ export function Proposal({ review, proposal }: { review: Review; proposal: Memor
 function Snapshot({ file: { path, before, staged, after, bytes, sha256 } }: { file: MemorySnapshot }) {
   const texts = { 'Committed before': before, 'Currently staged': staged, 'Current snapshot to save': after }
   return (
-    <article className="rounded-box border border-line bg-card p-3">
+    <article className={`${CARD} p-4`}>
       <h3 className="wrap-anywhere font-medium font-mono">{path}</h3>
       <p className="wrap-anywhere text-hint text-xs">
         Current snapshot: {after === null ? 'deletion' : `${bytes} bytes · SHA-256 ${sha256}`}
@@ -105,7 +106,7 @@ const show = (element: HTMLElement | null) => void element?.scrollIntoView({ blo
 export function Outcome({ result }: { result: MemorySaveOutcome }) {
   const { message, token, commitSha, candidateSha, sync, state } = result
   return (
-    <div ref={show} role="status" className="flex flex-col gap-1 rounded-box border border-line bg-card p-3">
+    <Card ref={show} role="status">
       <p className="font-medium">{message}</p>
       <p>
         Save receipt: <Code>{token}</Code>
@@ -124,6 +125,6 @@ export function Outcome({ result }: { result: MemorySaveOutcome }) {
       {state === 'uncertain' && (
         <p className="font-medium text-warn">Do not repeat this save. Check its receipt and Git history first.</p>
       )}
-    </div>
+    </Card>
   )
 }

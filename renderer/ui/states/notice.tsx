@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react'
-import { InfoIcon, WarningIcon } from '../icons.tsx'
+import { CheckIcon, InfoIcon, WarningIcon } from '../icons.tsx'
 
 interface NoticeProps {
-  kind?: 'info' | 'warning' | 'failure'
+  kind?: keyof typeof LOOKS
+  /** For a failure that lasts, and needn't interrupt anybody. */
+  role?: 'status'
   /** A button or two that help with it. */
   actions?: ReactNode
   className?: string
@@ -11,16 +13,17 @@ interface NoticeProps {
 
 const LOOKS = {
   info: { box: 'border-line bg-panel', icon: <InfoIcon className="text-quiet" /> },
+  done: { box: 'border-line bg-panel', icon: <CheckIcon className="text-good" /> },
   warning: { box: 'border-line-strong bg-panel', icon: <WarningIcon className="text-warn" /> },
   failure: { box: 'border-transparent bg-bad-tint', icon: <WarningIcon className="text-bad" /> },
 }
 
 /** A sentence that stands where it matters: what happened, and what didn't. */
-export function InlineNotice({ kind = 'info', actions, className = '', children }: NoticeProps) {
+export function InlineNotice({ kind = 'info', role, actions, className = '', children }: NoticeProps) {
   const { box, icon } = LOOKS[kind]
   return (
     <div
-      role={kind === 'failure' ? 'alert' : 'status'}
+      role={role ?? (kind === 'failure' ? 'alert' : 'status')}
       className={`flex items-start gap-3 rounded-box border px-3 py-2.5 leading-normal ${box} ${className}`}
     >
       <span className="mt-[3px] shrink-0">{icon}</span>

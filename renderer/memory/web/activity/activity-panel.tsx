@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
 import { counted } from '../../../ui/counted.ts'
+import { Card } from '../../../ui/layout/card.tsx'
 import { Dot } from '../../../ui/states/dot.tsx'
 import { Failure } from '../../../ui/states/failure.tsx'
 import { Loading } from '../../../ui/states/loading.tsx'
@@ -48,7 +49,7 @@ function LastDream({ activity, dream, count }: { activity: Activity; dream: Memo
   const { dreamsOnly, diff, diffError } = activity
   const expanded = activity.isOpen(dream.sha, true)
   return (
-    <div className="flex flex-col gap-2 rounded-box border border-line bg-panel p-3">
+    <Card>
       <div className="flex flex-wrap items-baseline justify-between gap-x-2">
         <h4 className="font-medium">☾ Last dream · {ago(dream.timestamp)}</h4>
         <TextLink aria-pressed={dreamsOnly} onClick={activity.toggleDreams}>
@@ -60,7 +61,7 @@ function LastDream({ activity, dream, count }: { activity: Activity; dream: Memo
         {expanded ? 'Hide what it changed' : 'Show what it changed'}
       </TextLink>
       <DreamChanges expanded={expanded} diff={diff} error={diffError} />
-    </div>
+    </Card>
   )
 }
 
