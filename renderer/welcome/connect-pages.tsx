@@ -15,7 +15,7 @@ export function CloudPage({ way, go }: PageProps) {
       description={`Your browser opens Letta's sign-in page (it may say "Letta Mobile"). Come back here when it's done.`}
       onBack={() => go({ page: way.path === 'existing' ? 'existing' : 'where' })}
       actions={
-        <Button look="first" onClick={() => go({ page: 'agent' })}>
+        <Button look={settings.hasLettaSignIn ? 'first' : 'normal'} onClick={() => go({ page: 'agent' })}>
           {settings.hasLettaSignIn ? 'Continue' : 'Skip for now'}
         </Button>
       }
