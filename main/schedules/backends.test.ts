@@ -112,9 +112,10 @@ test.each(Object.entries(backends))(
     expect(titles()).toEqual([])
 
     from = events.length
-    await sendReminderNote(road, agentId, `${NOTE}\n!fail No words`)
+    await sendReminderNote(road, agentId, `${NOTE}\n!pause 1`)
     await finished(chatId, from)
     expect(shown(chatId).filter(row => row.kind === 'user' && row.source === 'controller')).toHaveLength(1)
+    expect(live.agentNameFor(chatId)).toBe('Wren')
     expect(await listConversationPreviews(live, agentId, [chatId])).toMatchObject([
       { kind: 'assistant', text: 'Gone.' },
     ])

@@ -61,7 +61,7 @@ export class Service {
     const store = openStore({ account, env, owner: true, connection, log })
     const place = account?.baseUrl ?? localFolder(env)
     const runtime = new Runtime(store, { stateFolder: stateFolder(), place, connection, account, env, log })
-    const closedOff = runtime.openTurns.closeOff(store, log)
+    const closedOff = runtime.openTurns.closeOff(store, log, !account)
     // An account that can't be reached must not hold up the start.
     if (!account) await closedOff
     await runtime.connections.refresh().catch(error => log(`The provider connections can't be read: ${error.message}`))

@@ -106,8 +106,8 @@ class CloudStore implements Store {
   async appendMessages(chat: Chat, messages: StoredMessage[]): Promise<void> {
     // Nothing is written into a chat that somebody else turned out to run.
     await this.#reports.settled(chat)
-    // A person's message is still with its sender, who has to know soon.
-    const patient = messages.some(message => message.role !== 'user')
+    // A person's message is still with its sender, who has to know soon; and an empty answer is no loss.
+    const patient = messages.some(({ role, content }) => role !== 'user' && content.length > 0)
     await this.#chat(chat, 'POST', '/messages', { body: { messages }, repeatable: true, patient })
   }
 

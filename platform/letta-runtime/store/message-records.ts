@@ -1,6 +1,7 @@
 import type { MessageRecord, StoredMessage, TextPart, ToolCallPart } from './store.ts'
 
 export const INCOMPLETE = '\n\n*(This answer is incomplete.)*'
+const UNANSWERED = '*(No answer came.)*'
 
 /** The records of a stored message on the wire: one for each of its parts, at least one. */
 export function messageRecords(
@@ -39,7 +40,10 @@ export function messageRecords(
     return record(index, 'assistant_message', { content: part.text })
   })
   // Else what broke off would read as a whole answer once its failure is no longer shown.
-  if (message.errorMessage) records.push(record(message.content.length, 'assistant_message', { content: INCOMPLETE }))
+  if (message.errorMessage) {
+    const content = records.length > 0 ? INCOMPLETE : UNANSWERED
+    records.push(record(message.content.length, 'assistant_message', { content }))
+  }
   return records.length > 0 ? records : [record(0, 'assistant_message', { content: '' })]
 }
 

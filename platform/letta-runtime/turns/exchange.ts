@@ -88,6 +88,17 @@ export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: 
     .map(call => toolResult(store, call, failed(call.name === CHANNEL_TOOL ? UNCONFIRMED : reason)))
 }
 
+/**
+ * For a turn that failed before its answer had a word. Whoever opens the chat later reads that none came; models are
+ * never given an empty answer.
+ */
+export function closeUnanswered(messages: StoredMessage[], store: Store, errorMessage: string): StoredMessage[] {
+  if (messages.length === 0 || messages.at(-1)!.role === 'assistant') return []
+  const unnamed = { api: 'none', provider: 'none', model: 'none', usage: {} }
+  const failed = { stopReason: 'error', errorMessage, timestamp: Date.now() }
+  return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
+}
+
 const toolResult = (store: Store, call: ToolCallPart, { content, isError = false }: ToolResult): StoredMessage => ({
   id: store.newMessageId(),
   role: 'toolResult',

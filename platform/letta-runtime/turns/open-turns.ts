@@ -7,7 +7,9 @@ import type { Scope } from '../protocol.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import { writeWhole } from '../system/state-file.ts'
-import { closeOpenCalls, LATEST } from './exchange.ts'
+import { closeOpenCalls, closeUnanswered, LATEST } from './exchange.ts'
+
+const BROKE_OFF = { stopReason: 'aborted', errorMessage: 'The runtime was closed before this answer had ended.' }
 
 interface Note {
   pid: number
@@ -35,8 +37,11 @@ export class OpenTurns {
     return new OpenTurn(join(this.folder, `${randomUUID()}.json`), note)
   }
 
-  /** Stores what the runtime that died had taken, and removes its notes. */
-  async closeOff(store: Store, report: (line: string) => void): Promise<void> {
+  /**
+   * Stores what the runtime that died had taken, and removes its notes. `isAlone`: nobody else can be answering the last
+   * message of such a chat by now.
+   */
+  async closeOff(store: Store, report: (line: string) => void, isAlone: boolean): Promise<void> {
     for (const { path, note } of this.left()) {
       try {
         const chat = note.scope
@@ -46,9 +51,10 @@ export class OpenTurns {
           messages.flatMap(message => (message.role === 'user' && message.otid ? [message.otid] : [])),
         )
         const results = closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.')
-        const draft = note.draft && !stored.has(note.draft.id) ? [{ ...note.draft, stopReason: 'aborted' }] : []
+        const draft = note.draft && !stored.has(note.draft.id) ? [{ ...note.draft, ...BROKE_OFF }] : []
         const queued = note.queued.filter(({ id, otid }) => !stored.has(id) && !(otid && otids.has(otid)))
         const missing: StoredMessage[] = [...results, ...draft, ...queued]
+        if (isAlone) missing.push(...closeUnanswered([...messages, ...missing], store, BROKE_OFF.errorMessage))
         if (missing.length > 0) await store.appendMessages(chat, missing)
         await store.reportActivity?.(chat, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
       } catch (error) {

@@ -201,9 +201,11 @@ test('a killed runtime loses no word, and the next turn is whole', async () => {
     'tool_call_message',
     'tool_return_message',
     'user_message',
+    'assistant_message',
   ])
   expect(messages[2].status).toBe('error')
   expect(messages[3]).toMatchObject({ content: 'This waited.', otid: 'waited' })
+  expect(messages.at(-1).content).toContain('No answer came')
   expect(await isIdle(next, chat)).toBe(true)
   await next.open(chat)
 
@@ -211,10 +213,10 @@ test('a killed runtime loses no word, and the next turn is whole', async () => {
   await begin(next, chat, '!say Once upon a time\n!pause 400\n!say there was\n!pause 400\n!exit 9', 'crash')
   await new Promise(exited => after.child.once('exit', exited))
   const third = await (await TestServer.start({ home: server.home })).connect()
-  expect((await third.history(chat)).at(-1)).toMatchObject({
-    message_type: 'assistant_message',
-    content: 'Once upon a timethere was',
-  })
+  expect((await third.history(chat)).slice(-2)).toMatchObject([
+    { message_type: 'assistant_message', content: 'Once upon a timethere was' },
+    { content: expect.stringContaining('is incomplete') },
+  ])
 })
 
 test('a client-side tool is asked, and its late result becomes a message, over a new socket too', async () => {

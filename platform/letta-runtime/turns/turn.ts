@@ -8,7 +8,7 @@ import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { contextWindow, readAgain } from './context-window.ts'
-import { append, closeOpenCalls, converse, LATEST } from './exchange.ts'
+import { append, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
 import { newExchange } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
 import { subagentTool } from './subagents.ts'
@@ -16,6 +16,8 @@ import { subagentTool } from './subagents.ts'
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
   const { store } = runtime
   const { signal } = turn.stop
+  /** Once the chat has the message. */
+  let begun: Exchange | undefined
   try {
     const chat = loop.scope
     const agent = await store.retrieveAgent(chat.agent_id)
@@ -40,6 +42,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     exchange.start = messages.length
     await append(exchange, [turn.input.message])
     taken()
+    begun = exchange
     await runtime.models.refresh()
     if (estimateMessages(messages) >= LATEST)
       await readAgain(exchange, contextWindow(agent, conversation, exchange.model))
@@ -55,7 +58,15 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const message = failureText(error)
     const detail = error instanceof ModelFailure ? error.detail : message
     runtime.log(`A turn of ${loop.scope.conversation_id} failed: ${message}`)
-    if (!(error instanceof NotFound)) loop.say({ message_type: 'error_message', message, error_detail: detail })
+    if (!(error instanceof NotFound)) {
+      // Those who listen now get the failure itself.
+      if (begun && error instanceof ModelFailure) {
+        await append(begun, closeUnanswered(begun.messages, store, message), true).catch(failure =>
+          runtime.log(`That could not be noted in the chat: ${failureText(failure)}`),
+        )
+      }
+      loop.say({ message_type: 'error_message', message, error_detail: detail })
+    }
     return { stopReason: 'error', error: message, detail }
   }
 }
