@@ -66,6 +66,12 @@ const CHANNEL_FILE = /<attachment\b([^>]*)>/g
 
 const attributeIn = (attributes: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(attributes)?.[1]
 
+/** Through which channel a message came, as the gateway names it; undefined for one that was written here. */
+export function channelOf(text: string): string | undefined {
+  const [message] = withoutAttachedFiles(text).matchAll(CHANNEL_MESSAGE)
+  return message && (attributeIn(message[1]!, 'source') || 'channel')
+}
+
 /** The text with each message from Telegram or Discord told in words: who wrote, what, and the names of their files. */
 export const withChannelWords = (text: string) =>
   text.replace(CHANNEL_MESSAGE, (_, about: string, body: string) => {

@@ -1,3 +1,4 @@
+import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { shownTitle } from '../conversation-summary.ts'
@@ -49,7 +50,7 @@ function chatToMarkdown(title: string, agentName: string, rows: ChatRow[], note?
 function linesOf(row: ChatRow, agentName: string): string[] {
   switch (row.kind) {
     case 'user':
-      return ['**You:**', '', row.text]
+      return row.source === 'controller' ? ['**Automatic message:**', '', row.text] : messageLines(row.text)
     case 'assistant':
       return [`**${agentName}:**`, '', row.text]
     case 'reasoning':
@@ -59,4 +60,11 @@ function linesOf(row: ChatRow, agentName: string): string[] {
     case 'compaction':
       return ['---', '', '*Earlier messages were summarised:*', '', row.summary, '', '---']
   }
+}
+
+/** What came through a bot may be anybody's words, and begins with their name. */
+function messageLines(text: string): string[] {
+  const channel = channelOf(text)
+  if (channel === undefined) return ['**You:**', '', text]
+  return [`**Via ${channel.replace(/^./, first => first.toUpperCase())}:**`, '', withChannelWords(text)]
 }

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
@@ -13,6 +14,7 @@ const LIMIT_MS = 60_000
 const MAX_OUTPUT = 20 * 1024 * 1024
 
 export interface SearchServices {
+  live: ChatRuntime
   settings: Settings
   lettaSignIn: Pick<LettaSignIn, 'cloudAuth'>
   program: LettaProgram
@@ -57,7 +59,9 @@ function textOf(content: unknown): string {
 }
 
 /** Gives what the program prints; fails with its last words. */
-async function runCli({ settings, lettaSignIn, program }: SearchServices, args: string[]): Promise<string> {
+async function runCli({ live, settings, lettaSignIn, program }: SearchServices, args: string[]): Promise<string> {
+  // The program goes with the connection, so that it doesn't outlive a quit.
+  const { signal } = live.connectionLifetime(live.control.controlGeneration())
   const isCloud = settings.getConnectionConfig().backend === 'cloud'
   const access: Record<string, string> = {}
   if (isCloud) {
@@ -68,6 +72,7 @@ async function runCli({ settings, lettaSignIn, program }: SearchServices, args: 
   const options = {
     env: program.runtimeChildEnv(access),
     timeout: LIMIT_MS,
+    signal,
     // It only reads, so nothing is lost, and it can't refuse.
     killSignal: 'SIGKILL',
     maxBuffer: MAX_OUTPUT,
@@ -75,8 +80,9 @@ async function runCli({ settings, lettaSignIn, program }: SearchServices, args: 
   } as const
   return new Promise((resolve, reject) => {
     execFile(program.executable, command, options, (failure, stdout, stderr) => {
-      if (failure) reject(new Error(stderr.trim().split('\n').at(-1) || failure.message))
-      else resolve(stdout)
+      if (!failure) resolve(stdout)
+      else if (signal.aborted) reject(new Error('The connection ended during the search. Try again.'))
+      else reject(new Error(stderr.trim().split('\n').at(-1) || failure.message))
     })
   })
 }

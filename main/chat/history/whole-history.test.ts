@@ -15,14 +15,14 @@ beforeEach(() => {
 
 async function spokenTo(backend: Backend = 'local') {
   const fixture = await backendFixture(backend)
-  const { newCompanion, newChat, say, settings, program } = fixture
+  const { newCompanion, newChat, say, live, settings, program } = fixture
   const agentId = await newCompanion('Wren')
   const garden = await newChat(agentId, 'Garden')
   await say(mainChatId(agentId), '!say The heron came back')
   await say(garden, '!say A heron, too')
   const { apiKey: token, apiBaseUrl: baseUrl } = settings.getConnectionConfig()
   const lettaSignIn = { cloudAuth: async () => ({ baseUrl, token }) }
-  const search = (query: string) => searchMessages({ settings, program, lettaSignIn }, agentId, query)
+  const search = (query: string) => searchMessages({ live, settings, program, lettaSignIn }, agentId, query)
   return { ...fixture, agentId, garden, search }
 }
 
@@ -44,8 +44,24 @@ test('a search that can not work says why', async () => {
   const own = await spokenTo('remote')
   await expect(own.search('heron')).rejects.toThrow("Messages on your own server can't be searched from here.")
   const { agentId, live, search } = await spokenTo()
+  // As at a quit, which leaves no program behind.
+  const cutOff = expect(search('heron')).rejects.toThrow('The connection ended during the search.')
+  await live.connection.disconnect()
+  await cutOff
   await (await live.connection.ensureClient()).agents.delete(agentId)
   await expect(search('heron')).rejects.toThrow(/^Agent \S+ not found$/)
+})
+
+test("an export doesn't give other people's words as the person's own, and tells of an answer that never came", async () => {
+  const { live, garden, say } = await spokenTo()
+  const fromAna = '<channel-notification source="telegram" sender_name="Ana">\n1 &lt; 2\n</channel-notification>'
+  const log = `<attached-file name="log">\n${fromAna}\n</attached-file>`
+  for (const text of [fromAna, log, 'TALLOWMERE_CALENDAR_REMINDER\n!fail No credit left'])
+    await say(garden, text, text.slice(0, 9))
+  const { markdown } = await conversationMarkdown(live, garden)
+  expect(markdown).toContain('**Via Telegram:**\n\nAna: 1 < 2\n')
+  expect(markdown).toContain(`**You:**\n\n${log}\n`)
+  expect(markdown).toMatch(/\*\*Automatic message:\*\*\s+TALLOWMERE_CALENDAR_REMINDER.*\(No answer came\.\)\*\n$/s)
 })
 
 test('a chat is written down from its first word to its last', async () => {
