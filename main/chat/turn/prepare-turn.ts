@@ -170,10 +170,8 @@ function sessionOptions(
   { cwd, model, reasoningEffort }: SendMessageInput,
   gathered: AgentTool[],
 ): SessionOptions {
-  const { live, fences } = road
-  const manualOnly = fences.isManualOnlyRecovery(agentId)
-  const mode = live.settings.getPermissionMode()
-  const { executionClient: isElsewhere, executionConnectionId: connectionId } = turn
+  const manualOnly = road.fences.isManualOnlyRecovery(agentId)
+  const { executionClient: isElsewhere, executionConnectionId: connectionId, openedIn: mode } = turn
   return {
     ...(isElsewhere ? connectionId && { computer: { connectionId } } : { cwd }),
     // In "unrestricted" the client itself would approve everything; the runtime alone is switched to it.

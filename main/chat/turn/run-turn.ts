@@ -66,8 +66,10 @@ async function sendAndRead(
   // What an earlier session left open would hold this message up.
   if (!manualOnly) await session.recoverPendingApprovals().catch(() => {})
   if (turn.isOver) return
-  if (!manualOnly && live.settings.getPermissionMode() === 'unrestricted') {
-    await session.setPermissionMode('unrestricted')
+  // A change while the session was opening reached only the replies that already ran.
+  const mode = live.settings.getPermissionMode()
+  if (!manualOnly && (mode === 'unrestricted' || mode !== turn.openedIn)) {
+    await session.setPermissionMode(mode)
     if (turn.isOver) return
   }
   fences.assertRecoveryAdmission(agentId)

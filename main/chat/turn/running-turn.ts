@@ -1,5 +1,6 @@
 import { type AgentClient, createTranscript, type Session, type TranscriptRow } from '#letta-client'
 import type { ActivityPhase, ConversationSummary, TurnUsage } from '../../../bridge/records/chat.ts'
+import type { PermissionMode } from '../../../bridge/records/settings.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import { watchHelpers } from '../../execution/helpers/chat-helpers.ts'
 import { explainTurnError, isHandoffError, logHandoff } from '../../execution/owner/handoff.ts'
@@ -27,6 +28,8 @@ export class RunningTurn implements Turn {
   retired: string[] = []
   /** Opened right after the turn is made, since it calls back to it. */
   session!: Session
+  /** The person's permission mode when the session was opened. */
+  readonly openedIn: PermissionMode
   usage: TurnUsage
   activity: string | null = 'Starting'
   stopped = false
@@ -56,10 +59,11 @@ export class RunningTurn implements Turn {
     otid: string,
     validateExecutionSource: Turn['validateExecutionSource'],
   ) {
-    const { agentContextWindow, clock, usageByConversation } = road.live
+    const { agentContextWindow, clock, settings, usageByConversation } = road.live
     this.#road = road
     this.conversationId = id
     this.otid = otid
+    this.openedIn = settings.getPermissionMode()
     this.validateExecutionSource = validateExecutionSource
     this.stream = { startedAt: clock.now(), text: 0, reasoning: 0, first: null, last: null }
     this.usage = {

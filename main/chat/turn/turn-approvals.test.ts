@@ -85,6 +85,22 @@ test('the permission mode holds for the reply that runs, and for the next', asyn
   await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
 })
 
+test('a stricter mode that is chosen while the session opens holds for that reply', async () => {
+  const fixture = withRoad(await liveFixture({ stored: { permissionMode: 'acceptEdits' } }))
+  const { newCompanion, send, road, live, event, settings } = fixture
+  const agentId = await newCompanion()
+  const client = await live.connection.ensureClient()
+  const { resumeSession } = client
+  client.resumeSession = (...args) => {
+    settings.updateSettings({ permissionMode: 'strict' })
+    applyPermissionMode(road)
+    return resumeSession.apply(client, args)
+  }
+  sent(await send(agentId, '!call Write {"file_path":"a.txt","content":"Hello"}'))
+  const first = await event(({ type }) => type === 'approval.requested' || type === 'turn.finished', 30_000)
+  expect(first.type).toBe('approval.requested')
+})
+
 test('with a recovery copy the person chats, but it has no tools', async () => {
   const { newCompanion, say, shown, fences, eventsOf } = withRoad(await liveFixture())
   const agentId = await newCompanion()
