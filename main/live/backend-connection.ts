@@ -14,7 +14,7 @@ import { lettaCloudApiUrl } from '../settings/sign-in/letta-sign-in.ts'
 import { accessCloud, type CloudLink, localBackend, type RuntimeBackend, type SignInTokens } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
 import { describeConnectionError } from './connection-error.ts'
-import { endWorkOfConnection, endWorkOfLostRuntime } from './connection-work.ts'
+import { endWorkOfConnection, endWorkOfLostRuntime, stopWatchingOtherPlaces } from './connection-work.ts'
 import type { HelperFeed } from './helper-feed.ts'
 import type { HigherRooms } from './higher-rooms.ts'
 import type { LiveChats } from './live-chats.ts'
@@ -273,6 +273,8 @@ export class BackendConnection {
    */
   async disconnect({ preserveComputerAccess = false, reason }: DisconnectOptions = {}): Promise<void> {
     this.#runtimeGaveUp = null
+    // First: the watch of a moved chat leaves it to a handed-over message to tell of the reply's end.
+    stopWatchingOtherPlaces(this.#chats)
     this.#rooms.releaseAllMoveDestinations(MOVES_RELEASED)
     this.#connectionAttempt?.abort(new Error(CANCELLED))
     this.#connectionAttempt = null

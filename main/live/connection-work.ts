@@ -15,21 +15,25 @@ export function endWorkOfLostRuntime(chats: LiveChats): void {
   }
 }
 
-/** With a `reason`, the replies that this cuts off end with that sentence. */
-export function endWorkOfConnection(chats: LiveChats, reason?: string): void {
+/** What other places run goes on there, unwatched. */
+export function stopWatchingOtherPlaces(chats: LiveChats): void {
   for (const chatId of [...chats.remoteHelperObservers.keys()]) chats.stopRemoteHelperObserver(chatId)
   for (const { observer, controller } of chats.destinationTurns.values()) {
     observer?.()
     controller.abort()
   }
+  chats.destinationTurns.clear()
+  chats.remoteHelperEvidence.clear()
+}
+
+/** With a `reason`, the replies that this cuts off end with that sentence. */
+export function endWorkOfConnection(chats: LiveChats, reason?: string): void {
   for (const turn of [...chats.remoteHelperSessions]) turn.closeSession()
   chats.cancelPreparingTurns()
   for (const turn of [...chats.turns.values()]) endTurn(turn, reason)
   for (const stopWatching of chats.helperWatches.values()) stopWatching()
   chats.endConnectionLifetimes()
   for (const known of [
-    chats.destinationTurns,
-    chats.remoteHelperEvidence,
     chats.helperWatches,
     chats.conversations,
     chats.admittedInputs,

@@ -5,5 +5,9 @@ type Needs = Pick<ChatRuntimeOptions, 'settings' | 'lettaSignIn' | 'runtime' | '
 
 export function createLive({ settings, lettaSignIn, runtime, emit, higherRooms }: Needs) {
   const helpers = new HelperFeed()
-  return { helpers, live: new ChatRuntime({ settings, lettaSignIn, runtime, emit, higherRooms, helpers }) }
+  return {
+    helpers,
+    live: new ChatRuntime({ settings, lettaSignIn, runtime, emit, higherRooms, helpers }),
+    atQuit: { close: [async () => helpers.saveNow()] },
+  }
 }

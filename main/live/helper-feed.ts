@@ -113,6 +113,13 @@ export class HelperFeed implements HelperRecords {
     })
   }
 
+  /** At the quit: a helper that ended within the last second would else be in doubt at the next start. */
+  saveNow(): void {
+    if (!this.#cancelSave) return
+    this.#cancelSave()
+    this.#save()
+  }
+
   #save(): void {
     this.#cancelSave = null
     if (this.#path === null) return

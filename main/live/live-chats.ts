@@ -84,6 +84,8 @@ export class LiveChats {
   cancelPreparingTurns(): void {
     for (const preparation of this.preparingTurns.values()) preparation.abort()
     this.preparingTurns.clear()
+    // Left behind, it would have Stop take the chat's next reply for a send that still waits.
+    this.preparingActivity.clear()
   }
 
   agentIdFor(chatId: string): string | null {
