@@ -1,7 +1,7 @@
 import type { AgentRecord, ConversationRecord } from '#letta-client'
 import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary, HistoryVolume } from '../../bridge/records/chat.ts'
-import { modelOf, storedEffort } from '../companions/agent-record.ts'
+import { modelOf, noteName, storedEffort } from '../companions/agent-record.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { newestMessage } from './history/message-pages.ts'
 
@@ -31,6 +31,8 @@ export async function mainChatSummary(
   agent: AgentRecord | null,
 ): Promise<ConversationSummary> {
   const id = mainChatId(agentId)
+  // A reminder may be answered before the window has listed anybody.
+  if (agent) noteName(live, agent)
   const newest = await newestMessage(live, id).catch(() => undefined)
   const known = live.conversations.get(id)
   return remembered(live, {

@@ -3,9 +3,14 @@ import type { AgentRecord, ModelSettings } from '#letta-client'
 import { type AgentSummary, REASONING_EFFORTS, type ReasoningEffort } from '../../bridge/records/agents.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 
-/** Also notes the companion's name for notifications. */
+/** For notifications and exports. */
+export function noteName(live: ChatRuntime, { id, name }: AgentRecord): void {
+  if (name) live.agentNames.set(id, name)
+}
+
+/** Also notes the companion's name. */
 export function toAgentSummary(live: ChatRuntime, agent: AgentRecord): AgentSummary {
-  if (agent.name) live.agentNames.set(agent.id, agent.name)
+  noteName(live, agent)
   return {
     id: agent.id,
     name: agent.name || 'Untitled agent',
