@@ -292,7 +292,7 @@ test.each([
 })
 
 test('a disconnect ends each reply as it must, and forgets what belonged to the connection', async () => {
-  const { live, eventsOf } = await liveFixture({ stored: { backend: 'remote' } })
+  const { live, eventsOf, serve } = await liveFixture({ stored: { backend: 'remote' } })
   const turns = {
     running: startedTurn(live, 'running'),
     stopping: startedTurn(live, 'stopping', { stopped: true }),
@@ -311,8 +311,13 @@ test('a disconnect ends each reply as it must, and forgets what belonged to the 
   })
   live.lastReplies.set('running', 'Hello')
   live.agentNames.set('agent', 'Wren')
+  live.preparingActivity.set('waiting', 'Busy somewhere else')
+  // A watch that ends tells the window only where no handed-over message will.
+  const handedOver: number[] = []
+  serve({ releaseAllMoveDestinations: () => handedOver.push(live.destinationTurns.size) })
 
   await live.connection.disconnect({ reason: 'Cut off.' })
+  expect([handedOver, live.preparingActivity.size]).toEqual([[0], 0])
   expect(Object.fromEntries(Object.entries(turns).map(([name, { ends }]) => [name, ends]))).toEqual({
     running: ['Cut off.', 'closed'],
     stopping: ['stopped', 'closed'],

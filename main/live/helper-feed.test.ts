@@ -114,6 +114,10 @@ test('helpers outlive a restart, when nobody knows any more how they do', () => 
   expect(JSON.parse(readFileSync(path, 'utf8'))['main:wren'][0].status).toBe('unobserved')
   next.applySnapshot('main:wren', [{ subagent_id: 'one', status: 'running' }])
   expect(next.helpersFor('main:wren')[0]).toMatchObject({ status: 'running', error: null })
+
+  // A quit doesn't wait for the second to pass.
+  next.saveNow()
+  expect(JSON.parse(readFileSync(path, 'utf8'))['main:wren'][0].status).toBe('running')
 })
 
 test.each([

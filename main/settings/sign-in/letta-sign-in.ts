@@ -125,9 +125,8 @@ export class LettaSignIn {
     this.#renewal.startOver(null)
     if (!credential) return
     try {
-      await withTimeLimit(this.#clock, REVOKE_LIMIT_MS, signal =>
-        revokeCredential(this.#service(), credential.refreshToken, signal),
-      )
+      const revoke = (signal: AbortSignal) => revokeCredential(this.#service(), credential.refreshToken, signal)
+      await withTimeLimit(this.#clock, REVOKE_LIMIT_MS, revoke, 'Letta did not answer in time.')
     } catch {
       // The sign-in is forgotten here, whatever Letta makes of it.
     }
