@@ -46,7 +46,8 @@ test.each([
 })
 
 test('a runtime that survives its end keeps the application open', async () => {
-  const { live, runtime } = await liveFixture({ env: { LETTA_FAULTS: 'stop ignore' } })
+  // On a clock that stands still only the wait for the runtime runs out, however long the disconnect takes.
+  const { live, runtime } = await liveFixture({ env: { LETTA_FAULTS: 'stop ignore' }, clock: new ManualClock() })
   await live.connection.ensureClient()
   const quit = shutdownForQuit(live, runtime, { cancel: [], close: [], reopen: [] }, 300)
   await expect(quit).rejects.toThrow('The Letta runtime did not exit.')

@@ -56,6 +56,14 @@ test('a process that nothing ends is a failure', async () => {
   await expect(endProcessTree(child, { politeMs: 0, forcedMs: 0 })).rejects.toThrow(/did not end, not even by force/)
 })
 
+test('a program is still killed when the computer was held up for longer than both limits', async () => {
+  const { child } = await startShell('trap "" TERM; echo $$; exec sleep 100')
+  const ending = endProcessTree(child, { politeMs: 500, forcedMs: 1000 })
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1600)
+  await ending
+  expect(hasEnded(child)).toBe(true)
+})
+
 test('a command line is read as it was given', async () => {
   const { below } = await startShell('sleep 100 & echo $!; wait')
   await expect.poll(() => commandLine(below[0]!)).toBe('sleep 100')

@@ -53,25 +53,32 @@ export async function endProcessTree(
 
 export const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null
 
+/** Each limit counts from its signal: on a crowded computer one round alone can take longer than both. */
 async function endTree(root: number, rootEnded: boolean, politeMs: number, forcedMs: number): Promise<void> {
-  const began = performance.now()
+  let askedAt: number | undefined
+  let killedAt: number | undefined
   const asked = new Set<number>()
   let members = new Set([root])
   for (let pause = 20; ; pause = Math.min(pause * 1.5, 200)) {
+    const listedAt = performance.now()
     const processes: Kinship[] = process.platform === 'linux' ? statesFromProc() : await listProcesses()
     // Somebody else has got the ended child's id.
     if (rootEnded && processes.some(entry => entry.pid === root)) return
     members = treeOf(processes, members, root)
     if (members.size === 0) return
-    const elapsed = performance.now() - began
-    if (elapsed >= politeMs + forcedMs) throw new Error(`Process ${root} did not end, not even by force.`)
+    const now = performance.now()
+    askedAt ??= now
+    if (now - askedAt >= politeMs) killedAt ??= now
     for (const pid of members) {
-      if (elapsed >= politeMs) signal(pid, 'SIGKILL')
+      if (killedAt !== undefined) signal(pid, 'SIGKILL')
       else if (!asked.has(pid)) signal(pid, 'SIGTERM')
       asked.add(pid)
     }
-    const left = elapsed < politeMs ? politeMs - elapsed : politeMs + forcedMs - elapsed
-    await sleep(Math.min(pause, left))
+    if (killedAt !== undefined && Math.max(listedAt - killedAt, 0) >= forcedMs) {
+      throw new Error(`Process ${root} did not end, not even by force.`)
+    }
+    const limitAt = killedAt === undefined ? askedAt + politeMs : killedAt + forcedMs
+    await sleep(Math.min(pause, Math.max(limitAt - now, 0)))
   }
 }
 
