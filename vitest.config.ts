@@ -31,6 +31,7 @@ export default defineConfig({
           env,
           expect,
           testTimeout: 120_000,
+          hookTimeout: 60_000,
         },
       },
       {

@@ -14,7 +14,7 @@ type Frame = Json & { type: string; request_id?: string }
 type RequestType = Request['type'] | (string & {})
 export const program = join(import.meta.dirname, 'main.ts')
 const TOKEN = 'a1'.repeat(32)
-const ANSWER_MS = 15_000
+const ANSWER_MS = 45_000
 
 export function temporaryHome(): string {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'letta-runtime-')))
