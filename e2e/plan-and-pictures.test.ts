@@ -40,7 +40,7 @@ test('a person sees what is left of their plan and spends a reset, and the chart
   await press('View resets and readings')
   await page.getByRole('img', { name: 'Percent left across 2 readings: from 38% to 38%' }).waitFor()
   await page.keyboard.press('Tab')
-  expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('Read usage again')
+  expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe('Refresh: Read usage again')
   await press('Use this reset')
   await press('Yes, use this reset')
   await shows('The reset was applied to your ChatGPT plan.')

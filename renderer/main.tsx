@@ -6,7 +6,7 @@ import { App } from './frame/app.tsx'
 import { letCaretRest } from './frame/resting-caret.ts'
 import { createAppStore } from './store/app-store.ts'
 import { StoreProvider } from './store/use-app-store.tsx'
-import { keepPlaceInDialogs } from './ui/overlays/keep-place.ts'
+import { keepPlace } from './ui/keyboard/keep-place.ts'
 
 declare global {
   /** Put into the page before its own code runs. */
@@ -21,7 +21,7 @@ const windowClock: Clock = {
   },
 }
 
-keepPlaceInDialogs()
+keepPlace()
 letCaretRest()
 createRoot(document.getElementById('root')!).render(
   <StoreProvider bridge={bridge} store={createAppStore(bridge, windowClock, localStorage)}>

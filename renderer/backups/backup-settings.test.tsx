@@ -99,7 +99,7 @@ test('one action runs in the whole tab, and shows in the panel that began it', a
   )
   const [anna, gone] = ['anna', 'gone · stored backup'].map(name => within(screen.getByRole('region', { name })))
   expect(gone!.getByRole<HTMLButtonElement>('button', { name: 'Back up now' }).disabled).toBe(true)
-  expect(gone!.queryByRole('region', { name: 'Connection check' })).toBeNull()
+  expect(gone!.queryByRole('group', { name: 'Connection check' })).toBeNull()
   gone!.getByText(/^Last backup .*2020.* · 2 conversations, 1,234 messages, 0 local memory files, 0 repository files$/)
   await after(() => fireEvent.focus(button('What this means')))
   expect(screen.getByRole('tooltip').textContent).toMatch(/stopped moving forward.*press "Full backup"/)

@@ -48,7 +48,9 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
         >
           Full backup
         </Button>
-        <p className="col-span-full text-quiet text-sm leading-normal">{snapshots ? lastBackupLine(newest) : '…'}</p>
+        <p aria-live="polite" className="col-span-full text-quiet text-sm leading-normal">
+          {snapshots ? lastBackupLine(newest) : '…'}
+        </p>
       </header>
       {own?.startsWith('preview-') && restore.progress?.phase === 'preview' && (
         <RecoveryProgressLine progress={restore.progress} />

@@ -2,11 +2,14 @@ import { useEffect, useRef, useState } from 'react'
 import { Button } from '../ui/button.tsx'
 import { Checkbox } from '../ui/forms/checkbox.tsx'
 import { Note } from '../ui/layout/prose.tsx'
+import { useInnerPart } from '../ui/keyboard/use-inner-part.ts'
 
 export function RecoveryCode({ code, onDone }: { code: string; onDone(): void }) {
   const [isCopied, setCopied] = useState(false)
   const [isSaved, setSaved] = useState(false)
   const panel = useRef<HTMLDivElement>(null)
+  // Escape would close the settings, and the code would be gone unsaved.
+  const onKeyDown = useInnerPart(() => isSaved && onDone())
   // The button that asked for it may be gone, and the code must not be missed.
   useEffect(() => panel.current?.focus(), [])
   const copy = () =>
@@ -20,6 +23,7 @@ export function RecoveryCode({ code, onDone }: { code: string; onDone(): void })
       role="dialog"
       aria-label="Your recovery code"
       tabIndex={-1}
+      onKeyDown={onKeyDown}
       className="flex flex-col gap-3 rounded-box border border-accent bg-card p-4 outline-none"
     >
       <h3 className="font-semibold">Write this recovery code down. You'll see it once.</h3>

@@ -5,6 +5,7 @@ import type { ChannelSummary } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
+import { DetailsRow } from '../ui/details-row.tsx'
 import { Chevron } from '../ui/disclosure.tsx'
 import { CARD } from '../ui/layout/card.tsx'
 import { brandFor } from '../ui/pictures/brand-for.ts'
@@ -74,19 +75,13 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
 
   return (
     <section aria-label={channel.name} className={CARD}>
-      <button
-        type="button"
-        aria-label={`${channel.name} details`}
-        aria-expanded={expanded}
-        onClick={() => setOpen(!expanded)}
-        className="m-1 flex w-[calc(100%-8px)] items-center gap-3 rounded-control p-2 text-left transition-colors hover:bg-hover"
-      >
+      <DetailsRow name={channel.name} open={expanded} onToggle={setOpen} className="m-1 items-center">
         <BrandLogo brand={brandFor(channel.id, channel.name)} label={channel.name} />
         <h2 className="font-medium">{channel.name}</h2>
         {waiting.length > 0 && <Badge tone="accent">{waiting.length} waiting for you</Badge>}
         <span className="flex-1 text-right text-quiet text-sm">{statusText()}</span>
         <Chevron open={expanded} />
-      </button>
+      </DetailsRow>
       {/* What was typed into the form outlives a fold. */}
       {(expanded || adding) && (
         <div hidden={!expanded} className="*:border-line *:border-t *:p-3">

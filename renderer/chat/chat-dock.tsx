@@ -1,7 +1,9 @@
 // What stands below the transcript: how the reply goes, what it asks, and the place to write.
 
+import { useEffect, useRef } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
+import { announce } from '../ui/keyboard/announce.ts'
 import { ApprovalPanel } from './approvals/approval-panel.tsx'
 import { Composer } from './composer/composer.tsx'
 import { HistoryFooter } from './history/history-footer.tsx'
@@ -30,6 +32,7 @@ function Status() {
   const running = useAppStore(openRunning)
   const { activity, activityPhase, activityDetail, move } = useAppStore(openChat)
   const rows = useAppStore(openRows)
+  useEndAnnounced(running)
   return (
     <TurnStatus
       running={running}
@@ -40,6 +43,16 @@ function Status() {
       move={move}
     />
   )
+}
+
+/** The line only goes away when a reply ends, and that can't be heard. */
+function useEndAnnounced(running: boolean) {
+  const chat = useAppStore(state => state.activeId)
+  const ranIn = useRef<string | null>(null)
+  useEffect(() => {
+    if (!running && chat !== null && ranIn.current === chat) announce('The reply has ended.')
+    ranIn.current = running ? chat : null
+  }, [running, chat])
 }
 
 function Approval() {

@@ -23,6 +23,7 @@ export function ChatView() {
         <ScreenHeader title={<ChatTitle />}>
           <IconButton
             label="Helpers"
+            data-opens-helpers
             tooltip="Helpers your agent sent off in this chat"
             on={helpersOpen}
             onClick={() => setHelpersOpen(!helpersOpen)}

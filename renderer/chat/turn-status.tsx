@@ -7,6 +7,7 @@ import type { ShownRow } from '../store/rows/rows.ts'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
+import { scrollsByKeys } from '../ui/keyboard/scrolls-by-keys.ts'
 import { READABLE } from './composer/composer-look.ts'
 import {
   type Activity,
@@ -132,7 +133,12 @@ const StatusLine = ({ dot, look = 'text-quiet', text, detail, silent, children }
     {detail && (
       <Disclosure summary="Details" className="ml-[15px]">
         {() => (
-          <p className="max-h-40 overflow-y-auto whitespace-pre-wrap break-words text-quiet leading-normal">{detail}</p>
+          <p
+            ref={scrollsByKeys}
+            className="max-h-40 overflow-y-auto whitespace-pre-wrap break-words text-quiet leading-normal"
+          >
+            {detail}
+          </p>
         )}
       </Disclosure>
     )}

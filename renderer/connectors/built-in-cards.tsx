@@ -142,7 +142,7 @@ function WeatherCard({ settings: { weather, homeTown }, save }: ToolCardProps) {
             value={typed}
             onChange={event => setTyped(event.target.value)}
             onBlur={keep}
-            onKeyDown={event => event.key === 'Enter' && !event.nativeEvent.isComposing && event.currentTarget.blur()}
+            onKeyDown={event => event.key === 'Enter' && !event.nativeEvent.isComposing && keep()}
           />
           <TextLink href="https://open-meteo.com/">Weather data by Open-Meteo</TextLink>
         </>

@@ -3,6 +3,7 @@ import { MDContent } from '../chat/markdown/md-content.tsx'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Choice } from '../ui/forms/choice.tsx'
+import { scrollsByKeys } from '../ui/keyboard/scrolls-by-keys.ts'
 import { Failure } from '../ui/states/failure.tsx'
 import { Loading } from '../ui/states/loading.tsx'
 import { staticPage } from './static-page.ts'
@@ -41,7 +42,7 @@ export function FileReader({ root, path, mode, onMode }: FileReaderProps) {
           />
         )}
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div ref={scrollsByKeys} className="min-h-0 flex-1 overflow-y-auto">
         {error !== undefined ? (
           <Failure className="p-5">{error}</Failure>
         ) : text === undefined ? (

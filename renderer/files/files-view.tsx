@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
+import { arrowList } from '../ui/keyboard/arrow-list.ts'
 import { BackToChat } from '../ui/layout/back-to-chat.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { EmptyPane } from '../ui/states/empty-state.tsx'
@@ -29,7 +30,11 @@ function Browser({ root }: { root: string }) {
   const [mode, setMode] = useState<FileMode>('rendered')
   return (
     <div className="flex min-h-0 flex-1">
-      <nav aria-label="Files" className="w-[clamp(176px,30%,288px)] shrink-0 overflow-y-auto border-line border-r p-2">
+      <nav
+        ref={arrowList}
+        aria-label="Files"
+        className="w-[clamp(176px,30%,288px)] shrink-0 overflow-y-auto border-line border-r p-2"
+      >
         <Folder
           root={root}
           path=""

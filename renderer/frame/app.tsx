@@ -5,6 +5,7 @@ import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
 import { usePageLook } from './page-look.ts'
+import { useScreenFocus } from './screen-focus.ts'
 import { ChatView, dialogs, screens } from './screens.ts'
 import { Sidebar } from './sidebar/sidebar.tsx'
 
@@ -13,11 +14,12 @@ export function App() {
   usePageLook()
   useReadMark()
   useMainProcess()
+  const main = useScreenFocus()
   return (
     <>
       <div className="grid h-full grid-cols-[var(--container-sidebar)_minmax(0,1fr)]">
         <Sidebar />
-        <main className="min-h-0 min-w-0">
+        <main ref={main} className="min-h-0 min-w-0">
           <MainScreen />
         </main>
       </div>

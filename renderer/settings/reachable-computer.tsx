@@ -15,11 +15,13 @@ export function ReachableComputer({ settings: { reachableComputer, computerName 
   useEffect(() => setName(computerName), [computerName])
   const line = reachableComputer && status && statusLine(status, status.name || name || 'this computer')
 
-  function leaveOnEnter(event: KeyboardEvent<HTMLInputElement>) {
+  const keep = () => name.trim() !== computerName && save({ computerName: name })
+
+  function keepOnEnter(event: KeyboardEvent<HTMLInputElement>) {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     // The form around it would be saved.
     event.preventDefault()
-    event.currentTarget.blur()
+    keep()
   }
 
   return (
@@ -37,8 +39,8 @@ export function ReachableComputer({ settings: { reachableComputer, computerName 
           placeholder={status?.name || "Its existing name, or this computer's own"}
           value={name}
           onChange={event => setName(event.target.value)}
-          onKeyDown={leaveOnEnter}
-          onBlur={() => name.trim() !== computerName && save({ computerName: name })}
+          onKeyDown={keepOnEnter}
+          onBlur={keep}
         />
       )}
       {line && (

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import type { SkillNeeds } from '../../bridge/requests/skills.ts'
 import { MDContent } from '../chat/markdown/md-content.tsx'
+import { DetailsRow } from '../ui/details-row.tsx'
 import { Chevron, Disclosure } from '../ui/disclosure.tsx'
 import { initialOf } from '../ui/pictures/avatar.tsx'
 import { Emblem } from '../ui/pictures/emblem.tsx'
@@ -22,13 +23,7 @@ export function SkillRow({ icon, name, description, meta, needs, programs, actio
   return (
     <li className="p-1">
       <div className="flex items-start gap-2 pr-2">
-        <button
-          type="button"
-          aria-expanded={open}
-          aria-label={`${name} details`}
-          onClick={() => setOpen(!open)}
-          className="flex min-w-0 flex-1 items-start gap-3 rounded-control p-2 text-left transition-colors hover:bg-hover"
-        >
+        <DetailsRow name={name} open={open} onToggle={setOpen} className="min-w-0 flex-1 items-start">
           <span className="mt-1">
             <SkillIcon icon={icon} name={name} />
           </span>
@@ -45,7 +40,7 @@ export function SkillRow({ icon, name, description, meta, needs, programs, actio
           <span className="mt-3 text-hint">
             <Chevron open={open} />
           </span>
-        </button>
+        </DetailsRow>
         <div className="mt-3.5 empty:hidden">{action}</div>
       </div>
       {open && needs && <Needs needs={needs} programs={programs} />}

@@ -1,4 +1,5 @@
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, useEffect, useState } from 'react'
+import { announce } from './keyboard/announce.ts'
 import { Spinner } from './states/spinner.tsx'
 
 const LOOKS = {
@@ -23,6 +24,9 @@ export function Button(props: ButtonProps) {
   const { look = 'normal', small, busy, disabled, staysFocusable, className = '', children, onClick, ...rest } = props
   /** A disabled button would lose the keyboard, and the person with it their place. */
   const [hasKeyboard, setHasKeyboard] = useState(false)
+  useEffect(() => {
+    if (busy) announce('Working…')
+  }, [busy])
   const isOff = disabled || busy
   const size = small ? 'h-7 px-2.5 text-sm' : 'h-[34px] px-3.5'
   return (

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { ChevronRightIcon } from './icons.tsx'
+import { scrollsByKeys } from './keyboard/scrolls-by-keys.ts'
 
 interface QuietToggleProps {
   open: boolean
@@ -48,6 +49,7 @@ export const Chevron = ({ open }: { open: boolean }) => (
 /** Text as a machine wrote it, in a box that scrolls. */
 export const RawText = ({ bad, children }: { bad?: boolean; children: string }) => (
   <pre
+    ref={scrollsByKeys}
     className={`mt-1.5 max-h-72 overflow-auto whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-xs leading-relaxed ${bad ? 'text-bad' : ''}`}
   >
     {children}

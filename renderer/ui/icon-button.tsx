@@ -17,6 +17,7 @@ export function IconButton({ label, tooltip = label, small, on, className = '', 
       <button
         type="button"
         aria-label={label}
+        aria-description={typeof tooltip === 'string' && tooltip !== label ? tooltip : undefined}
         aria-pressed={on}
         className={`grid shrink-0 place-items-center rounded-control transition-colors disabled:opacity-50 ${small ? 'size-7' : 'size-[34px]'} ${look} ${className}`}
         {...props}

@@ -28,7 +28,11 @@ export function CaptureDiagnostic({ agentId }: { agentId: string }) {
     )
 
   return (
-    <section aria-label="Connection check" className="mt-1 flex flex-col gap-2 border-line border-t pt-3 text-sm">
+    // No landmark: each companion has one.
+    <fieldset
+      aria-label="Connection check"
+      className="min-w-0 mt-1 flex flex-col gap-2 border-line border-t pt-3 text-sm"
+    >
       <div className="flex items-center gap-4">
         <Button small busy={busy} onClick={check}>
           {busy ? 'Checking…' : 'Check what this connection reports'}
@@ -43,7 +47,7 @@ export function CaptureDiagnostic({ agentId }: { agentId: string }) {
       </p>
       {report && <Report report={report} />}
       <Failure>{error}</Failure>
-    </section>
+    </fieldset>
   )
 }
 

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { GitAncestry, RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/records/recovery.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { groupPartsByKind } from '../notes/grouping.ts'
 import { Notes, Unrestored } from '../notes/notes.tsx'
@@ -48,7 +49,11 @@ export function RecoveryPreview({
   const isRestoring = busy && !result && progress?.phase === 'restore'
   // It appears below a list that may be long, and then grows at its end.
   const section = useRef<HTMLElement>(null)
-  useEffect(() => void section.current?.scrollIntoView?.({ block: 'nearest' }), [])
+  useEffect(() => {
+    section.current?.scrollIntoView?.({ block: 'nearest' })
+    section.current?.focus({ preventScroll: true })
+  }, [])
+  const onKeyDown = useInnerPart(() => !busy && onClose())
   const buttons = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isRestoring || result) buttons.current?.scrollIntoView?.({ block: 'nearest' })
@@ -57,6 +62,8 @@ export function RecoveryPreview({
   return (
     <section
       ref={section}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
       aria-label="Recovery preview"
       className="wrap-anywhere flex flex-col gap-2.5 rounded-box bg-panel p-4 text-sm leading-normal"
     >

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { GitAncestry, RecoveryMapping, RestoreResult } from '../../../bridge/records/recovery.ts'
 import { Button } from '../../ui/button.tsx'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { groupPartsByKind } from '../notes/grouping.ts'
 import { Unrestored } from '../notes/notes.tsx'
 import { Fold, Items, Lines, List } from './lists.tsx'
@@ -71,7 +72,7 @@ const AT_ONCE = 500
 function Mappings({ mappings }: { mappings: RecoveryMapping[] }) {
   const [shown, setShown] = useState(AT_ONCE)
   return (
-    <div className="max-h-72 overflow-auto">
+    <div ref={scrollsByKeys} className="max-h-72 overflow-auto">
       <Lines lines={mappings.slice(0, shown).map(mappingText)} />
       {shown < mappings.length && (
         <Button small look="plain" onClick={() => setShown(shown + AT_ONCE)}>

@@ -4,6 +4,7 @@ import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
 import { Button } from '../../ui/button.tsx'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { focusComposer, isKeyboardFree } from '../composer/composer-focus.ts'
 import { relativeToFolder, toolLabel, toolSummary } from '../tool-calls/tool-wording.ts'
 import { useAnswerKeys } from './answer-keys.ts'
@@ -101,7 +102,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         </h2>
         {queued > 0 && <span className="shrink-0 text-quiet text-sm">{queued} more waiting</span>}
       </div>
-      <div className="flex min-h-0 flex-col gap-2 overflow-y-auto">
+      <div ref={scrollsByKeys} className="flex min-h-0 flex-col gap-2 overflow-y-auto">
         <Code id={what}>{summary || everything}</Code>
         {typeof proposed === 'string' && <Code>{proposed}</Code>}
         {summary && Object.keys(input).length > 1 && (

@@ -20,6 +20,7 @@ export function CommandList({ id, commands, current, onPick }: CommandListProps)
       ref={list}
       id={id}
       role="listbox"
+      tabIndex={0}
       aria-label="Commands"
       className="absolute inset-x-0 bottom-full z-20 mb-2 max-h-[min(320px,40vh)] overflow-y-auto rounded-box border border-line bg-card p-1 shadow-lifted"
     >

@@ -15,6 +15,7 @@ export const ToolbarChip = ({ label, tooltip = label, className = '', ...props }
     <button
       type="button"
       aria-label={label}
+      aria-description={typeof tooltip === 'string' && tooltip !== label ? tooltip : undefined}
       className={`flex h-8 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-control px-2 text-sm transition-colors enabled:hover:bg-hover enabled:hover:text-ink disabled:opacity-50 data-[popup-open]:bg-hover data-[popup-open]:text-ink ${className || 'text-quiet'}`}
       {...props}
     />

@@ -8,6 +8,7 @@ import { CloseIcon } from '../../ui/icons.tsx'
 import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { HelperRow, isAtWork } from './helper-row.tsx'
 
 interface HelpersPanelProps {
@@ -19,6 +20,7 @@ interface HelpersPanelProps {
 /** The helpers that the companion sent off in this chat, and what each did. */
 export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
   const { helpers, state, load } = useHelpers(conversationId)
+  const onKeyDown = useInnerPart(onClose)
   const groups = [
     { name: 'Working', members: helpers.filter(isAtWork) },
     { name: 'Previous', members: helpers.filter(helper => !isAtWork(helper)) },
@@ -26,12 +28,13 @@ export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
   return (
     <section
       aria-label="Helpers"
+      onKeyDown={onKeyDown}
       // Over the chat where there is no room beside it.
       className="flex w-80 shrink-0 flex-col border-line border-l bg-panel max-[1080px]:fixed max-[1080px]:inset-y-0 max-[1080px]:right-0 max-[1080px]:z-20 max-[1080px]:shadow-lifted"
     >
       <header className="drags-window flex h-[52px] shrink-0 items-center border-line border-b pr-3 pl-4">
         <h2 className="flex-1 font-semibold">Helpers</h2>
-        <IconButton small label="Close helpers" onClick={onClose}>
+        <IconButton ref={takeFromButton} small label="Close helpers" onClick={onClose}>
           <CloseIcon />
         </IconButton>
       </header>
@@ -53,6 +56,11 @@ export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
       </div>
     </section>
   )
+}
+
+/** The panel is also there from the start, and then leaves the keyboard to the composer. */
+function takeFromButton(close: HTMLElement | null) {
+  if (document.activeElement?.hasAttribute('data-opens-helpers')) close?.focus()
 }
 
 type LoadState = 'loading' | 'ready' | { error: string }

@@ -1,5 +1,6 @@
 // Shows Markdown that a companion or a file holds. Whoever wrote it: none of its markup becomes part of the page, and
 // reading it fetches nothing but pictures from known places.
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import './markdown.css'
 import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo, useRef } from 'react'
 import Markdown, { type Components } from 'react-markdown'
@@ -42,8 +43,10 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
 const elements: Components = {
   a: ({ node, ...props }) => <Link {...props} />,
   img: ({ src, alt }) => <ChatImage src={typeof src === 'string' ? src : ''} alt={alt} />,
+  input: ({ node, ...props }) => <input {...props} aria-label={props.checked ? 'Done' : 'Not done'} />,
+  pre: ({ node, ...props }) => <pre {...props} ref={scrollsByKeys} />,
   table: ({ node, ...props }) => (
-    <div className="wide">
+    <div ref={scrollsByKeys} className="wide">
       <table {...props} />
     </div>
   ),

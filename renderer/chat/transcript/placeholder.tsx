@@ -3,6 +3,7 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { EmptyState } from '../../ui/states/empty-state.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
+import { catchFocus } from '../../ui/take-focus.ts'
 
 /** What to do next while there is nothing to read. */
 export function Placeholder() {
@@ -20,7 +21,7 @@ export function Placeholder() {
       <EmptyState
         title="Add a model to talk to"
         actions={
-          <Button look="first" onClick={() => openSettings('providers')}>
+          <Button ref={catchFocus} look="first" onClick={() => openSettings('providers')}>
             Connect a provider
           </Button>
         }
@@ -34,7 +35,7 @@ export function Placeholder() {
       <EmptyState
         title="Meet your first companion"
         actions={
-          <Button look="first" onClick={() => setNewAgentOpen(true, 'companion')}>
+          <Button ref={catchFocus} look="first" onClick={() => setNewAgentOpen(true, 'companion')}>
             Create a companion
           </Button>
         }

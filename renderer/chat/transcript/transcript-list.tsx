@@ -48,7 +48,7 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
     (foundAt !== -1 && Math.abs(index - foundAt) < FIRST)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it
-    <div onFocus={onFocus} onKeyDown={onKeyDown}>
+    <div data-arrow-keys onFocus={onFocus} onKeyDown={onKeyDown}>
       {stretches.map((stretch, index) => (
         <TranscriptStretch
           key={stretch.key}

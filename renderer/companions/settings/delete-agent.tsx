@@ -3,6 +3,8 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { FormButtons } from '../../ui/forms/form-sheet.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
+import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
@@ -10,6 +12,7 @@ import { useWork } from '../../ui/use-work.ts'
 
 export function DeleteAgent({ name }: { name: string }) {
   const [isAsking, setAsking] = useState(false)
+  const opener = useOpener(isAsking)
   return isAsking ? (
     <Section title="Delete this agent">
       <ConfirmDeletion name={name} onCancel={() => setAsking(false)} />
@@ -19,7 +22,7 @@ export function DeleteAgent({ name }: { name: string }) {
       title="Delete this agent"
       lead="Removes the agent, its memory, and all of its chats. This cannot be undone."
     >
-      <Button className="self-start" onClick={() => setAsking(true)}>
+      <Button ref={opener} className="self-start" onClick={() => setAsking(true)}>
         Delete...
       </Button>
     </Section>
@@ -33,6 +36,7 @@ function ConfirmDeletion({ name, onCancel }: { name: string; onCancel: () => voi
   const deleteAgent = useAppStore(state => state.deleteAgent)
   const { busy, error, run } = useWork()
   const [typed, setTyped] = useState('')
+  const onKeyDown = useInnerPart(() => !busy && onCancel())
   const canDelete = typed === name && !busy
 
   function submit(event: FormEvent) {
@@ -41,7 +45,7 @@ function ConfirmDeletion({ name, onCancel }: { name: string; onCancel: () => voi
   }
 
   return (
-    <form ref={reveal} onSubmit={submit} className="flex flex-col gap-3">
+    <form ref={reveal} onSubmit={submit} onKeyDown={onKeyDown} className="flex flex-col gap-3">
       <p className="leading-normal">
         Type <strong className="wrap-anywhere font-semibold">{name}</strong> to delete this agent, its memory, and all
         of its chats.

@@ -1,9 +1,11 @@
 // A tool server of the person's Letta account. Its tools are attached to the companion there, one by one.
+
 import { type ReactNode, useId, useState } from 'react'
 import type { Connector, ConnectorTool } from '../../../bridge/requests/connectors.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { attachmentState, canSwitch } from './attachment.ts'
 import { CardFrame, type CardProps } from './card-frame.tsx'
@@ -52,7 +54,7 @@ export function AccountCard({ list, connector }: CardProps) {
     </div>
   )
   const question = isAsking && (
-    <BigCatalogQuestion list={list} connector={connector}>
+    <BigCatalogQuestion list={list} connector={connector} onCancel={() => setConfirming(null)}>
       <Button small look="first" disabled={isLocked} onClick={() => attach(tools, true)}>
         Switch on all {tools.length} tools
       </Button>
@@ -95,11 +97,18 @@ export function AccountCard({ list, connector }: CardProps) {
   )
 }
 
-function BigCatalogQuestion({ list, connector: { name, tools }, children }: CardProps & { children: ReactNode }) {
+interface QuestionProps extends CardProps {
+  onCancel: () => void
+  children: ReactNode
+}
+
+function BigCatalogQuestion({ list, connector: { name, tools }, onCancel, children }: QuestionProps) {
+  const onKeyDown = useInnerPart(onCancel)
   const id = useId()
   return (
     <div
       role="alertdialog"
+      onKeyDown={onKeyDown}
       aria-label="Switch on all connector tools"
       aria-describedby={id}
       className="flex flex-col gap-3"

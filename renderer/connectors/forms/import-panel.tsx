@@ -19,7 +19,7 @@ export function ImportPanel({ agentId, candidates, onDone, onCancel }: FormProps
     const { name, from, already, summary } = candidate
     const key = keyOf(candidate)
     return (
-      <li key={key} className={already ? 'opacity-60' : ''}>
+      <li key={key} className={already ? 'text-quiet' : ''}>
         <Checkbox
           label={
             <>

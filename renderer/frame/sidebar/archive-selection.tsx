@@ -3,6 +3,7 @@ import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { takeFocus } from '../../ui/take-focus.ts'
 
 interface ArchiveSelectionProps {
@@ -17,6 +18,7 @@ interface ArchiveSelectionProps {
 export function ArchiveSelection({ chats, selected, onSelect, onDone }: ArchiveSelectionProps) {
   const archiveConversations = useAppStore(state => state.archiveConversations)
   const [busy, setBusy] = useState(false)
+  const onKeyDown = useInnerPart(() => !busy && onDone())
   const archivable = chats.filter(({ main }) => !main).map(({ id }) => id)
   const all = archivable.length > 0 && archivable.every(id => selected.has(id))
 
@@ -30,7 +32,11 @@ export function ArchiveSelection({ chats, selected, onSelect, onDone }: ArchiveS
   return (
     <>
       {/* In reach wherever the list is scrolled to. */}
-      <div className="sticky top-0 z-10 flex flex-col gap-2.5 border-line border-y bg-sidebar px-2 py-3">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape stands for the Cancel button */}
+      <div
+        onKeyDown={onKeyDown}
+        className="sticky top-0 z-10 flex flex-col gap-2.5 border-line border-y bg-sidebar px-2 py-3"
+      >
         <div className="flex items-center gap-2">
           <Checkbox
             ref={takeFocus}

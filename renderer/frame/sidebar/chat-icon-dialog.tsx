@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { validChatIcon } from '../../../bridge/chat/chat-icon.ts'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
+import { arrowList } from '../../ui/keyboard/arrow-list.ts'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 
@@ -57,7 +58,7 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
       }
     >
       <div className="flex flex-col gap-4">
-        <fieldset aria-label="Suggested symbols" className="grid grid-cols-8 gap-1">
+        <fieldset ref={arrowList} aria-label="Suggested symbols" className="grid grid-cols-8 gap-1">
           {SYMBOLS.map(symbol => (
             <button
               key={symbol}

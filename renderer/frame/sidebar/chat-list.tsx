@@ -1,7 +1,8 @@
-import { type ReactNode, useCallback, useDeferredValue, useEffect, useId, useState } from 'react'
+import { type ComponentProps, type ReactNode, useCallback, useDeferredValue, useEffect, useId, useState } from 'react'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
+import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { ArchiveSelection } from './archive-selection.tsx'
 import { ChatSearch } from './chat-search.tsx'
 import { ConversationItem } from './conversation-item.tsx'
@@ -33,6 +34,7 @@ export function ChatList({ agentId }: { agentId: string }) {
   const shown = [...pinned, ...rest]
   const ids = shown.map(({ id }) => id)
   const { list, tabRow, onFocus } = useRowKeys(ids, activeId)
+  const opener = useOpener(selected !== null)
   const filtered = starredOnly || query !== ''
   const toggle = useCallback(
     (id: string) =>
@@ -71,7 +73,9 @@ export function ChatList({ agentId }: { agentId: string }) {
           </Filter>
         </fieldset>
         {!selected && chats.filter(({ main }) => !main).length > 1 && (
-          <TextButton onClick={() => setSelected(new Set())}>Archive several…</TextButton>
+          <TextButton ref={opener} onClick={() => setSelected(new Set())}>
+            Archive several…
+          </TextButton>
         )}
       </div>
       {/* Without a connection nobody knows whether there are none. */}
@@ -96,7 +100,7 @@ export function ChatList({ agentId }: { agentId: string }) {
         <ArchiveSelection chats={shown} selected={selected} onSelect={setSelected} onDone={() => setSelected(null)} />
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the rows inside have the keyboard */}
-      <div ref={list} onKeyDown={moveByArrows} className="flex flex-col gap-2">
+      <div ref={list} data-arrow-keys onKeyDown={moveByArrows} className="flex flex-col gap-2">
         <Section title="Pinned">{pinned.map(row)}</Section>
         <Section title={starredOnly ? 'Starred chats' : 'Chats'}>{rest.map(row)}</Section>
       </div>
@@ -130,8 +134,8 @@ function OrganisationProblem() {
   )
 }
 
-const TextButton = ({ onClick, children }: { onClick: () => void; children: ReactNode }) => (
-  <button type="button" onClick={onClick} className="px-2 text-quiet underline-offset-2 hover:text-ink hover:underline">
+const TextButton = ({ children, ...props }: ComponentProps<'button'>) => (
+  <button type="button" {...props} className="px-2 text-quiet underline-offset-2 hover:text-ink hover:underline">
     {children}
   </button>
 )

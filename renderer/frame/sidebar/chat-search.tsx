@@ -4,6 +4,8 @@ import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { dateAndTime } from '../../ui/relative-time.ts'
 import { Failure } from '../../ui/states/failure.tsx'
+import { announce } from '../../ui/keyboard/announce.ts'
+import { arrowList } from '../../ui/keyboard/arrow-list.ts'
 import { Spinner } from '../../ui/states/spinner.tsx'
 
 interface ChatSearchProps {
@@ -38,7 +40,9 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
     setBusy(true)
     try {
       const found = await bridge.searchMessages(agentId, query.trim())
-      if (current()) setHits(found)
+      if (!current()) return
+      setHits(found)
+      if (found.length > 0) announce(`Messages found: ${found.length}`)
     } catch (failure) {
       if (current()) setError(messageOf(failure))
     } finally {
@@ -68,6 +72,7 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
       <Failure className="px-2 text-sm">{error}</Failure>
       {hits && (
         <section
+          ref={arrowList}
           aria-label="Message search results"
           className="max-h-64 overflow-y-auto rounded-box border border-line bg-card p-1 text-sm"
         >

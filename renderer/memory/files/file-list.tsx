@@ -1,6 +1,7 @@
 import { memo, useMemo, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { ChevronRightIcon } from '../../ui/icons.tsx'
+import { arrowList } from '../../ui/keyboard/arrow-list.ts'
 import { loadCollapsed, saveCollapsed } from './list-storage.ts'
 import { directoryOf, fileName, isIndexFile } from './memory-paths.ts'
 
@@ -57,7 +58,11 @@ export const FileList = memo(function FileList({ files, selected, onSelect }: Fi
           </button>
         </div>
       )}
-      <nav aria-label="Memory files" className="min-h-0 flex-1 overflow-y-auto px-2 pb-2 contain-strict">
+      <nav
+        ref={arrowList}
+        aria-label="Memory files"
+        className="min-h-0 flex-1 overflow-y-auto px-2 pb-2 contain-strict"
+      >
         {groups.map(group => {
           const { folder, rows } = group
           const open = !folder || !collapsed.has(folder) || (selected !== null && directoryOf(selected) === folder)

@@ -2,6 +2,7 @@ import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
 import { Button } from '../../ui/button.tsx'
 import { HistoryIcon } from '../../ui/icons.tsx'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { EmptyPane, EmptyState } from '../../ui/states/empty-state.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
@@ -86,7 +87,7 @@ function FileText({ file }: { file: MemoryFile }) {
   if (kind === 'image') return <ImageNote />
   if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
+    <div ref={scrollsByKeys} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
       <article className="max-w-column">
         <WholeText file={file}>{text => <MDContent text={text} />}</WholeText>
       </article>

@@ -1,4 +1,6 @@
 import { Button } from '../../ui/button.tsx'
+import { arrowList } from '../../ui/keyboard/arrow-list.ts'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { relativeTime } from '../../ui/relative-time.ts'
 import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
@@ -19,6 +21,7 @@ export function History({ mode, onPick, onRestore, busy }: HistoryProps) {
   return (
     <div className="flex min-h-0 flex-1 narrow:flex-col">
       <ul
+        ref={arrowList}
         aria-label="Versions"
         className="w-64 max-w-[40%] shrink-0 overflow-y-auto border-line border-r p-2 narrow:max-h-[35%] narrow:w-auto narrow:max-w-none narrow:border-r-0 narrow:border-b"
       >
@@ -53,7 +56,10 @@ function Version({ mode: { sha, content, current, target }, onRestore, busy }: O
   const isCurrent = content === current
   return (
     <>
-      <pre className="wrap-anywhere min-h-0 flex-1 overflow-y-auto whitespace-pre-wrap p-5 font-mono text-sm leading-relaxed">
+      <pre
+        ref={scrollsByKeys}
+        className="wrap-anywhere min-h-0 flex-1 overflow-y-auto whitespace-pre-wrap p-5 font-mono text-sm leading-relaxed"
+      >
         {content || '(empty)'}
       </pre>
       {isText(target.file) && (

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
+import { arrowList } from '../../ui/keyboard/arrow-list.ts'
 import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
 import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 import { contextLabel } from '../graph/memory-names.ts'
@@ -64,6 +65,7 @@ export function GlobeFileList({ graph, search, selected, highlighted, onChoose }
       </div>
       <div
         key={page}
+        ref={arrowList}
         className="grid min-h-0 flex-1 grid-cols-[repeat(auto-fill,minmax(200px,1fr))] content-start gap-0.5 overflow-y-auto"
       >
         {items.map(node => (

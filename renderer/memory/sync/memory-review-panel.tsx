@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { ShieldIcon } from '../../ui/icons.tsx'
+import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
 import { ChangeList, Outcome, Proposal } from './review-steps.tsx'
@@ -21,10 +22,11 @@ interface MemoryReviewPanelProps {
 
 export function MemoryReviewPanel({ agentId, epoch, restsIn }: MemoryReviewPanelProps) {
   const review = useMemoryReview(agentId, epoch)
+  const opener = useOpener(review.open)
   if (review.open) return <OpenReview review={review} />
   const closed = (
     <section aria-label={LABEL} className={restsIn ? '' : 'pl-7'}>
-      <Button small look={restsIn ? 'plain' : 'first'} title={START} onClick={review.start}>
+      <Button ref={opener} small look={restsIn ? 'plain' : 'first'} title={START} onClick={review.start}>
         {/* In a narrow header its words would push out the title. */}
         {restsIn && <ShieldIcon className="min-[900px]:hidden" />}
         <span className={restsIn ? 'max-[900px]:sr-only' : ''}>{START}</span>

@@ -7,6 +7,7 @@ import {
 } from '../../../bridge/requests/memory.ts'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { CARD, Card } from '../../ui/layout/card.tsx'
 import type { Review } from './use-memory-review.ts'
 
@@ -45,7 +46,11 @@ export function Proposal({ review, proposal }: { review: Review; proposal: Memor
   const { submitted, consent, busy } = review
   return (
     <>
-      <section aria-label="Exact snapshot preview" className="flex max-h-72 shrink-0 flex-col gap-2 overflow-y-auto">
+      <section
+        aria-label="Exact snapshot preview"
+        ref={scrollsByKeys}
+        className="flex max-h-72 shrink-0 flex-col gap-2 overflow-y-auto"
+      >
         {proposal.files.map(file => (
           <Snapshot key={file.path} file={file} />
         ))}

@@ -31,9 +31,9 @@ export function DayList({ day, occurrences, present, bells, onOpen }: ListProps 
   const label = dayLabel(day, present)
   return (
     <section aria-label={label} className="-mx-3 px-3 [contain-intrinsic-height:auto_120px] [content-visibility:auto]">
-      <h3 className={`mb-1 border-line border-b pb-1.5 font-semibold ${day === present ? 'text-accent' : ''}`}>
+      <h2 className={`mb-1 border-line border-b pb-1.5 font-semibold ${day === present ? 'text-accent' : ''}`}>
         {label}
-      </h3>
+      </h2>
       {occurrences.length === 0 && <p className="py-2 text-quiet">Nothing that day.</p>}
       {occurrences.map((occurrence, place) => (
         <button

@@ -24,6 +24,17 @@ export function monthGrid(month: string): string[] {
   return Array.from({ length: GRID_DAYS }, (_, place) => addDays(month, place - sinceMonday))
 }
 
+/** Where a key leads from a day of the month's grid: by days and weeks, to the week's ends, and by months. */
+export function dayByKey(day: string, key: string): string | undefined {
+  const weekday = (new Date(day).getUTCDay() + 6) % 7
+  const step = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7, Home: -weekday, End: 6 - weekday }[key]
+  if (step !== undefined) return addDays(day, step)
+  if (key !== 'PageUp' && key !== 'PageDown') return
+  const month = monthBeside(monthOf(day), key === 'PageUp' ? -1 : 1)
+  const length = daysBetween(month, monthBeside(month, 1))
+  return addDays(month, Math.min(Number(day.slice(8)), length) - 1)
+}
+
 export const dayKey = ({ allDay, start }: CalendarOccurrence) => (allDay ? start : localDate(parseDateTime(start)))
 
 /** A timed occurrence shows on its first day only, however long it runs. */

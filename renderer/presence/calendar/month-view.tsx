@@ -1,4 +1,5 @@
-import { useMemo } from 'react'
+import { type KeyboardEvent, useMemo } from 'react'
+import { flushSync } from 'react-dom'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { Button } from '../../ui/button.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
@@ -6,6 +7,7 @@ import { ChevronLeftIcon, ChevronRightIcon } from '../../ui/icons.tsx'
 import { DayList } from './agenda.tsx'
 import {
   byCoveredDay,
+  dayByKey,
   dayName,
   GRID_DAYS,
   localTime,
@@ -41,6 +43,22 @@ export function MonthView({ month, onMonth, selected, onSelect, present, round, 
   const known = [ofSelected, listing].find(one => one && one.first <= selected && selected < one.end)
   const selectedDays = useMemo(() => known && byCoveredDay(known.occurrences), [known])
 
+  // The days are one stop of the Tab key, and the selected one may lie in another month.
+  const tabDay = grid.includes(selected) ? selected : month
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const from = (event.target as HTMLElement).dataset.day
+    const day = from && !event.altKey && !event.ctrlKey && !event.metaKey && dayByKey(from, event.key)
+    if (!day) return
+    event.preventDefault()
+    const days = event.currentTarget
+    flushSync(() => {
+      if (!grid.includes(day) || event.key.startsWith('Page')) onMonth(monthOf(day))
+      onSelect(day)
+    })
+    days.querySelector<HTMLElement>(`[data-day="${day}"]`)?.focus()
+  }
+
   function showToday() {
     onMonth(monthOf(present))
     onSelect(present)
@@ -72,6 +90,8 @@ export function MonthView({ month, onMonth, selected, onSelect, present, round, 
         </div>
         <ol
           aria-label="Days"
+          data-arrow-keys
+          onKeyDown={onKeyDown}
           aria-busy={listing?.first !== grid[0]}
           className="@container grid grid-cols-7 gap-px overflow-hidden rounded-box border border-line bg-line"
         >
@@ -84,6 +104,7 @@ export function MonthView({ month, onMonth, selected, onSelect, present, round, 
               dimmed={monthOf(day) !== month}
               isToday={day === present}
               isSelected={day === selected}
+              tabIndex={day === tabDay ? 0 : -1}
               onSelect={onSelect}
               onOpen={onOpen}
             />
@@ -103,9 +124,11 @@ interface DayCellProps extends Pick<MonthViewProps, 'onSelect' | 'onOpen'> {
   dimmed: boolean
   isToday: boolean
   isSelected: boolean
+  /** Of the day and of its entries. */
+  tabIndex: number
 }
 
-function DayCell({ day, occurrences, dimmed, isToday, isSelected, onSelect, onOpen }: DayCellProps) {
+function DayCell({ day, occurrences, dimmed, isToday, isSelected, tabIndex, onSelect, onOpen }: DayCellProps) {
   const more = occurrences.length - SHOWN_IN_A_DAY
   function open(occurrence: CalendarOccurrence) {
     onSelect(day)
@@ -118,6 +141,8 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, onSelect, onOp
       {/* Its reach is the whole day, behind the entries. */}
       <button
         type="button"
+        data-day={day}
+        tabIndex={tabIndex}
         aria-label={dayName(day)}
         aria-pressed={isSelected}
         aria-current={isToday ? 'date' : undefined}
@@ -134,8 +159,9 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, onSelect, onOp
             key={place}
             type="button"
             title={`${timeLabel(occurrence)} · ${title}${readOnly ? ` (${sourceName})` : ''}`}
+            tabIndex={tabIndex}
             onClick={() => open(occurrence)}
-            className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'inset-ring inset-ring-line text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'} ${dimmed ? 'opacity-70' : ''}`}
+            className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'inset-ring inset-ring-line text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'} ${dimmed ? 'text-quiet' : ''}`}
           >
             {/* In a narrow day the time would leave nothing of the title. */}
             {!allDay && (

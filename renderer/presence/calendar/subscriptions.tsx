@@ -9,12 +9,12 @@ import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
+import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { CardList } from '../../ui/layout/card.tsx'
 import { Note } from '../../ui/layout/prose.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
-import { useOpener } from '../planning/use-opener.ts'
 import { localTime } from './calendar-days.ts'
 
 const LINK_HELP = {

@@ -4,6 +4,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { Card } from '../../ui/layout/card.tsx'
 import { dateAndTime, relativeTime } from '../../ui/relative-time.ts'
 import { Badge } from '../../ui/states/badge.tsx'
@@ -103,7 +104,10 @@ export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCard
       </div>
       {open && (
         <div className="flex flex-col gap-3 text-sm leading-normal">
-          <p className="wrap-anywhere max-h-72 overflow-y-auto whitespace-pre-wrap rounded-box bg-panel px-3 py-2">
+          <p
+            ref={scrollsByKeys}
+            className="wrap-anywhere max-h-72 overflow-y-auto whitespace-pre-wrap rounded-box bg-panel px-3 py-2"
+          >
             {prompt}
           </p>
           {runs === 'loading' ? <Loading /> : runs && <Runs runs={runs} />}

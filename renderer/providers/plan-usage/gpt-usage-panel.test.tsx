@@ -31,14 +31,14 @@ test('a reset is spent only after its question, once, and what came of it stays'
   expect(calls('useGptReset')).toEqual([
     [{ providerName: 'openai-codex', resetId: 'soon', token: 'a'.repeat(32), confirm: 'use-one-reset' }],
   ])
-  expect(button('Read usage again').disabled).toBe(true)
+  expect(button('Refresh: Read usage again').disabled).toBe(true)
   await after(() =>
     spent.resolve({ outcome: 'reset', tone: 'success', message: 'Done.', view: sampleView({}, credits.slice(3)) }),
   )
   screen.getByText(/^None of this plan's resets can be used now/)
 
   replies.getGptUsage = () => Promise.reject(new Error('Gone.'))
-  await press('Read usage again')
+  await press('Refresh: Read usage again')
   expect([failure(), screen.getByRole('status').textContent]).toEqual(['Gone.', 'Done.'])
   expect(calls('getGptUsage')).toEqual([[false], [true]])
 })

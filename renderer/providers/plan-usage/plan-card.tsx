@@ -80,7 +80,7 @@ const Header = ({ view: { usage, source }, state: { busy, spending, refresh } }:
   <header className="flex items-start gap-3">
     <div className="min-w-0 flex-1">
       <div className="flex items-center gap-2">
-        <h3 className="font-medium text-base">Plan usage</h3>
+        <h2 className="font-medium text-base">Plan usage</h2>
         {usage?.planType && <Badge>{usage.planType}</Badge>}
       </div>
       <p className="text-quiet">
@@ -88,7 +88,7 @@ const Header = ({ view: { usage, source }, state: { busy, spending, refresh } }:
       </p>
     </div>
     <Tooltip text="Read usage again">
-      <Button small aria-label="Read usage again" busy={busy} disabled={spending} onClick={refresh}>
+      <Button small aria-label="Refresh: Read usage again" busy={busy} disabled={spending} onClick={refresh}>
         {!busy && <RefreshIcon size={14} />}
         Refresh
       </Button>
@@ -113,7 +113,7 @@ function Detail({ view, state: { now, spending, spend } }: PlanProps) {
     <div className="flex flex-col gap-4 border-line border-t pt-3">
       {keyed(usage).map(({ key, quota }) => (
         <div key={key}>
-          <h4 className="font-medium">{windowTitle(quota)} over time</h4>
+          <h3 className="font-medium">{windowTitle(quota)} over time</h3>
           <ReadingsChart readings={readings} quota={quota} />
         </div>
       ))}
@@ -124,7 +124,7 @@ function Detail({ view, state: { now, spending, spend } }: PlanProps) {
         </p>
       )}
       <div className="flex flex-col gap-2">
-        <h4 className="font-medium">Resets</h4>
+        <h3 className="font-medium">Resets</h3>
         {resets.length === 0 ? (
           <p className="wrap-anywhere text-quiet">{whyNoResets(view, now)}</p>
         ) : (

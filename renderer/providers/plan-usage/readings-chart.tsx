@@ -1,6 +1,7 @@
 import { type PointerEvent, useState } from 'react'
 import type { GptUsageReading, GptUsageWindow } from '../../../bridge/records/plan-usage.ts'
 import { Button } from '../../ui/button.tsx'
+import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { CHART, type ChartPoint, chartGeometry, heightOf, nearestPoint } from './chart-geometry.ts'
 import { percentText, timeWords } from './usage-words.ts'
 
@@ -84,7 +85,7 @@ const Dot = ({ at: { x, y } }: { at: ChartPoint }) => (
 )
 
 const ReadingsTable = ({ points }: { points: ChartPoint[] }) => (
-  <div className="mt-1 max-h-48 overflow-y-auto rounded-control border border-line">
+  <div ref={scrollsByKeys} className="mt-1 max-h-48 overflow-y-auto rounded-control border border-line">
     <table className="w-full tabular-nums">
       <thead className="sticky top-0 bg-panel">
         <tr>

@@ -17,7 +17,7 @@ export function GptUsageSummary({ state }: { state: UsageState }) {
     <div className="flex flex-col gap-2 text-sm leading-normal">
       <header className="flex items-start gap-2">
         <div className="min-w-0 flex-1">
-          <h3 className="font-medium text-base">ChatGPT plan</h3>
+          <h2 className="font-medium text-base">ChatGPT plan</h2>
           <p className="truncate text-quiet">
             {view?.source.providerName ?? USUAL_PLAN_NAME}
             {planType && ` · ${planType}`}

@@ -1,7 +1,9 @@
+import type { ReactNode } from 'react'
 import type { ModImportPreview, ModSourceView } from '../../../bridge/requests/mods.ts'
 import { Button } from '../../ui/button.tsx'
 import { CodeBlock } from '../../ui/code-block.tsx'
 import { FormButtons } from '../../ui/forms/form-sheet.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { Section } from '../../ui/layout/section.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { sizeText } from './mod-wording.ts'
@@ -15,7 +17,7 @@ interface ImportPreviewProps {
 
 /** The whole file, before anything of it is copied. */
 export const ImportPreview = ({ preview, busy, onConfirm, onCancel }: ImportPreviewProps) => (
-  <div ref={goThere} tabIndex={-1} className="scroll-mt-6 outline-none">
+  <FarPart onClose={onCancel}>
     <Section
       title={`Add ${preview.name}?`}
       lead={
@@ -41,11 +43,11 @@ export const ImportPreview = ({ preview, busy, onConfirm, onCancel }: ImportPrev
         </Button>
       </FormButtons>
     </Section>
-  </div>
+  </FarPart>
 )
 
 export const SourceView = ({ view, onClose }: { view: ModSourceView; onClose: () => void }) => (
-  <section ref={goThere} tabIndex={-1} className="scroll-mt-6 flex flex-col gap-2 leading-normal outline-none">
+  <FarPart onClose={onClose} className="flex flex-col gap-2 leading-normal">
     <div className="flex items-center gap-3">
       <h2 className="min-w-0 flex-1 break-all font-semibold text-lg">{view.name}</h2>
       <Button small onClick={onClose}>
@@ -58,10 +60,28 @@ export const SourceView = ({ view, onClose }: { view: ModSourceView; onClose: ()
       {view.truncated && ' · only the first part is shown'} · read as text, never run
     </p>
     <CodeBlock label={view.name}>{view.source}</CodeBlock>
-  </section>
+  </FarPart>
 )
 
 /** It stands at the end of a long page, far from the button that asked for it. */
+function FarPart({
+  onClose,
+  className = '',
+  children,
+}: {
+  onClose: () => void
+  className?: string
+  children: ReactNode
+}) {
+  const onKeyDown = useInnerPart(onClose)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape stands for a button in it
+    <div ref={goThere} tabIndex={-1} onKeyDown={onKeyDown} className={`scroll-mt-6 outline-none ${className}`}>
+      {children}
+    </div>
+  )
+}
+
 function goThere(section: HTMLElement | null) {
   section?.scrollIntoView({ block: 'start' })
   section?.focus({ preventScroll: true })

@@ -29,7 +29,8 @@ export function Menu({
   return (
     <Base.Root open={open} onOpenChange={next => onOpenChange?.(next)}>
       <Base.Trigger render={button} />
-      <Base.Portal>
+      {/* It stands outside of the screen, where who goes by landmarks would never come. */}
+      <Base.Portal render={<section aria-label="Open menu" />}>
         <Base.Positioner side={side} align={align} sideOffset={8} className="z-40">
           <Base.Popup finalFocus={finalFocus} className={POPUP}>
             {children}

@@ -3,6 +3,7 @@ import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
 import { counted } from '../../../ui/counted.ts'
 import { Card } from '../../../ui/layout/card.tsx'
 import { Dot } from '../../../ui/states/dot.tsx'
+import { arrowList } from '../../../ui/keyboard/arrow-list.ts'
 import { Failure } from '../../../ui/states/failure.tsx'
 import { Loading } from '../../../ui/states/loading.tsx'
 import { TextLink } from '../../../ui/text-link.tsx'
@@ -36,7 +37,7 @@ export function ActivityPanel({ activity }: { activity: Activity }) {
       {!commits && !error && <Loading />}
       {day !== null && <TextLink onClick={activity.showAllDays}>Showing {day} · show all</TextLink>}
       {commits && visible.length === 0 && <p className="text-quiet">No memory changes yet.</p>}
-      <ul className="-mx-2 empty:hidden">
+      <ul ref={arrowList} className="-mx-2 empty:hidden">
         {visible.slice(0, LISTED_COMMITS).map(commit => (
           <CommitRow key={commit.sha} activity={activity} commit={commit} />
         ))}

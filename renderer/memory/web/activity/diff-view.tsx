@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { scrollsByKeys } from '../../../ui/keyboard/scrolls-by-keys.ts'
 import { Failure } from '../../../ui/states/failure.tsx'
 import { Loading } from '../../../ui/states/loading.tsx'
 import type { DiffFile, DiffLine } from './unified-diff.ts'
@@ -32,7 +33,7 @@ const DiffView = memo(function DiffView({ files }: { files: DiffFile[] }) {
         <span className="wrap-anywhere min-w-0 flex-1 font-medium">{path}</span>{' '}
         <span className="text-good">+{added}</span> <span className="text-bad">−{removed}</span>
       </header>
-      <div className="max-h-72 overflow-y-auto border-line border-t leading-relaxed empty:hidden">
+      <div ref={scrollsByKeys} className="max-h-72 overflow-y-auto border-line border-t leading-relaxed empty:hidden">
         {runsOf(lines).map(({ kind, start, texts }) => (
           <pre
             key={start}

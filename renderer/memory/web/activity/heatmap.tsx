@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useMemo } from 'react'
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
 import { counted } from '../../../ui/counted.ts'
+import { arrowList } from '../../../ui/keyboard/arrow-list.ts'
 import { buildHeatmap, type HeatmapDay } from './heatmap-grid.ts'
 
 const HEATMAP_WEEKS = 26
@@ -27,7 +28,13 @@ export function Heatmap({ commits, day, onDay }: HeatmapProps) {
   return (
     <div>
       {/* biome-ignore lint/a11y/useSemanticElements: a drawing with buttons in it */}
-      <svg viewBox="0 0 390 112" role="group" aria-label="Changes by day" className="w-full overflow-visible">
+      <svg
+        ref={arrowList}
+        viewBox="0 0 390 112"
+        role="group"
+        aria-label="Changes by day"
+        className="w-full overflow-visible"
+      >
         <g aria-hidden className="fill-hint" fontSize={10}>
           {months.map(({ week, label }, index) => (
             // A month of which only the last week is in the picture has no room for its name.
@@ -76,7 +83,7 @@ function Day({ cell: { date, count, level }, week, row, chosen, onDay }: DayProp
     event.preventDefault()
     onClick()
   }
-  const asButton = { role: 'button', tabIndex: 0, 'aria-pressed': chosen, cursor: 'pointer', onClick, onKeyDown }
+  const asButton = { role: 'button', 'aria-pressed': chosen, cursor: 'pointer', onClick, onKeyDown }
   return (
     <rect
       x={GUTTER + week * STEP}
