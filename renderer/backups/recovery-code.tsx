@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '../ui/button.tsx'
 import { Checkbox } from '../ui/forms/checkbox.tsx'
-import { Note } from '../ui/layout/prose.tsx'
 import { useInnerPart } from '../ui/keyboard/use-inner-part.ts'
+import { Note } from '../ui/layout/prose.tsx'
 
 export function RecoveryCode({ code, onDone }: { code: string; onDone(): void }) {
   const [isCopied, setCopied] = useState(false)

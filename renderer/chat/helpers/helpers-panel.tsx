@@ -5,10 +5,10 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { CloseIcon } from '../../ui/icons.tsx'
+import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
-import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { HelperRow, isAtWork } from './helper-row.tsx'
 
 interface HelpersPanelProps {

@@ -2,10 +2,10 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { messageOf } from '../../../bridge/message-of.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
-import { dateAndTime } from '../../ui/relative-time.ts'
-import { Failure } from '../../ui/states/failure.tsx'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
+import { dateAndTime } from '../../ui/relative-time.ts'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 
 interface ChatSearchProps {
