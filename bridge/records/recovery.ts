@@ -179,3 +179,15 @@ export interface ManualRecoveryOpening {
   manualOnly: true
   exclusiveMigration: false
 }
+
+/** What a restore has done before it has done anything. */
+export const nothingRestored = (): RestoreResult => ({
+  ok: false,
+  sourceUntouched: true,
+  activeContextRehydrated: false,
+  contextCoverage: 'archive-only',
+  gitAncestry: 'unavailable',
+  restoredParts: [],
+  unrestoredParts: [],
+  mappings: [],
+})

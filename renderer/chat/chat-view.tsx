@@ -5,6 +5,7 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { HelpersIcon } from '../ui/icons.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { backgroundStyle } from '../ui/pictures/background.ts'
+import { remember, remembered } from '../ui/remembered.ts'
 import { ChatDock } from './chat-dock.tsx'
 import { HelpersPanel } from './helpers/helpers-panel.tsx'
 import { historyChatTitle } from './history/history-title.ts'
@@ -60,20 +61,10 @@ const HELPERS_OPEN = 'tallowmere.helpersOpen'
 
 /** Whether the helpers' panel is open, in every chat and after a restart. */
 function useHelpersOpen() {
-  const [open, setOpen] = useState(() => {
-    try {
-      return localStorage.getItem(HELPERS_OPEN) === '1'
-    } catch {
-      return false
-    }
-  })
-  const remember = (next: boolean) => {
+  const [open, setOpen] = useState(() => remembered(HELPERS_OPEN) === '1')
+  const change = (next: boolean) => {
     setOpen(next)
-    try {
-      localStorage.setItem(HELPERS_OPEN, next ? '1' : '0')
-    } catch {
-      // Then it is closed again after the next start.
-    }
+    remember(HELPERS_OPEN, next ? '1' : '0')
   }
-  return [open, remember] as const
+  return [open, change] as const
 }

@@ -1,7 +1,9 @@
 // How the page looks as a whole: its text size, and the colour of the selected companion. Until both are known again, a
 // start keeps what the last one ended with, so that nothing changes size or colour before the person's eyes.
 import { useEffect, useLayoutEffect } from 'react'
+import { parseJson } from '../../bridge/parse-json.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
+import { remember, remembered } from '../ui/remembered.ts'
 
 const REMEMBERED = 'tallowmere.pageLook'
 
@@ -11,27 +13,16 @@ interface PageLook {
   accent: string
 }
 
-function remembered(): PageLook {
-  const plain = { textSize: 'medium', accent: '' }
-  try {
-    return { ...plain, ...JSON.parse(localStorage.getItem(REMEMBERED) ?? '{}') }
-  } catch {
-    return plain
-  }
-}
-
-function remember(look: PageLook) {
-  try {
-    localStorage.setItem(REMEMBERED, JSON.stringify(look))
-  } catch {}
+function lastLook(): PageLook {
+  return { textSize: 'medium', accent: '', ...(parseJson(remembered(REMEMBERED) ?? '') as Partial<PageLook>) }
 }
 
 export function usePageLook() {
-  const textSize = useAppStore(({ settings }) => settings?.textSize) ?? remembered().textSize
+  const textSize = useAppStore(({ settings }) => settings?.textSize) ?? lastLook().textSize
   const accent =
     useAppStore(({ agentsLoaded, looks, agentId }) =>
       agentsLoaded && looks ? (agentId && looks.agents[agentId]?.accent) || '' : undefined,
-    ) ?? remembered().accent
+    ) ?? lastLook().accent
   useLayoutEffect(() => {
     document.documentElement.dataset.textSize = textSize
   }, [textSize])
@@ -40,5 +31,5 @@ export function usePageLook() {
     page.toggleAttribute('data-themed', accent !== '')
     page.style.setProperty('--companion', accent)
   }, [accent])
-  useEffect(() => remember({ textSize, accent }), [textSize, accent])
+  useEffect(() => remember(REMEMBERED, JSON.stringify({ textSize, accent })), [textSize, accent])
 }

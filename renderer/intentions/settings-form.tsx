@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { localZone } from '../../bridge/calendar-time.ts'
 import type { FollowupPolicy } from '../../bridge/records/followups.ts'
 import { TimezoneSelect } from '../presence/planning/zone-fields.tsx'
 import { resolveModel } from '../store/model-choice.ts'
@@ -40,7 +41,7 @@ export function SettingsForm({ followups, onCatchUp }: { followups: Followups; o
   const change: FieldsProps['change'] = changes => setPolicy({ ...policy, ...changes })
 
   function switchMemory(on: boolean) {
-    const computerZone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    const computerZone = localZone()
     change(on ? enabledFollowupPolicy(policy, saved, computerZone) : { enabled: false, proactive: false })
     // The form stays in sight, also where it was open only because memory was off.
     followups.setManaging(true)

@@ -1,22 +1,17 @@
 import { useState } from 'react'
 import { Chevron } from '../ui/disclosure.tsx'
+import { remember, remembered } from '../ui/remembered.ts'
 
 /** A fold that stays as the person left it, where the window can store that. */
 export function useFold(name: string, atFirst: boolean) {
   const key = `tallowmere.skills.${name}`
   const [open, setOpen] = useState(() => {
-    try {
-      const stored = localStorage.getItem(key)
-      return stored === 'open' || (stored !== 'closed' && atFirst)
-    } catch {
-      return atFirst
-    }
+    const stored = remembered(key)
+    return stored === 'open' || (stored !== 'closed' && atFirst)
   })
   function onToggle() {
     setOpen(!open)
-    try {
-      localStorage.setItem(key, open ? 'closed' : 'open')
-    } catch {}
+    remember(key, open ? 'closed' : 'open')
   }
   return { open, onToggle }
 }

@@ -1,5 +1,6 @@
 // One text may name a model in four ways: by one of its reasoning tiers, its id, its handle or its short name.
 import { type ModelSummary, REASONING_EFFORTS, type ReasoningEffort } from '../../bridge/records/agents.ts'
+import { capitalized } from './capitalized.ts'
 import type { AppState } from './state.ts'
 
 type Tier = ModelSummary['reasoning'][number]
@@ -14,7 +15,7 @@ const EFFORT_LABELS: Record<string, string> = {
   max: 'Max',
 }
 
-export const effortLabel = (effort: string) => EFFORT_LABELS[effort] ?? effort.charAt(0).toUpperCase() + effort.slice(1)
+export const effortLabel = (effort: string) => EFFORT_LABELS[effort] ?? capitalized(effort)
 
 /** A message can name these; any other effort is reached through its tier alone. */
 const isSessionEffort = (effort: string): effort is ReasoningEffort =>

@@ -13,6 +13,14 @@ export function relativeTime(timestamp: number | null | undefined, now = Date.no
   return new Date(timestamp).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })
 }
 
+/** The same as part of a sentence: "just now", "5m ago", and from a week on the date, after `beforeDate`. */
+export function ago(timestamp: number, now = Date.now(), beforeDate = ''): string {
+  const age = relativeTime(timestamp, now)
+  if (age === 'now') return 'just now'
+  // In some languages a date begins with a digit too.
+  return /^\d+[mhd]$/.test(age) ? `${age} ago` : age && beforeDate + age
+}
+
 /** A moment in the person's zone and language, with its year only when that is another; nothing for what isn't one. */
 export function messageTime(iso: string | null | undefined, now = new Date()): string | undefined {
   const date = new Date(iso || Number.NaN)

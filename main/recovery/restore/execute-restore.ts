@@ -1,7 +1,7 @@
 // Carries out a plan. It never changes the source, never deletes what it has made, and never tries again by itself: a
 // copy that failed stays where it is, and the result says what exists.
 import { messageOf } from '../../../bridge/message-of.ts'
-import type { RestoreResult } from '../../../bridge/records/recovery.ts'
+import { nothingRestored, type RestoreResult } from '../../../bridge/records/recovery.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { passingWork } from '../passing-work.ts'
@@ -23,16 +23,7 @@ export async function executeRestore(
   destination: RestoreDestination,
   progress: Progress = () => {},
 ): Promise<RestoreResult> {
-  const result: RestoreResult = {
-    ok: false,
-    sourceUntouched: true,
-    activeContextRehydrated: false,
-    contextCoverage: 'archive-only',
-    gitAncestry: 'unavailable',
-    restoredParts: [],
-    unrestoredParts: [],
-    mappings: [],
-  }
+  const result = nothingRestored()
   let run: RestoreRun | undefined
   try {
     const offer = takeOffer(token, store, destination)

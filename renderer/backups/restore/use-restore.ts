@@ -1,5 +1,10 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/records/recovery.ts'
+import {
+  nothingRestored,
+  type RecoveryProgress,
+  type RestorePlan,
+  type RestoreResult,
+} from '../../../bridge/records/recovery.ts'
 import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
@@ -48,14 +53,4 @@ export function useRestore(agentId: string, act: Act) {
   return { plan, result, progress, copies, readCopies, preview, confirm, close: () => setPlan(null) }
 }
 
-const failedResult = (failure: unknown): RestoreResult => ({
-  ok: false,
-  sourceUntouched: true,
-  activeContextRehydrated: false,
-  contextCoverage: 'archive-only',
-  gitAncestry: 'unavailable',
-  restoredParts: [],
-  unrestoredParts: [],
-  mappings: [],
-  error: requestFailure(failure),
-})
+const failedResult = (failure: unknown): RestoreResult => ({ ...nothingRestored(), error: requestFailure(failure) })

@@ -1,6 +1,7 @@
 // What the companion is doing, in friendly words that change while it takes long.
 import { activityPhase } from '../../../bridge/chat/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
+import { capitalized } from '../../store/capitalized.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
 import { asToolInput, type ToolInput } from './tool-input.ts'
 import { toolVerb } from './tool-verb.ts'
@@ -95,7 +96,7 @@ export function describeActivity(
     const idle = label === 'Running command' ? 'running a command' : 'working on it'
     const verb = tool ? toolVerb(tool.name, tool.input) : idle
     return {
-      text: oneOf([`${verb.charAt(0).toUpperCase()}${verb.slice(1)}…`, `Still ${verb}…`, `Busy ${verb}…`]),
+      text: oneOf([`${capitalized(verb)}…`, `Still ${verb}…`, `Busy ${verb}…`]),
       detail,
     }
   }

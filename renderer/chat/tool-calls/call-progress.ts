@@ -1,4 +1,5 @@
 // A tool call is told of in the past tense. That holds once it has ended well; before, and after a failure, it doesn't.
+import { capitalized } from '../../store/capitalized.ts'
 import type { ToolRow } from '../../store/rows/rows.ts'
 
 /** Of a call without a result in a chat that runs: it waits for the person's word, or it is at work. */
@@ -33,7 +34,7 @@ const VERBS: Record<string, string> = {
 
 const doing = (verb: string) => {
   const stem = verb === 'run' || verb === 'set' ? verb + verb.at(-1) : verb.replace(/e$/, '')
-  return `${stem.charAt(0).toUpperCase()}${stem.slice(1)}ing`
+  return `${capitalized(stem)}ing`
 }
 
 /** Without a result in a chat that doesn't run, nobody knows more than that it began. */

@@ -1,4 +1,5 @@
 // What a companion sends through a channel app, in words that claim no more than the tool's result proves.
+import { capitalized } from '../../store/capitalized.ts'
 import { isChannelTool } from '../../store/rows/channel-calls.ts'
 import type { ToolRow } from '../../store/rows/rows.ts'
 import { type ToolInput, textOf } from './tool-input.ts'
@@ -23,7 +24,7 @@ export function channelApp(channel: string): { key: string; name: string } {
   const key = channel.toLowerCase()
   const pieces = [key, ...key.split(/[^a-z0-9]+/)]
   for (const [known, name] of CHANNEL_NAMES) if (pieces.includes(known)) return { key: known, name }
-  return { key, name: channel ? channel.charAt(0).toUpperCase() + channel.slice(1) : 'a channel' }
+  return { key, name: channel ? capitalized(channel) : 'a channel' }
 }
 
 export const channelName = (channel: string) => channelApp(channel).name

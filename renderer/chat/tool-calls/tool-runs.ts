@@ -1,4 +1,5 @@
 // Long stretches of routine tool calls fold into one line that says what the companion did.
+import { capitalized } from '../../store/capitalized.ts'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import { channelReply } from './channel-wording.ts'
 import { describeTool } from './tool-wording.ts'
@@ -91,7 +92,7 @@ export function summarizeRun(tools: readonly ToolRow[]): string {
     counts.set(label, (counts.get(label) ?? 0) + 1)
   }
   const phrases = [...counts].sort(([, a], [, b]) => b - a).map(([label, count]) => phrase(label, count))
-  if (phrases.length === 1) return phrases[0]!.charAt(0).toUpperCase() + phrases[0]!.slice(1)
+  if (phrases.length === 1) return capitalized(phrases[0]!)
   const more = phrases.length > 3 ? ', …' : ''
   return `Used ${tools.length} tools · ${phrases.slice(0, 3).join(', ')}${more}`
 }

@@ -1,4 +1,5 @@
 // Tool calls in the words of a person: what was done, and one short detail.
+import { capitalized } from '../../store/capitalized.ts'
 import { isChannelTool } from '../../store/rows/channel-calls.ts'
 import { describeChannel } from './channel-wording.ts'
 import { asToolInput, type ToolInput, textOf } from './tool-input.ts'
@@ -120,7 +121,7 @@ export function toolLabel(name: string): string {
     .replaceAll('__', ': ')
     .replaceAll('_', ' ')
     .replace(/([a-z])([A-Z])/g, '$1 $2')
-  return words.charAt(0).toUpperCase() + words.slice(1)
+  return capitalized(words)
 }
 
 /** Paths below the working folder lose its part. */

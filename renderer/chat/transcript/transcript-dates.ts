@@ -16,8 +16,6 @@ function formatter(locale: string | undefined, timeZone: string, options: Intl.D
   return made
 }
 
-export const viewerTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone
-
 const TIMESTAMP = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d):(\d\d)(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/i
 
 /** The instant of a complete ISO 8601 timestamp with its zone, or null for anything else. */

@@ -1,9 +1,10 @@
 // The rows of the open chat.
-import { type FocusEvent, type KeyboardEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, memo, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { composerKey, selectCwd } from '../../store/composer/composer.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
+import { useMinutes } from '../../ui/use-minutes.ts'
 import { questionAnswers } from '../approvals/question-rows.ts'
 import { useTranscriptLook } from '../messages/message-look.ts'
 import { focusedRow, openChat, openRows, openRunning } from '../open-chat.ts'
@@ -11,7 +12,6 @@ import { layOut, type Stretch } from './transcript-layout.ts'
 import { asks, isLive, isMessage, type LiveChat, TranscriptStretch } from './transcript-stretch.tsx'
 import { rowElement } from './viewports.ts'
 
-const MINUTE = 60_000
 /** So many stretches fill a window; they are drawn with its first frame. */
 const FIRST = 2
 const NO_CALLS: string[] = []
@@ -65,16 +65,6 @@ export const TranscriptList = memo(function TranscriptList({ place }: { place: s
     </div>
   )
 })
-
-/** The time, renewed so that "Today" turns into "Yesterday". */
-function useMinutes(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), MINUTE)
-    return () => clearInterval(timer)
-  }, [])
-  return now
-}
 
 /** The messages are one stop of the Tab key; the arrows lead from one to the next. */
 function useRowKeys(rows: ShownRow[]) {

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { localZone } from '../../../bridge/calendar-time.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -9,7 +10,6 @@ import { type TranscriptLook, TranscriptLookProvider } from '../messages/message
 import { openChat, openRows } from '../open-chat.ts'
 import { PatientStretches, PatientStretchesContext } from './patient-stretches.ts'
 import { Placeholder } from './placeholder.tsx'
-import { viewerTimeZone } from './transcript-dates.ts'
 import { TranscriptList } from './transcript-list.tsx'
 import { useTranscriptScroll } from './use-transcript-scroll.ts'
 import { viewportOf } from './viewports.ts'
@@ -116,7 +116,7 @@ function useLook(): TranscriptLook {
   const showCompactions = useAppStore(({ settings }) => settings?.showCompactions !== false)
   const companionPicture = look?.avatar ?? null
   const overPicture = useAppStore(hasBackground)
-  const [timeZone] = useState(viewerTimeZone)
+  const [timeZone] = useState(localZone)
   return useMemo(
     () => ({ companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone }),
     [companion, companionPicture, overPicture, personPicture, showReasoning, showCompactions, timeZone],

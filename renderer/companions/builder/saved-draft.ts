@@ -2,6 +2,8 @@
 // application loses nothing.
 import { useEffect, useRef, useState } from 'react'
 import { COMPANION_PERSONAL } from '../../../bridge/companion-prompt.ts'
+import { parseJson } from '../../../bridge/parse-json.ts'
+import { remember, remembered } from '../../ui/remembered.ts'
 import type { Preset, SeedEdits } from './memory-seeds.ts'
 import { type CompanionDraft, initialDraft, STEPS, type StepId } from './questions.ts'
 
@@ -27,7 +29,7 @@ const NEW_DRAFT: SavedDraft = {
 
 /** What can't be read is as good as nothing: then one begins anew. */
 function loadSaved(): SavedDraft | null {
-  const saved = parsed(readStored())
+  const saved = parseJson(remembered(DRAFT_KEY) ?? '') as Partial<Record<keyof SavedDraft, unknown>> | null | undefined
   if (!saved?.draft) return null
   return {
     draft: { ...initialDraft, ...textsOf(saved.draft) },
@@ -45,32 +47,14 @@ export function useSavedDraft() {
   const written = useRef('')
   useEffect(() => {
     written.current = JSON.stringify(saved)
-    try {
-      localStorage.setItem(DRAFT_KEY, written.current)
-    } catch {} // It is still here, in the open dialog.
+    remember(DRAFT_KEY, written.current)
   }, [saved])
   return {
     saved,
     change: (part: Partial<SavedDraft>) => setSaved(now => ({ ...now, ...part })),
     discard() {
-      if (readStored() === written.current) localStorage.removeItem(DRAFT_KEY)
+      if (remembered(DRAFT_KEY) === written.current) localStorage.removeItem(DRAFT_KEY)
     },
-  }
-}
-
-function readStored(): string | null {
-  try {
-    return localStorage.getItem(DRAFT_KEY)
-  } catch {
-    return null
-  }
-}
-
-function parsed(text: string | null): Partial<Record<keyof SavedDraft, unknown>> | null {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return null
   }
 }
 

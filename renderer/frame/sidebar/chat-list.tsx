@@ -1,8 +1,9 @@
-import { type ComponentProps, type ReactNode, useCallback, useDeferredValue, useEffect, useId, useState } from 'react'
+import { type ComponentProps, type ReactNode, useCallback, useDeferredValue, useId, useState } from 'react'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { useOpener } from '../../ui/keyboard/use-opener.ts'
+import { useMinutes } from '../../ui/use-minutes.ts'
 import { ArchiveSelection } from './archive-selection.tsx'
 import { ChatSearch } from './chat-search.tsx'
 import { ConversationItem } from './conversation-item.tsx'
@@ -10,8 +11,6 @@ import { organiseChats } from './organise-chats.ts'
 import { RenameDialog } from './rename-dialog.tsx'
 import { ResumeDialog } from './resume-dialog.tsx'
 import { moveByArrows, useRowKeys } from './row-keys.ts'
-
-const MINUTE = 60_000
 
 /** The chats of one companion: found, filtered, and archived several at a time. */
 export function ChatList({ agentId }: { agentId: string }) {
@@ -27,7 +26,7 @@ export function ChatList({ agentId }: { agentId: string }) {
   const [resuming, setResuming] = useState<ConversationSummary | null>(null)
   const ready = useAppStore(isReady)
   const activeId = useAppStore(state => state.activeId)
-  const now = useNow()
+  const now = useMinutes()
 
   // Typing doesn't wait for a long list.
   const { pinned, rest } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
@@ -108,16 +107,6 @@ export function ChatList({ agentId }: { agentId: string }) {
       {resuming && <ResumeDialog conversation={resuming} onClose={() => setResuming(null)} />}
     </div>
   )
-}
-
-/** The time that the chats' ages are counted from. */
-function useNow(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), MINUTE)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }
 
 function OrganisationProblem() {

@@ -2,6 +2,7 @@ import { useId, useState } from 'react'
 import type { View } from '../../store/state.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { ArchiveIcon, ChevronRightIcon, HistoryIcon } from '../../ui/icons.tsx'
+import { remember, remembered } from '../../ui/remembered.ts'
 import { HistoryDialog } from '../screens.ts'
 import { ArchivedChatsDialog } from './archived-chats.tsx'
 import { ScreenEntry } from './screen-entry.tsx'
@@ -10,26 +11,11 @@ import { SidebarEntry } from './sidebar-entry.tsx'
 const REMEMBERED = 'tallowmere.sidebarMore'
 const SCREENS: View[] = ['channels', 'connectors', 'files']
 
-/** The storage may refuse; then the fold starts closed each time. */
-function remembered(): boolean {
-  try {
-    return localStorage.getItem(REMEMBERED) === '1'
-  } catch {
-    return false
-  }
-}
-
-function remember(open: boolean) {
-  try {
-    localStorage.setItem(REMEMBERED, open ? '1' : '0')
-  } catch {}
-}
-
 /** What is needed less often, behind a fold that stays as the person left it. */
 export function MoreEntries() {
   const agentId = useAppStore(state => state.agentId)
   const showsOne = useAppStore(({ view }) => SCREENS.includes(view))
-  const [wanted, setWanted] = useState(remembered)
+  const [wanted, setWanted] = useState(() => remembered(REMEMBERED) === '1')
   const hasHistory = useAppStore(state => state.historyVolumes.length > 0 || state.historyVolumesError !== null)
   const [dialog, setDialog] = useState<'archived' | 'history' | null>(null)
   const closeDialog = () => setDialog(null)
@@ -45,7 +31,7 @@ export function MoreEntries() {
         aria-controls={id}
         onClick={() => {
           setWanted(!open)
-          remember(!open)
+          remember(REMEMBERED, open ? '0' : '1')
         }}
       >
         More

@@ -1,4 +1,7 @@
-// How the person has arranged the file list. A window that can't store it only starts plainly the next time.
+// How the person has arranged the file list.
+import { parseJson } from '../../../bridge/parse-json.ts'
+import { remember, remembered } from '../../ui/remembered.ts'
+
 const COLLAPSED_KEY = 'tallowmere:memoryCollapsedFolders'
 const WIDTH_KEY = 'tallowmere:memoryFilesWidth'
 
@@ -6,19 +9,8 @@ export const NARROWEST = 180
 export const WIDEST = 640
 const USUAL_WIDTH = 260
 
-function stored(key: string): unknown {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? 'null')
-  } catch {
-    return null
-  }
-}
-
-function store(key: string, value: unknown): void {
-  try {
-    localStorage.setItem(key, JSON.stringify(value))
-  } catch {}
-}
+const stored = (key: string) => parseJson(remembered(key) ?? '')
+const store = (key: string, value: unknown) => remember(key, JSON.stringify(value))
 
 export const clampWidth = (width: number) => Math.min(WIDEST, Math.max(NARROWEST, Math.round(width)))
 

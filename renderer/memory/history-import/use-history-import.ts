@@ -1,8 +1,8 @@
 // The way of an import through its dialog: an export is chosen, looked at, and brought in.
 import { useEffect, useState } from 'react'
 import type { HistoryImportPreview, HistoryImportResult } from '../../../bridge/requests/history-import.ts'
-import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
+import { useNamedWork } from '../../ui/use-work.ts'
 
 export type HistoryImport = ReturnType<typeof useHistoryImport>
 
@@ -12,22 +12,10 @@ export function useHistoryImport(agentId: string) {
   const [result, setResult] = useState<HistoryImportResult | null>(null)
   const [personName, setPersonName] = useState('')
   const [includeArchived, setIncludeArchived] = useState(true)
-  const [busy, setBusy] = useState<'choose' | 'import' | null>(null)
-  const [error, setError] = useState<string | null>(null)
+  const { busy, error, run: work, clearError } = useNamedWork<'choose' | 'import'>()
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(null)
 
   useEffect(() => bridge.onEvent(event => event.type === 'history.progress' && setProgress(event)), [bridge])
-
-  async function work(kind: 'choose' | 'import', step: () => Promise<void>): Promise<void> {
-    setBusy(kind)
-    setError(null)
-    try {
-      await step()
-    } catch (failure) {
-      setError(requestFailure(failure))
-    }
-    setBusy(null)
-  }
 
   const choose = () =>
     work('choose', async () => {
@@ -46,7 +34,7 @@ export function useHistoryImport(agentId: string) {
   function startOver(): void {
     setPreview(null)
     setResult(null)
-    setError(null)
+    clearError()
   }
 
   const counts = {

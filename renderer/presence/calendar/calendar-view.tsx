@@ -10,6 +10,7 @@ import { PlusIcon } from '../../ui/icons.tsx'
 import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { Lead } from '../../ui/layout/prose.tsx'
 import { Screen } from '../../ui/layout/screen.tsx'
+import { remember, remembered } from '../../ui/remembered.ts'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
@@ -31,27 +32,12 @@ const MODES: { value: Mode; label: string }[] = [
   { value: 'month', label: 'Month' },
 ]
 
-/** The storage may refuse; then it is the agenda each time. */
-function remembered(): Mode {
-  try {
-    return localStorage.getItem(REMEMBERED) === 'month' ? 'month' : 'agenda'
-  } catch {
-    return 'agenda'
-  }
-}
-
-function remember(mode: Mode) {
-  try {
-    localStorage.setItem(REMEMBERED, mode)
-  } catch {}
-}
-
 export function CalendarView() {
   const agentId = useAppStore(state => state.agentId)
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name || 'your agent')
   const closing = useOutlivesWindow() ? ', even with its window closed' : '; closing its window quits it'
   const present = today()
-  const [mode, setMode] = useState(remembered)
+  const [mode, setMode] = useState<Mode>(() => (remembered(REMEMBERED) === 'month' ? 'month' : 'agenda'))
   const [month, setMonth] = useState(monthOf(present))
   const [selected, setSelected] = useState(present)
   /** Each opening has a form of its own. */
@@ -74,7 +60,7 @@ export function CalendarView() {
 
   function choose(mode: Mode) {
     setMode(mode)
-    remember(mode)
+    remember(REMEMBERED, mode)
   }
 
   /** Another event may have been opened while this one was being saved. */

@@ -9,7 +9,7 @@ import type { ConversationPreview } from '../../../bridge/requests/conversations
 import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
 import type { ShownMemory } from '../../store/state.ts'
 import { counted } from '../../ui/counted.ts'
-import { relativeTime } from '../../ui/relative-time.ts'
+import { ago } from '../../ui/relative-time.ts'
 import { scheduleTiming } from '../schedules/schedule-timing.ts'
 import { CALENDAR_DAYS, type Reading, type ScheduleSummary } from './presence-readings.ts'
 
@@ -23,11 +23,7 @@ export function connectionLine(connection: ConnectionState | null): string {
 
 export const compactText = (text: string, limit = 110) => shortLine(text, limit)
 
-function ago(timestamp: number, now: number): string {
-  const age = relativeTime(timestamp, now)
-  if (age === 'now') return 'just now'
-  return /^\d+[mhd]$/.test(age) ? `${age} ago` : age || 'recently'
-}
+const sinceThen = (timestamp: number, now: number) => ago(timestamp, now) || 'recently'
 
 /** A companion writes Markdown; on one line its marks would only be in the way. The text may be cut anywhere. */
 const withoutMarks = (text: string) =>
@@ -58,7 +54,7 @@ export function presenceMemoryCopy(memory: MemoryState | null, activity: Reading
   const [latest] = activity
   if (!latest) return `${files} No recorded changes yet.`
   const what = DREAM.test(latest.message) ? 'Dreamed' : 'Memory changed'
-  return `${what} ${ago(latest.timestamp, now)} · ${compactText(latest.message.replace(DREAM, ''))}`
+  return `${what} ${sinceThen(latest.timestamp, now)} · ${compactText(latest.message.replace(DREAM, ''))}`
 }
 
 export function presenceScheduleCopy(

@@ -6,7 +6,7 @@ import { Button } from '../../ui/button.tsx'
 import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { Card } from '../../ui/layout/card.tsx'
-import { dateAndTime, relativeTime } from '../../ui/relative-time.ts'
+import { ago, dateAndTime } from '../../ui/relative-time.ts'
 import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
@@ -138,9 +138,7 @@ const cloudStatus = ({ nextRunAt, targetName }: NonNullable<ScheduleCardProps['c
 
 function lastRun({ lastRunAt, lastRunOutcome }: Schedule): string {
   if (!lastRunAt) return "Hasn't run yet"
-  const age = relativeTime(Date.parse(lastRunAt))
-  // In some languages a date begins with a digit too.
-  const when = age === 'now' ? 'just now' : /^\d+[mhd]$/.test(age) ? `${age} ago` : age ? `on ${age}` : 'recently'
+  const when = ago(Date.parse(lastRunAt), Date.now(), 'on ') || 'recently'
   return `Last ran ${when}${lastRunOutcome && lastRunOutcome !== 'queued' ? ` (${lastRunOutcome})` : ''}`
 }
 

@@ -2,6 +2,7 @@
 
 import type { GptResetCredit, GptUsageView, GptUsageWindow } from '../../../bridge/records/plan-usage.ts'
 import { spendable } from '../../../bridge/services/chatgpt-plan.ts'
+import { capitalized } from '../../store/capitalized.ts'
 import { counted } from '../../ui/counted.ts'
 
 const MINUTES_IN_DAY = 1440
@@ -16,7 +17,7 @@ export const percentText = (value: number) =>
 export function windowTitle({ label, windowMinutes: minutes }: GptUsageWindow): string {
   if (minutes === null) {
     const words = label.replaceAll('_', ' ').trim()
-    return words.charAt(0).toUpperCase() + words.slice(1) || 'Limit'
+    return capitalized(words) || 'Limit'
   }
   if (minutes === 7 * MINUTES_IN_DAY) return 'Weekly'
   if (minutes === MINUTES_IN_DAY) return 'Daily'

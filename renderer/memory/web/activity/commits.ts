@@ -1,6 +1,6 @@
 // What is said about a memory's commits.
 import type { MemoryCommit } from '../../../../bridge/requests/memory.ts'
-import { relativeTime } from '../../../ui/relative-time.ts'
+import { ago } from '../../../ui/relative-time.ts'
 
 /** A companion's own pass of reflection over its memory. */
 const DREAM = /^merge\(reflection\):\s*/i
@@ -10,11 +10,5 @@ export const isDream = ({ message }: MemoryCommit) => DREAM.test(message)
 export const dreamSummary = ({ message }: MemoryCommit) => message.replace(DREAM, '') || 'A dream'
 
 export const newestFirst = (commits: MemoryCommit[]) => commits.toSorted((a, b) => b.timestamp - a.timestamp)
-
-export function ago(timestamp: number, now = Date.now()): string {
-  const time = relativeTime(timestamp, now)
-  if (time === 'now') return 'just now'
-  return /^\d+[mhd]$/.test(time) ? `${time} ago` : time
-}
 
 export const whenAndWho = ({ timestamp, author }: MemoryCommit) => ago(timestamp) + (author ? ` · ${author}` : '')
