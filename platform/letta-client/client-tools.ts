@@ -1,4 +1,5 @@
 import type { ExternalToolCallFrame } from '../letta-runtime/protocol.ts'
+import { messageOf } from '../letta-runtime/system/failure-text.ts'
 import type { ClientTool, ClientToolResult } from './contract.ts'
 import type { Line } from './line.ts'
 import { failure, resultFrame } from './tool-result.ts'
@@ -68,6 +69,6 @@ async function resultOf(execute: () => Promise<ClientToolResult>): Promise<Clien
   try {
     return await execute()
   } catch (error) {
-    return failure(error instanceof Error ? error.message : String(error))
+    return failure(messageOf(error))
   }
 }

@@ -1,6 +1,7 @@
 import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from 'ws'
 import { WebSocket as PlainSocket } from 'ws'
 import type { Request } from '../letta-runtime/protocol.ts'
+import { readFrame } from '../letta-runtime/system/json-values.ts'
 import type { AppServerClient, AppServerOptions, Frame, RuntimeScope, ServerInfo } from './contract.ts'
 import { LettaConnectionError, LettaError, LettaTimeoutError, openingFailure } from './errors.ts'
 
@@ -182,15 +183,7 @@ export class Connection implements AppServerClient {
   }
 }
 
-function parse(data: unknown): Frame | undefined {
-  if (typeof data !== 'string') return undefined
-  try {
-    const frame = JSON.parse(data)
-    return typeof frame?.type === 'string' ? frame : undefined
-  } catch {
-    return undefined
-  }
-}
+const parse = (data: unknown) => (typeof data === 'string' ? readFrame<Frame>(data) : undefined)
 
 function refusal({ error, output }: Frame): string | undefined {
   return [error, output].find(text => typeof text === 'string' && text !== '') as string | undefined

@@ -1,4 +1,5 @@
 import type { ApprovalDecision, ControlRequestFrame, InputRequest, PushedFrame } from '../letta-runtime/protocol.ts'
+import { messageOf } from '../letta-runtime/system/failure-text.ts'
 import type { PermissionAnswer, PermissionCallback } from './contract.ts'
 import { chatOf } from './line.ts'
 
@@ -42,7 +43,7 @@ async function answerOf(
   try {
     return await canUseTool(tool_name, input, context)
   } catch (error) {
-    return { behavior: 'deny', message: error instanceof Error ? error.message : String(error) }
+    return { behavior: 'deny', message: messageOf(error) }
   }
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { parseJson } from '../letta-runtime/system/json-values.ts'
 import type {
   AgentClient,
   PermissionCallback,
@@ -74,10 +75,4 @@ function resultOf({ success, error, errorDetail }: Result, transcript: Transcrip
 }
 
 /** Many models put their JSON into a code block, whatever they are told. */
-function jsonIn(text: string): unknown {
-  try {
-    return JSON.parse(text.replace(/^\s*```(?:json)?\s*\n([\s\S]*?)\n```\s*$/, '$1'))
-  } catch {
-    return undefined
-  }
-}
+const jsonIn = (text: string) => parseJson(text.replace(/^\s*```(?:json)?\s*\n([\s\S]*?)\n```\s*$/, '$1'))

@@ -1,6 +1,6 @@
 // Makes `build/patched-runtime`, the folder from which the runtime is started, and `build/runtime-pins.json`, by which the
 // application knows it again.
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
@@ -12,7 +12,7 @@ import { VERSION } from './server/version.ts'
 const root = resolve(import.meta.dirname, '../..')
 const folder = join(buildFolder, 'build/patched-runtime')
 
-const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
+const sha256 = (data: string | Buffer) => hash('sha256', data)
 
 /** The digest of all that the script is made from. */
 function digestOfSources(): string {

@@ -4,6 +4,7 @@ import { searchMessages } from './commands/search-messages.ts'
 import { signIn } from './commands/sign-in.ts'
 import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
+import { messageOf } from './system/failure-text.ts'
 import { endWhenLeftAlone } from './system/left-alone.ts'
 
 const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect | channel-gateway'
@@ -32,6 +33,6 @@ async function run(): Promise<void> {
 }
 
 run().catch(error => {
-  console.error(error instanceof Error ? error.message : String(error))
+  console.error(messageOf(error))
   process.exit(1)
 })

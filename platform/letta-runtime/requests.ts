@@ -5,6 +5,7 @@ import type { Faults } from './faults.ts'
 import type { Reply, Scope } from './protocol.ts'
 import type { Runtime } from './runtime.ts'
 import { failureText } from './system/failure-text.ts'
+import { isRecord } from './system/json-values.ts'
 import type { Chats } from './turns/chats.ts'
 
 export type Frame = Record<string, unknown> & { type: string; request_id?: string }
@@ -27,8 +28,7 @@ export const text = (frame: Record<string, unknown>, key: string): string => {
   return value
 }
 
-export const record = (value: unknown): Record<string, unknown> =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+export const record = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 /** The chat that a frame speaks of; whoever names one hears of it from then on, unless they are to stay `deaf`. */
 export function scopeOf({ frame, connection }: Call, { deaf = false } = {}): Scope {

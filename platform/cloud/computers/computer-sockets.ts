@@ -1,9 +1,9 @@
 // The WebSockets of the service: computers that offer themselves, sessions on them, and watchers.
 import type { IncomingMessage, Server } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { readFrame } from '../../letta-runtime/system/json-values.ts'
 import type { Account } from '../account.ts'
 import { HttpError } from '../http/router.ts'
-import { readFrame } from './computers.ts'
 import type { ListenerLink, Session } from './listener-link.ts'
 
 const MAX_FRAME_BYTES = 256 * 1024 * 1024

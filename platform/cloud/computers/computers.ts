@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { WebSocket } from 'ws'
 import { z } from 'zod'
+import { readFrame } from '../../letta-runtime/system/json-values.ts'
 import { readJson, writeJson } from '../files.ts'
 import { HttpError } from '../http/router.ts'
 import { ListenerLink } from './listener-link.ts'
@@ -124,14 +125,5 @@ export class Computers {
 
   #tell(left?: string): void {
     for (const watcher of [...this.#watchers]) watcher(left)
-  }
-}
-
-export function readFrame(text: string): Record<string, unknown> | undefined {
-  try {
-    const frame = JSON.parse(text)
-    return typeof frame?.type === 'string' ? frame : undefined
-  } catch {
-    return undefined
   }
 }

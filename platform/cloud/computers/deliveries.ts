@@ -1,11 +1,11 @@
 // Messages that the service hands to whoever runs their conversation, and what became of them.
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { readFrame } from '../../letta-runtime/system/json-values.ts'
 import type { Agents } from '../chats/agents.ts'
 import { messageRecords } from '../chats/messages.ts'
 import { readJson, writeJson } from '../files.ts'
 import { HttpError } from '../http/router.ts'
-import { readFrame } from './computers.ts'
 import type { Runners } from './runners.ts'
 
 type RunStatus = 'created' | 'running' | 'completed' | 'failed' | 'cancelled'

@@ -2,6 +2,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as delay } from 'node:timers/promises'
+import { isRecord } from '../../letta-runtime/system/json-values.ts'
 import type { Fault, Faults } from './faults.ts'
 
 const MAX_BODY_BYTES = 256 * 1024 * 1024
@@ -119,8 +120,7 @@ function readObject(body: Buffer): Record<string, unknown> {
   } catch {
     throw new HttpError(400, 'The request is not valid JSON.')
   }
-  if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new HttpError(400, 'The request must be a JSON object.')
+  if (!isRecord(value)) throw new HttpError(400, 'The request must be a JSON object.')
   return value as Record<string, unknown>
 }
 

@@ -1,5 +1,5 @@
 // Who may call: accounts, API keys and the tokens of signed-in applications. Of every secret only a digest is kept.
-import { createHash, randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import { readJson, writeJson } from '../files.ts'
 
 export const DEFAULT_ACCOUNT = 'me'
@@ -16,7 +16,7 @@ type State = {
 
 export type Tokens = { access_token: string; expires_in: number; refresh_token?: string }
 
-const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
+const digest = (secret: string) => hash('sha256', secret)
 const secret = (prefix: string) => `${prefix}-${randomBytes(32).toString('base64url')}`
 
 export class Accounts {

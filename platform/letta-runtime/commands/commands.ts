@@ -3,6 +3,7 @@
 import type { Connection } from '../audience.ts'
 import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { messageOf } from '../system/failure-text.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { compact, roomFor } from '../turns/compaction.ts'
 import { contextWindow } from '../turns/context-window.ts'
@@ -120,7 +121,7 @@ export const commandRequests: Handlers = {
       ended(output, true)
       return { output }
     } catch (error) {
-      const output = error instanceof Error ? error.message : String(error)
+      const output = messageOf(error)
       ended(output, false)
       return { success: false, output }
     }

@@ -1,5 +1,5 @@
 // Files that people send, saved where the companion may read them. Folder, name and ending are never the sender's.
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -49,7 +49,7 @@ export async function saveFile(file: IncomingFile, saving: Saving): Promise<Rece
   const { folder, key, signal } = saving
   const type = file.mimeType?.split(';')[0]?.trim().toLowerCase() ?? ''
   const ending = Object.hasOwn(ENDINGS, type) ? ENDINGS[type] : 'bin'
-  const path = join(folder, `${createHash('sha256').update(key).digest('hex').slice(0, 24)}.${ending}`)
+  const path = join(folder, `${hash('sha256', key).slice(0, 24)}.${ending}`)
   const name = file.name ?? `${file.kind}.${ending}`
   for (let tries = 0; ; tries++) {
     try {

@@ -13,6 +13,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { registerHooks } from 'node:module'
 import { isAbsolute, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { messageOf } from '../system/failure-text.ts'
 import { writeWhole } from '../system/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
 
@@ -152,7 +153,7 @@ export class Mods {
         on: (name: EventName, listener: (event: object) => unknown) => loaded.listeners.push({ name, listener }),
       })
     } catch (error) {
-      report({ phase: 'load', severity: 'error', message: error instanceof Error ? error.message : String(error) })
+      report({ phase: 'load', severity: 'error', message: messageOf(error) })
     }
   }
 

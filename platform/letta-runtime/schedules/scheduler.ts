@@ -4,6 +4,7 @@ import { followComputersZone } from '../../computers-zone.ts'
 import { plainText } from '../models/model.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { messageOf } from '../system/failure-text.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
@@ -93,7 +94,7 @@ export class Scheduler {
         }
       }
     } catch (error) {
-      this.runtime.log(`The schedules could not be looked at: ${error instanceof Error ? error.message : error}`)
+      this.runtime.log(`The schedules could not be looked at: ${messageOf(error)}`)
     }
     if (this.stopped) return
     clearTimeout(this.timer)
@@ -155,7 +156,7 @@ export class Scheduler {
         runs[task.id] = [entry, ...(runs[task.id] ?? [])].slice(0, RUNS_KEPT)
       })
     } catch (failure) {
-      this.runtime.log(`A schedule's run could not be noted: ${failure instanceof Error ? failure.message : failure}`)
+      this.runtime.log(`A schedule's run could not be noted: ${messageOf(failure)}`)
     }
   }
 

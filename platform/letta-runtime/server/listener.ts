@@ -11,6 +11,7 @@ import { WebSocket } from 'ws'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
 import { accountAccess } from '../open-store.ts'
+import { messageOf } from '../system/failure-text.ts'
 import { Service } from './service.ts'
 import { VERSION } from './version.ts'
 
@@ -62,7 +63,7 @@ export async function runListener({ options }: CommandLine, env: NodeJS.ProcessE
         tell('connected')
       })
     } catch (error) {
-      console.error(error instanceof Error ? error.message : String(error))
+      console.error(messageOf(error))
       // It goes on trying all the same: a renewed token may be on its way.
       if (error instanceof Refused) state = 'error'
     }

@@ -7,6 +7,7 @@ import { accountAccess, connectionOf, localFolder, openStore, stateFolder } from
 import { type Frame, type Handlers, serve, text } from '../requests.ts'
 import { Runtime } from '../runtime.ts'
 import { Scheduler } from '../schedules/scheduler.ts'
+import { readFrame } from '../system/json-values.ts'
 import { running as runningCommands } from '../tools/shell.ts'
 import { Chats } from '../turns/chats.ts'
 import { channelRequests } from './channel-requests.ts'
@@ -77,7 +78,7 @@ export class Service {
     runtime.audience.connections.add(connection)
     return {
       frame: text => {
-        const frame = readFrame(text)
+        const frame = readFrame<Frame>(text)
         if (frame) void serve(handlers, { runtime, chats, connection, frame, faults })
       },
       closed: () => {
@@ -114,14 +115,5 @@ export class Service {
       )
     }
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
-  }
-}
-
-function readFrame(text: string): Frame | null {
-  try {
-    const frame = JSON.parse(text)
-    return typeof frame?.type === 'string' ? frame : null
-  } catch {
-    return null
   }
 }

@@ -1,5 +1,5 @@
 // Requests about what is kept: agents, conversations, messages, secrets, and files on this computer.
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { type Handlers, record, text } from '../requests.ts'
@@ -87,7 +87,7 @@ export const storeRequests: Handlers = {
     const conversation = await runtime.store.retrieveConversation(chat)
     const agent = await runtime.store.retrieveAgent(conversation.agent_id)
     const { content } = await compilePrompt(runtime.store, chat, agent, conversation)
-    return { system_hash: createHash('sha256').update(content).digest('hex') }
+    return { system_hash: hash('sha256', content) }
   },
 
   secret_list: async ({ runtime, frame }) => ({

@@ -1,3 +1,4 @@
+import { isRecord } from '../system/json-values.ts'
 import type { Conversation, ConversationFields, Settings } from './store.ts'
 
 /** What a chat's `conversation.json` holds; no other key may stand there. Restored ones lack some. */
@@ -59,11 +60,7 @@ export function mergedSettings(old: Settings, changes: Settings): Settings {
   for (const [key, value] of Object.entries(changes)) {
     if (value === undefined) continue
     const before = merged[key]
-    merged[key] = isSettings(before) && isSettings(value) ? mergedSettings(before, value) : value
+    merged[key] = isRecord(before) && isRecord(value) ? mergedSettings(before, value) : value
   }
   return merged
-}
-
-function isSettings(value: unknown): value is Settings {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../system/json-values.ts'
 import type { StoredMessage } from './store.ts'
 
 // Others read the transcripts and refuse one with a key or a part that they don't know. What a caller, a mod or a model
@@ -20,14 +21,14 @@ type Fields = Record<string, unknown>
 export function storedForm(message: StoredMessage): StoredMessage {
   const { role, content, metadata } = message
   const form: Fields = only(message, [...KEYS, ...KEYS_OF_ROLE[role]])
-  form.metadata = isFields(metadata) ? only(metadata, METADATA_KEYS) : undefined
+  form.metadata = isRecord(metadata) ? only(metadata, METADATA_KEYS) : undefined
   if (role !== 'user' || typeof content !== 'string') {
     const parts: unknown[] = Array.isArray(content) ? content : [content ?? '']
     form.content = parts.map(part => storedPart(part, role === 'assistant'))
   }
   if (role === 'assistant') {
     for (const key of ['api', 'provider', 'model']) form[key] = nameOf(form[key])
-    if (!isFields(form.usage)) form.usage = {}
+    if (!isRecord(form.usage)) form.usage = {}
   } else if (role === 'toolResult') {
     for (const key of ['toolCallId', 'toolName']) form[key] = nameOf(form[key])
     form.isError = Boolean(form.isError)
@@ -36,14 +37,14 @@ export function storedForm(message: StoredMessage): StoredMessage {
 }
 
 function storedPart(part: unknown, isAssistants: boolean): Fields {
-  if (!isFields(part)) return { type: 'text', text: typeof part === 'string' ? part : JSON.stringify(part ?? null) }
+  if (!isRecord(part)) return { type: 'text', text: typeof part === 'string' ? part : JSON.stringify(part ?? null) }
   const { type } = part
   if (type === 'text' && typeof part.text === 'string') return part
   if (type === 'thinking' && isAssistants) {
     return typeof part.thinking === 'string' ? part : { ...part, thinking: '' }
   }
   if (type === 'toolCall' && isAssistants) {
-    const input = isFields(part.arguments) ? part.arguments : { input: part.arguments }
+    const input = isRecord(part.arguments) ? part.arguments : { input: part.arguments }
     return { ...part, id: nameOf(part.id), name: nameOf(part.name), arguments: input }
   }
   if (type === 'image' && !isAssistants && isFilled(part.data) && isFilled(part.mimeType)) return part
@@ -58,8 +59,6 @@ const inWords = (part: Fields) =>
       : value,
   )
 
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isFilled = (value: unknown) => typeof value === 'string' && value !== ''
 const nameOf = (value: unknown) => (isFilled(value) ? value : UNNAMED)
 

@@ -5,6 +5,7 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Scope } from '../protocol.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
+import { messageOf } from '../system/failure-text.ts'
 import { isAlive } from '../system/live-process.ts'
 import { writeWhole } from '../system/state-file.ts'
 import { closeOpenCalls, closeUnanswered, LATEST } from './exchange.ts'
@@ -59,7 +60,7 @@ export class OpenTurns {
         await store.reportActivity?.(chat, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
       } catch (error) {
         if (!(error instanceof NotFound)) {
-          report(`An interrupted turn could not be closed off yet: ${error instanceof Error ? error.message : error}`)
+          report(`An interrupted turn could not be closed off yet: ${messageOf(error)}`)
           continue
         }
       }

@@ -1,5 +1,5 @@
 // The system prompt of a chat: the agent's own text, and the core of its memory as it was when the prompt was compiled.
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { DEFAULT_PROMPT } from '../default-prompt.ts'
 import type { Agent, Chat, CompiledPrompt, Conversation, MemoryEntry, Store } from '../store/store.ts'
 
@@ -18,10 +18,10 @@ export async function systemPrompt(
   seen: string | null,
 ): Promise<string> {
   const compiled = await store.readSystemPrompt(chat)
-  if (compiled?.rawSystemHash === hash(ownPart(agent, conversation))) {
+  if (compiled?.rawSystemHash === hash('sha256', ownPart(agent, conversation))) {
     const core = await coreMemory(store, agent, conversation)
     const isReady = Date.now() - Date.parse(compiled.compiledAt) < KEPT_READY_MS
-    if (core === compiled.coreMemory || (isReady && hash(core) === seen)) return compiled.content
+    if (core === compiled.coreMemory || (isReady && hash('sha256', core) === seen)) return compiled.content
   }
   return (await compilePrompt(store, chat, agent, conversation)).content
 }
@@ -37,7 +37,7 @@ export async function compilePrompt(
   const compiled: CompiledPrompt = {
     content: core ? `${own}\n\n${core}` : own,
     coreMemory: core,
-    rawSystemHash: hash(own),
+    rawSystemHash: hash('sha256', own),
     compiledAt: new Date().toISOString(),
   }
   await store.saveSystemPrompt(chat, compiled)
@@ -45,7 +45,7 @@ export async function compilePrompt(
 }
 
 export const memoryMark = async (store: Store, agent: Agent, conversation: Conversation) =>
-  hash(await coreMemory(store, agent, conversation))
+  hash('sha256', await coreMemory(store, agent, conversation))
 
 /** The instructions, and who the companion is. */
 function ownPart(agent: Agent, conversation: Conversation): string {
@@ -57,8 +57,6 @@ function ownPart(agent: Agent, conversation: Conversation): string {
 /** Such a conversation has nothing else in its prompt. */
 const hasOwnInstructions = (conversation: Conversation): conversation is Conversation & { system: string } =>
   typeof conversation.system === 'string'
-
-const hash = (text: string) => createHash('sha256').update(text).digest('hex')
 
 /** Core memory is read with every message, so a file that has grown out of bounds shows its beginning alone. */
 const MAX_FILE = 20_000

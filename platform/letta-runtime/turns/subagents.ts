@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol.ts'
 import type { Runtime } from '../runtime.ts'
+import { messageOf } from '../system/failure-text.ts'
 import { optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
@@ -151,7 +152,7 @@ async function work(
     return (last && plainText(last)) || 'The helper ended without a word.'
   } catch (error) {
     const stopped = signal.aborted
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : message })
     throw stopped ? new Error('The helper was stopped.') : error
   } finally {

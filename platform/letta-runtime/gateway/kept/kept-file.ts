@@ -2,9 +2,8 @@
 import { readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isMissing } from '../../store/whole-files.ts'
+import { isRecord } from '../../system/json-values.ts'
 import { writeWhole } from '../../system/state-file.ts'
-
-const isObject = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** A JSON object with a list under `key`; its other keys stay as they are. */
 export class KeptList<Item> {
@@ -18,8 +17,8 @@ export class KeptList<Item> {
 
   read(): Item[] {
     const items = readObject(this.#path)[this.#key] ?? []
-    if (!Array.isArray(items) || !items.every(isObject)) throw unreadable(this.#path)
-    return items
+    if (!Array.isArray(items) || !items.every(isRecord)) throw unreadable(this.#path)
+    return items as Item[]
   }
 
   /** Gives the items back once the disk has them. */
@@ -33,7 +32,7 @@ export class KeptList<Item> {
 export function readObject(path: string): Record<string, unknown> {
   try {
     const value = JSON.parse(readFileSync(path, 'utf8'))
-    if (isObject(value)) return value
+    if (isRecord(value)) return value
   } catch (error) {
     if (isMissing(error)) return {}
   }

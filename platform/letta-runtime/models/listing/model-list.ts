@@ -1,5 +1,5 @@
 // The models of one provider: asks for them, and keeps what it heard.
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { addressesOf, type Endpoint, keyHeaders } from '../connections/endpoint.ts'
 import { defaultFirst } from './default-first.ts'
 import { factsIn, type Row } from './list-rows.ts'
@@ -34,7 +34,7 @@ export class ModelList {
   constructor(endpoint: Endpoint, file: FactsFile) {
     this.endpoint = endpoint
     const { name, address, isAccount } = endpoint
-    const of = createHash('sha256').update(address).digest('hex').slice(0, 16)
+    const of = hash('sha256', address).slice(0, 16)
     this.known = new KnownModels(file, isAccount ? `account:${name}` : name, of)
   }
 

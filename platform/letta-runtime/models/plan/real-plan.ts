@@ -1,5 +1,6 @@
 // The usage and the resets of a person's ChatGPT plan, asked of ChatGPT each time. What it doesn't say stays unknown.
 import { failureText } from '../../system/failure-text.ts'
+import { isRecord } from '../../system/json-values.ts'
 import { explanation, sentence } from '../asking/explanation.ts'
 import type { Connections, PlanCredential } from '../connections/connections.ts'
 import { type Plan, PlanFailure } from './plan.ts'
@@ -102,7 +103,7 @@ async function ask(connections: Connections, path: string, body?: Fields): Promi
     throw new PlanFailure(FAILURE_CODES[status] ?? 'failed', sentence(`ChatGPT answered ${status}`, why), wait)
   }
   const value = await new Response(said).json().catch(() => null)
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) throw unreadable()
+  if (!isRecord(value)) throw unreadable()
   return value as Fields
 }
 

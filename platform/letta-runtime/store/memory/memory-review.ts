@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { renamePatiently } from '../../system/files-in-use.ts'
@@ -212,7 +212,7 @@ export class MemoryReview {
       staged: staged && textOf(staged),
       after,
       bytes: bytes.length,
-      sha256: createHash('sha256').update(bytes).digest('hex'),
+      sha256: hash('sha256', bytes),
     }
     const blocker = blockerOf(path, working, [before, staged])
     return blocker ? { ...snapshot, blocker } : snapshot
