@@ -1,17 +1,11 @@
 // What only an installed release does.
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { removeInstallerLeftovers } from './installer-leftovers.ts'
 import { applyLoginItem } from './login-item.ts'
 import { inheritShellPath } from './shell-path.ts'
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'installed-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  return folder
-}
 
 test('only folders that an update left are removed, and none without a runtime of our own', async () => {
   const parent = temporaryFolder()

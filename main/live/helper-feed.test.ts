@@ -1,14 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { ChatHelper } from '../../bridge/records/chat.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { HelperFeed } from './helper-feed.ts'
 
 function openFeed(stored?: string) {
-  const folder = mkdtempSync(join(tmpdir(), 'helpers-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const folder = temporaryFolder()
   const path = join(folder, 'kept', 'helpers.json')
   const clock = new ManualClock(1000)
   const feed = new HelperFeed(clock)

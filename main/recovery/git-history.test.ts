@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, linkSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { temporaryFolder, writeFile } from '../backup/fixture/store.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
+import { writeFile } from '../backup/fixture/store.ts'
 import { RecoveryGitHistory } from './git-history.ts'
 
 vi.setConfig({ testTimeout: 60_000 })

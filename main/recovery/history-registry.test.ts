@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../backup/fixture/store.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { type HistoryEvidence, HistoryRegistry, historyVolumesFromMappings } from './history-registry.ts'
 
 const RECEIPTS = [

@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { writeDurable } from '../system/durable-file.ts'
 import { RecoveryFences } from './recovery-fences.ts'
 
@@ -10,8 +10,7 @@ let path: string
 let fences: RecoveryFences
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'fences-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  folder = temporaryFolder()
   path = join(folder, 'data', 'recovery-fences.json')
   fences = new RecoveryFences(path)
 })

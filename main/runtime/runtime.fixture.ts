@@ -1,9 +1,8 @@
 // A small script that plays the runtime server in a real child process, for tests of whoever starts it.
 import { createHash } from 'node:crypto'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { LettaProgram, type LettaProgramOptions } from './letta-program.ts'
 import type { RuntimePins } from './runtime-folder.ts'
 
@@ -70,8 +69,7 @@ export function installPlayedRuntime(folder: string, script = SCRIPT): RuntimePi
 
 /** A program installed in a new temporary folder, with a home and user data of its own. */
 export function playedProgram(options: Partial<LettaProgramOptions> = {}): { program: LettaProgram; root: string } {
-  const root = mkdtempSync(join(tmpdir(), 'tallowmere-runtime-'))
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  const root = temporaryFolder()
   const pins = installPlayedRuntime(join(root, 'build', 'patched-runtime'))
   const realHome = join(root, 'home')
   mkdirSync(realHome)

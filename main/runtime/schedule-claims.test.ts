@@ -1,14 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { clearStaleClaims, ownerIsLive } from './schedule-claims.ts'
 
 function home(crons: unknown, lockOwner?: unknown) {
-  const folder = mkdtempSync(join(tmpdir(), 'tallowmere-claims-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder()
   const file = join(folder, 'crons.json')
   const lock = join(folder, 'crons.lock')
   writeFileSync(file, typeof crons === 'string' ? crons : JSON.stringify(crons))

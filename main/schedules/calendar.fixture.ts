@@ -1,10 +1,10 @@
 // A calendar in a folder of its own, on a clock that the test moves.
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { CalendarEventInput } from '../../bridge/requests/calendar.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { Calendar } from './calendar/calendar.ts'
 import { CalendarFile, type CalendarStore } from './calendar/calendar-file.ts'
 
@@ -17,8 +17,7 @@ export function liveIn(zone: string): void {
 /** The computer stands in Berlin, where the clocks go back on 25 October 2026. */
 export function calendarFixture(now = '2026-10-14T10:00') {
   liveIn('Europe/Berlin')
-  const folder = mkdtempSync(join(tmpdir(), 'calendar-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const folder = temporaryFolder()
   const path = join(folder, 'calendar.json')
   const clock = new ManualClock(Date.parse(now))
 

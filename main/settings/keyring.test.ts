@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import type { SettingsChange } from './update-settings.ts'
 
 const electron = resolve(import.meta.dirname, '../../platform/electron/register.ts')
@@ -11,8 +11,7 @@ const walk = resolve(import.meta.dirname, 'fixture/change-settings.ts')
 const WITH_KEYRING = 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null && "$@"'
 
 test('a secret is sealed by the real keyring, and waits there while the keyring is away', () => {
-  const home = mkdtempSync(join(tmpdir(), 'keyring-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const home = temporaryFolder()
   mkdirSync(join(home, 'run'), { mode: 0o700 })
   const env = { PATH: process.env.PATH, HOME: home, XDG_RUNTIME_DIR: join(home, 'run') }
 

@@ -1,17 +1,11 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { writeFileAtomically } from './atomic-file.ts'
 
-function folder() {
-  const path = mkdtempSync(join(tmpdir(), 'atomic-'))
-  onTestFinished(() => rmSync(path, { recursive: true, force: true }))
-  return path
-}
-
 test('a file is replaced whole, and only its owner can read it', () => {
-  const path = join(folder(), 'a.json')
+  const path = join(temporaryFolder(), 'a.json')
   writeFileSync(path, 'the old and longer text', { mode: 0o644 })
   writeFileAtomically(path, 'new', { flushFolder: true })
   expect(readFileSync(path, 'utf8')).toBe('new')
@@ -19,7 +13,7 @@ test('a file is replaced whole, and only its owner can read it', () => {
 })
 
 test('a failed write leaves nothing behind, and a temporary file of somebody else alone', () => {
-  const home = folder()
+  const home = temporaryFolder()
   mkdirSync(join(home, 'taken', 'full'), { recursive: true })
   expect(() => writeFileAtomically(join(home, 'taken'), 'new')).toThrow()
   expect(readdirSync(home)).toEqual(['taken'])

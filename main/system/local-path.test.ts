@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { checkLocalPath, MediaPathRefused, resolveWithoutNetwork } from './local-path.ts'
 import { networkDriveList } from './network-drives.ts'
 
@@ -33,14 +33,8 @@ test.each([
 })
 
 describe('links in a path', () => {
-  function folder() {
-    const path = realpathSync(mkdtempSync(join(tmpdir(), 'links-')))
-    onTestFinished(() => rmSync(path, { recursive: true }))
-    return path
-  }
-
   test('are followed as far as this computer', async () => {
-    const home = folder()
+    const home = temporaryFolder()
     mkdirSync(join(home, 'real'))
     writeFileSync(join(home, 'real', 'a\\b.png'), '')
     symlinkSync('real', join(home, 'linked'))
@@ -52,7 +46,7 @@ describe('links in a path', () => {
   })
 
   test('are followed 8 times, and in a circle not for ever', async () => {
-    const home = folder()
+    const home = temporaryFolder()
     writeFileSync(join(home, '0'), '')
     for (let link = 1; link <= 9; link++) symlinkSync(`${link - 1}`, join(home, `${link}`))
     expect(await resolveWithoutNetwork(join(home, '8'))).toBe(join(home, '0'))

@@ -1,9 +1,9 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { InstallAttempts } from './install-attempts.ts'
 import { playReleases } from './releases.fixture.ts'
 import { ReplyRunningError, SelfUpdate } from './self-update.ts'
@@ -15,8 +15,7 @@ beforeEach(() => {
 
 /** An installed release whose maker has published the next one; its installer notes its arguments. */
 async function installed({ attempts = '', packaged = true, platform = 'linux' as NodeJS.Platform } = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'self-update-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  const folder = temporaryFolder()
   const attemptsFile = join(folder, 'attempts.json')
   if (attempts) writeFileSync(attemptsFile, attempts)
   const releases = await playReleases()

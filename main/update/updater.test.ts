@@ -1,15 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { isNewer, notesText } from './release-record.ts'
 import { playReleases } from './releases.fixture.ts'
 import { Updater } from './updater.ts'
 
 async function looking() {
   const releases = await playReleases()
-  const folder = mkdtempSync(join(tmpdir(), 'updates-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const folder = temporaryFolder()
   const updater = new Updater({
     version: '1.9.0',
     folder,

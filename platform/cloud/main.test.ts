@@ -1,13 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
 
 test('the service runs by itself, and a new start knows its keys again', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'cloud-main-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const folder = temporaryFolder()
   const start = async (...args: string[]) => {
     const child = spawn(process.execPath, [join(import.meta.dirname, 'main.ts'), folder, '0', ...args])
     onTestFinished(() => void child.kill('SIGKILL'))

@@ -1,6 +1,5 @@
-import { createServer, type RequestListener, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { afterEach, expect, onTestFinished, test } from 'vitest'
+import type { RequestListener } from 'node:http'
+import { expect, onTestFinished, test } from 'vitest'
 import { WebSocketServer } from 'ws'
 import {
   createAgentClient,
@@ -11,22 +10,9 @@ import {
   LettaTimeoutError,
 } from '#letta-client'
 import { startCloud } from '../cloud/index.ts'
+import { serveOnLoopback } from '../loopback.fixture.ts'
 
-let server: Server | undefined
-
-afterEach(async () => {
-  if (!server) return
-  server.closeAllConnections()
-  await new Promise(resolve => server?.close(resolve))
-  server = undefined
-})
-
-async function serve(listener: RequestListener): Promise<string> {
-  const opened = createServer(listener)
-  server = opened
-  await new Promise<void>(resolve => opened.listen(0, '127.0.0.1', resolve))
-  return `http://127.0.0.1:${(opened.address() as AddressInfo).port}`
-}
+const serve = async (listener: RequestListener) => (await serveOnLoopback(listener)).url
 
 const failureOf = (work: Promise<unknown>) =>
   work.then<LettaError, LettaError>(
@@ -93,7 +79,7 @@ test('an agent is made by one single request, over the transport of the caller',
 })
 
 test('a session on a computer has a socket of its own, with the token', async () => {
-  const baseUrl = await serve((_request, response) => response.end())
+  const { server, url: baseUrl } = await serveOnLoopback((_request, response) => response.end())
   const opened: unknown[] = []
   const sockets = new WebSocketServer({ server })
   sockets.on('connection', (socket, { url, headers }) => {

@@ -1,17 +1,15 @@
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { authorizeMcpServerWithStorage } from '#letta-client'
+import { serveOnLoopback } from '../loopback.fixture.ts'
 
-let server: Server
 let origin: string
 let resource: string
 let tokenRequest: URLSearchParams
 
 /** A tool server and its sign-in server in one; where it is described stands only in the refusal. */
 beforeEach(async () => {
-  server = createServer(async (request, response) => {
+  const server = await serveOnLoopback(async (request, response) => {
     const { pathname } = new URL(request.url!, origin)
     const body = await text(request)
     const answer = (value: object) => response.setHeader('content-type', 'application/json').end(JSON.stringify(value))
@@ -33,12 +31,9 @@ beforeEach(async () => {
       answer({ access_token: 'access', refresh_token: 'refresh', token_type: 'Bearer', expires_in: 60 })
     } else response.writeHead(404).end()
   })
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  origin = server.url
   resource = `${origin}/mcp`
 })
-
-afterEach(() => void server.close().closeAllConnections())
 
 function signIn(openBrowser: (address: string) => Promise<void>, signal?: AbortSignal) {
   const kept = new Map<string, string>()

@@ -1,9 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { RequestListener } from 'node:http'
 import { join, resolve } from 'node:path'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
@@ -11,6 +9,8 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectToolServer, type ToolServer, type ToolServerConfig } from '#letta-client'
+import { serveOnLoopback } from '../loopback.fixture.ts'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
 
 const options = { client: { name: 'Tallowmere', version: '0.1.0' } }
 const echo = { name: 'echo', description: 'Says it again', inputSchema: { type: 'object' as const, properties: {} } }
@@ -30,18 +30,7 @@ function toolServer(): Server {
   return server
 }
 
-async function serve(listener: (request: IncomingMessage, response: ServerResponse) => void): Promise<string> {
-  const http = createServer(listener)
-  await new Promise<void>(done => http.listen(0, '127.0.0.1', done))
-  onTestFinished(() => void http.close().closeAllConnections())
-  return `http://127.0.0.1:${(http.address() as AddressInfo).port}`
-}
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tool-server-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  return folder
-}
+const serve = async (listener: RequestListener) => (await serveOnLoopback(listener)).url
 
 async function useTools(server: ToolServer): Promise<void> {
   onTestFinished(() => server.close())

@@ -10,7 +10,8 @@ import {
   type StreamMessage,
 } from '#letta-client'
 import { startCloud } from '../cloud/index.ts'
-import { start as startProgram, TestServer, temporaryHome } from '../letta-runtime/server.fixture.ts'
+import { start as startProgram, TestServer } from '../letta-runtime/server.fixture.ts'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
 
 async function start() {
   const runtime = await TestServer.start()
@@ -208,7 +209,7 @@ test('a turn runs on a computer of the account while another session watches', a
   const client = createAgentClient({ backend: 'cloud', apiKey, baseUrl: cloud.apiUrl })
   onTestFinished(() => client.close())
   const env = { LETTA_API_KEY: apiKey, LETTA_BASE_URL: cloud.apiUrl, LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: 'desk-0001' }
-  startProgram(temporaryHome(), ['server', '--computer-name', 'Desk', '--lifecycle-output', 'jsonl'], env)
+  startProgram(temporaryFolder(), ['server', '--computer-name', 'Desk', '--lifecycle-output', 'jsonl'], env)
   const connectionId = await vi.waitFor(() => client.computers.resolve('desk-0001'), 10_000)
   expect((await client.computers.list({ limit: 100, onlineOnly: false })).connections).toMatchObject([
     { deviceId: 'desk-0001', name: 'Desk', status: 'online', connectionId },

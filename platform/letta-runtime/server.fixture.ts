@@ -1,12 +1,12 @@
 // The real program in a home of its own, and a client that speaks plain frames with it.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
 import type { Json, Request, Scope } from './protocol.ts'
 
 type Frame = Json & { type: string; request_id?: string }
@@ -15,12 +15,6 @@ type RequestType = Request['type'] | (string & {})
 export const program = join(import.meta.dirname, 'main.ts')
 const TOKEN = 'a1'.repeat(32)
 const ANSWER_MS = 45_000
-
-export function temporaryHome(): string {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'letta-runtime-')))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
-  return home
-}
 
 const environment = (home: string, env: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv => ({
   PATH: process.env.PATH,
@@ -58,7 +52,7 @@ export class TestServer {
   }
 
   static async start({
-    home = temporaryHome(),
+    home = temporaryFolder(),
     env,
     backend = 'local',
     spawned,

@@ -2,17 +2,8 @@ import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MessageRecord } from '#letta-client'
-import {
-  AGENT,
-  capture,
-  flipByte,
-  MAIN,
-  messages,
-  newStore,
-  picture,
-  playedSources,
-  temporaryFolder,
-} from '../fixture/store.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
+import { AGENT, capture, flipByte, MAIN, messages, newStore, picture, playedSources } from '../fixture/store.ts'
 import { everyConversation } from '../sources/every-conversation.ts'
 import type { CaptureSources } from './capture-sources.ts'
 

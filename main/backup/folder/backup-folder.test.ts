@@ -1,10 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { jsonDigest } from '../../system/sha256.ts'
 import { connectionIdentity } from '../connection-identity.ts'
-import { temporaryFolder, writeFile } from '../fixture/store.ts'
+import { writeFile } from '../fixture/store.ts'
 import { BackupFolder } from './backup-folder.ts'
 import { BackupKeyRing, BackupKeyStorageError } from './backup-keys.ts'
 

@@ -1,6 +1,7 @@
 import { appendFileSync, linkSync, renameSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { collectSnapshot } from '../capture/collect-snapshot.ts'
 import {
   capture,
@@ -10,7 +11,6 @@ import {
   AGENT as OTHER,
   plantSnapshot,
   playedSources,
-  temporaryFolder,
   writeFile,
 } from '../fixture/store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'

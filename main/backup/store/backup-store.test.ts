@@ -2,8 +2,9 @@ import { createDecipheriv, createHmac, hkdfSync, randomBytes, scryptSync } from 
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { sha256 } from '../../system/sha256.ts'
-import { AGENT, editJson, flipByte, newStore, plantSnapshot, temporaryFolder, writeFile } from '../fixture/store.ts'
+import { AGENT, editJson, flipByte, newStore, plantSnapshot, writeFile } from '../fixture/store.ts'
 import { BackupStore } from './backup-store.ts'
 import { validEntryPath } from './snapshot-format.ts'
 

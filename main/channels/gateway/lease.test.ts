@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fillDisk } from '../../../platform/full-disk.fixture.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { systemClock } from '../../system/clock.ts'
 import { type ProcessProbe, probeProcess } from '../../system/programs/process-probe.ts'
 import { listProcesses, type ProcessEntry } from '../../system/programs/process-tree.ts'
@@ -24,8 +24,7 @@ const alive = (command: string | null, laterBy = 0): ProcessProbe => ({
 })
 
 function leaseWith(record: object | string | null): string {
-  const home = mkdtempSync(join(tmpdir(), 'lease-'))
-  onTestFinished(() => rmSync(home, { recursive: true }))
+  const home = temporaryFolder()
   const path = gatewayLeasePath(home)
   mkdirSync(path)
   if (record) writeFileSync(join(path, 'owner.json'), typeof record === 'string' ? record : JSON.stringify(record))

@@ -1,17 +1,16 @@
-import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { FollowupInput, FollowupPolicy } from '../../../bridge/records/followups.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { SCOPE, storeFixture } from '../fixture/store.ts'
 import { DAY_MS, iso } from '../wall-clock.ts'
 import { openIntentions } from './intentions-store.ts'
 import { reportIntentionsStorageError } from './storage-error.ts'
 
 function temporaryPath(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tallowmere-intentions-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder()
   return join(folder, 'intentions.sqlite')
 }
 

@@ -1,9 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { ExportThread } from './export-thread.ts'
 import { claudeConversation } from './fixture/exports.ts'
-import { temporaryFolder } from './fixture/imports.ts'
 
 test('a thread has given its memory back when it has ended, and leaves none of that work to the main thread', async () => {
   const file = join(temporaryFolder(), 'conversations.json')

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../backup/fixture/store.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { inspect } from '../../backup/native/inspect-archive.ts'
 import type { NativeFile } from '../../backup/native/native-archive.ts'
 import type { TranscriptEntry } from '../../backup/native/transcript-rules.ts'

@@ -1,7 +1,8 @@
 import { existsSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder, writeFile } from '../../backup/fixture/store.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
+import { writeFile } from '../../backup/fixture/store.ts'
 import { historyEvidence, listRecoveryCopies } from './list-copies.ts'
 import { createRecoveryReceiptStore, type ReceiptInput } from './receipts.ts'
 

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith } from '../../../platform/messengers/fixture/messengers.ts'
-import { temporaryFolder } from '../../backup/fixture/store.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { soon } from '../../channels/channels.fixture.ts'
 import { handoverFixture } from './handover.fixture.ts'
 

@@ -1,14 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { LooksFolder } from '../../tools/looks.ts'
 import type { Services } from '../services.ts'
 import { agentHandlers } from './agents.ts'
 
 test('a deleted companion takes its look along, and is deleted also when that fails', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'looks-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder()
   const left = { notice: 'Some files are left.' }
   const companions = { deleteAgent: vi.fn(async () => left) }
   const looks = new LooksFolder(folder)

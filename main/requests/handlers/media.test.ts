@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { shell } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { noNeighbours } from '../../chat/road.fixture.ts'
 import { Execution } from '../../execution/execution.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
@@ -16,8 +16,7 @@ test('only files of this computer are shown, and a link into a sandbox says what
     settings,
     road: { execution: new Execution(live, noNeighbours) },
   } as unknown as Services)
-  const folder = mkdtempSync(join(tmpdir(), 'media-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder()
   const song = join(folder, 'song.mp3')
   writeFileSync(song, 'la')
   const reveal = vi.spyOn(shell, 'showItemInFolder').mockReturnValue()

@@ -1,14 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { GitFailure, type GitOptions, runGit } from './git.ts'
 import { listProcesses } from './process-tree.ts'
 
 function inFolder() {
-  const cwd = mkdtempSync(join(tmpdir(), 'git-'))
-  onTestFinished(() => rmSync(cwd, { recursive: true, force: true }))
+  const cwd = temporaryFolder()
   const git = (args: string[], options?: Partial<GitOptions>) =>
     runGit(args, { cwd, env: { PATH: process.env.PATH }, maxOutputBytes: 1000, ...options })
   const shell = (script: string, options?: Partial<GitOptions>) => git(['-c', `alias.x=!${script}`, 'x'], options)

@@ -1,12 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { RuntimeStatus } from './runtime-status.ts'
 
 test('who holds an idle conversation is never out of date', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'status-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder()
   let time = 1_000_000
   const status = new RuntimeStatus(folder, () => time)
   status.hold('a', 'default', { connection_id: 'conn-1', device_id: 'd', connection_name: 'D', managed_sandbox: false })

@@ -1,16 +1,14 @@
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { serveOnLoopback } from '../../loopback.fixture.ts'
 import { callerOf } from '../fixture/caller.ts'
 import { type Cloud, startCloud } from '../index.ts'
 
 let cloud: Cloud
-let provider: Server
 let base_url: string
 let call: ReturnType<typeof callerOf>
 /** A model server that takes one key, and streams the name of the model that was asked. */
 beforeEach(async () => {
-  provider = createServer(async (request, response) => {
+  const provider = await serveOnLoopback(async (request, response) => {
     const good = request.headers.authorization === 'Bearer good'
     if (!good) response.writeHead(401).end('{}')
     else if (request.url === '/v1/models') response.end(JSON.stringify({ data: [{ id: 'big' }, { id: 'org/small' }] }))
@@ -21,17 +19,12 @@ beforeEach(async () => {
       response.write(`data: ${JSON.parse(Buffer.concat(pieces).toString()).model}\n\n`)
       response.end('data: [DONE]\n\n')
     }
-  }).listen(0, '127.0.0.1')
-  await new Promise(resolve => provider.once('listening', resolve))
-  base_url = `http://127.0.0.1:${(provider.address() as AddressInfo).port}/v1`
+  })
+  base_url = `${provider.url}/v1`
   cloud = await startCloud()
   call = callerOf(cloud)
 })
-afterEach(async () => {
-  provider.closeAllConnections()
-  provider.close()
-  await cloud.close()
-})
+afterEach(() => cloud.close())
 
 test('a provider is connected with a key that works, and brings its models', async () => {
   const endpoint = { provider_type: 'openai', base_url }

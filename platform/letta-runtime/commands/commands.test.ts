@@ -1,8 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json, Scope } from '../protocol.ts'
-import { type TestClient, TestServer, temporaryHome } from '../server.fixture.ts'
+import { type TestClient, TestServer } from '../server.fixture.ts'
 
 async function run(client: TestClient, runtime: Scope, command_id: string, args?: string) {
   const from = client.frames.length
@@ -78,7 +79,7 @@ test('a dream keeps what matters in the memory, beside an idle chat', async () =
 })
 
 test('mods bring commands and tools after a reload, and a broken one is reported', async () => {
-  const home = temporaryHome()
+  const home = temporaryFolder()
   const folder = join(home, '.letta', 'mods')
   const server = await TestServer.start({ home })
   const client = await server.connect()

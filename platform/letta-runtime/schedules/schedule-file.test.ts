@@ -2,13 +2,13 @@ import { mkdirSync, readdirSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { fillDisk } from '../../full-disk.fixture.ts'
-import { temporaryHome } from '../server.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { ScheduleFile } from './schedule-file.ts'
 
 vi.mock('node:fs', { spy: true })
 
 test('neither a full disk nor a kill leaves the schedules locked for good', async () => {
-  const folder = temporaryHome()
+  const folder = temporaryFolder()
   const file = new ScheduleFile(folder)
   const makeRoom = fillDisk()
   await expect(file.own('local')).rejects.toThrow('ENOSPC')

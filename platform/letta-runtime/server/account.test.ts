@@ -3,8 +3,9 @@ import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { startCloud } from '../../cloud/index.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json } from '../protocol.ts'
-import { start, TestClient, TestServer, temporaryHome, textOf } from '../server.fixture.ts'
+import { start, TestClient, TestServer, textOf } from '../server.fixture.ts'
 
 async function account(options: Parameters<typeof startCloud>[0] = {}) {
   const cloud = await startCloud(options)
@@ -50,14 +51,18 @@ test('turns of an account’s agent run here, with the sign-in handed over', asy
 })
 
 test('a listening computer is online, serves a session through the account, and comes back after a cut', async () => {
-  const folder = temporaryHome()
+  const folder = temporaryFolder()
   const cloud = await account({ folder })
   const env = {
     LETTA_BASE_URL: cloud.apiUrl,
     LETTA_API_KEY: cloud.createApiKey(),
     LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: 'device-of-wren',
   }
-  const listener = start(temporaryHome(), ['server', '--computer-name', 'The desk', '--lifecycle-output', 'jsonl'], env)
+  const listener = start(
+    temporaryFolder(),
+    ['server', '--computer-name', 'The desk', '--lifecycle-output', 'jsonl'],
+    env,
+  )
   const states: string[] = []
   createInterface({ input: listener.stdout! }).on('line', line => states.push(JSON.parse(line).state))
   await expect.poll(() => states, { timeout: 10_000 }).toEqual(['connected'])

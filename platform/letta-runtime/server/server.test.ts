@@ -4,7 +4,8 @@ import { existsSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { program, start, TestServer, temporaryHome, textOf } from '../server.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import { program, start, TestServer, textOf } from '../server.fixture.ts'
 
 test('a chat is answered, and everything is there again after a restart', async () => {
   const server = await TestServer.start()
@@ -95,7 +96,7 @@ test('the search finds what was said, from a process of its own', async () => {
 })
 
 test('a sign-in shows a link and a code, and its connection is there for the running server', async () => {
-  const home = temporaryHome()
+  const home = temporaryFolder()
   const server = await TestServer.start({ home })
   const client = await server.connect()
   const signIn = start(home, ['--backend', 'local', 'connect', 'codex', '--method', 'device-code'], {
@@ -119,7 +120,7 @@ test('a sign-in shows a link and a code, and its connection is there for the run
 
 test('what was started by a killed program ends by itself, but for a server on an address of its own', async () => {
   const startAndDie = (...args: string[]) => {
-    const home = JSON.stringify(temporaryHome())
+    const home = JSON.stringify(temporaryFolder())
     // The starter tells what it started, and is killed once that has said all it had to say.
     const starter = `
       const { spawn } = require('node:child_process')

@@ -3,7 +3,8 @@ import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, test } from 'vitest'
-import { openStore, said, temporaryFolder } from './store.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import { openStore, said } from './store.fixture.ts'
 
 const WRITER = `
   const { openLocalStore } = await import(process.argv[1])

@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { answered, MANAGED_PROMPT, openStore, said, temporaryFolder } from './store.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import { answered, MANAGED_PROMPT, openStore, said } from './store.fixture.ts'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
 import { Transcript } from './transcript.ts'
 

@@ -1,17 +1,8 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
 import { type LocalStoreOptions, openLocalStore } from './local-store.ts'
 import type { AssistantMessage, Store, UserMessage } from './store.ts'
 
 export const MANAGED_PROMPT = 'You are a companion.'
-
-export function temporaryFolder(): string {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'letta-store-')))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  return folder
-}
 
 /** A store in a home of its own; opening the same home again is a restart. */
 export function openStore(home: string, options: Partial<LocalStoreOptions> = {}): Store {

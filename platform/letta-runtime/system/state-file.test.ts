@@ -1,7 +1,7 @@
 import { lstatSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../store/store.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { StateFile } from './state-file.ts'
 
 test('a file that can’t be read just now is not taken for an empty one and replaced', () => {

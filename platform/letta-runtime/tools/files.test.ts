@@ -1,12 +1,12 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryHome } from '../server.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { fileTools, replaceText } from './files.ts'
 import type { Input, ToolContext } from './tool.ts'
 
 function folder() {
-  const cwd = temporaryHome()
+  const cwd = temporaryFolder()
   const context = { cwd, signal: new AbortController().signal } as unknown as ToolContext
   const run = (name: string, input: Input) => fileTools.find(tool => tool.name === name)!.run(input, context)
   return { cwd, run }
@@ -30,7 +30,7 @@ test('files are found, searched, read in part and edited exactly', async () => {
 
 test('a pattern that spells the way reaches neither the keys nor through a link', async () => {
   const { cwd, run } = folder()
-  const outside = temporaryHome()
+  const outside = temporaryFolder()
   mkdirSync(join(cwd, 'data/.letta'), { recursive: true })
   for (const folder of [outside, join(cwd, 'data/.letta')]) writeFileSync(join(folder, 'token'), 'secret')
   symlinkSync(outside, join(cwd, 'data/link'))

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { fillDisk } from '../../full-disk.fixture.ts'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { Audience } from '../audience.ts'
-import { temporaryHome } from '../server.fixture.ts'
 import type { UserMessage } from '../store/store.ts'
 import { ChatLoop, type Outcome } from './chat-loop.ts'
 import { OpenTurns } from './open-turns.ts'
@@ -11,7 +11,7 @@ import { OpenTurns } from './open-turns.ts'
 vi.mock('node:fs', { spy: true })
 
 test('what was promised to a sender has a place on disk until the transcript has it', async () => {
-  const folder = temporaryHome()
+  const folder = temporaryFolder()
   const stored = new Set<string>()
   const turns: { store(): void; end(outcome: Outcome): void }[] = []
   const loop = new ChatLoop(
@@ -59,7 +59,7 @@ test('what was promised to a sender has a place on disk until the transcript has
 })
 
 test('on a full disk a new message is refused for good, and a promised one is answered once there is room', async () => {
-  const folder = temporaryHome()
+  const folder = temporaryFolder()
   const turns: { id: string; end(outcome: Outcome): void }[] = []
   const loop = new ChatLoop(
     { agent_id: 'a', conversation_id: 'default' },

@@ -1,8 +1,8 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { PermissionMode } from '../protocol.ts'
-import { temporaryHome } from '../server.fixture.ts'
 import { StateFile } from '../system/state-file.ts'
 import { fileTools } from '../tools/files.ts'
 import { memoryTools } from '../tools/memory.ts'
@@ -11,7 +11,7 @@ import type { ToolContext } from '../tools/tool.ts'
 import { Permissions } from './permissions.ts'
 
 test('a tool looks around in its own places alone, and keys are never read unasked', () => {
-  const home = temporaryHome()
+  const home = temporaryFolder()
   const stateFolder = join(home, '.letta')
   const cwd = join(home, 'work')
   const folder = join(stateFolder, 'lc-local-backend/memfs/agent-1/memory')
@@ -54,7 +54,7 @@ test.each<[string, PermissionMode, string, boolean]>([
   ['Write', 'acceptEdits', '../.letta/memory/mods/run.mjs', false],
   ['Write', 'acceptEdits', '../.letta/bundled-skills/a/SKILL.md', false],
 ])('a guest leaves nothing behind that is run later: %s in %s of %s', (name, mode, path, isAllowed) => {
-  const home = temporaryHome()
+  const home = temporaryFolder()
   const stateFolder = join(home, '.letta')
   const places = { cwd: join(home, 'work'), stateFolder, memory: { folder: join(stateFolder, 'memory') } }
   const context = { agentId: 'agent-1', forGuest: true, ...places } as unknown as ToolContext

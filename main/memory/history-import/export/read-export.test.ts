@@ -2,8 +2,8 @@ import { hash } from 'node:crypto'
 import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import { zipOf } from '../fixture/exports.ts'
-import { temporaryFolder } from '../fixture/imports.ts'
 import { readExport } from './read-export.ts'
 
 function saved(name: string, content: string | Buffer): string {

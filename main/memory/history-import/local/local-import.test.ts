@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import { claudeConversation, MAY_3, chatGptConversation as talk } from '../fixture/exports.ts'
-import { importsFixture, temporaryFolder } from '../fixture/imports.ts'
+import { importsFixture } from '../fixture/imports.ts'
 
 const BEES = talk('bees', 'Bees', ['Do bees sleep?', 'They do.'])
 const ARCHIVED = talk('old', 'Old', ['Hello'], { is_archived: true, create_time: MAY_3 - 40 * 86_400 })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { HandoverAction, HandoverOutcome } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import { temporaryFolder } from '../../../backup/fixture/store.ts'
+import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import type { CutoverAdapter, HandoverInspection, Stage } from './cutover-adapter.ts'
 import { createCutoverService } from './cutover-service.ts'
 

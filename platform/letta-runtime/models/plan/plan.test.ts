@@ -2,7 +2,8 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { start, TestServer, temporaryHome, textOf } from '../../server.fixture.ts'
+import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
+import { start, TestServer, textOf } from '../../server.fixture.ts'
 import { inTurn, listed, playProvider, type Routes } from '../fixture/played-provider.ts'
 import { json, refusal, responsesStream } from '../fixture/wire-formats.ts'
 
@@ -37,7 +38,7 @@ async function signedIn(firstLastsSeconds: number, routes: Routes = {}) {
         : refusal(401, 'Your authentication token has been invalidated.'),
     ...routes,
   })
-  const home = temporaryHome()
+  const home = temporaryFolder()
   const signIn = start(home, ['--backend', 'local', 'connect', 'codex', '--method', 'device-code'], provider.env)
   const [printed, errors, [status]] = await Promise.all([
     signIn.stdout!.toArray(),

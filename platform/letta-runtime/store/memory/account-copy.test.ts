@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { temporaryFolder } from '../store.fixture.ts'
+import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
 import { conflictsWithAccount, REMOTE_MAIN } from './account-copy.ts'
 
 /** Null deletes the file. */

@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openStore, temporaryFolder } from '../store.fixture.ts'
+import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
+import { openStore } from '../store.fixture.ts'
 import type { NewAgent } from '../store.ts'
 
 const note = (name: string, text = 'Text') => `---\nname: ${name}\ndescription: About ${name}\n---\n\n${text}\n`

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import { buildHeatmap } from './heatmap-grid.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
@@ -23,8 +23,7 @@ test('the heatmap counts local days from Monday on, also over a change of the cl
 })
 
 test("a diff that git has printed gives each file's real path and all its lines", () => {
-  const folder = mkdtempSync(join(tmpdir(), 'tallowmere-diff-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const folder = temporaryFolder()
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' })
   function put(path: string, text: string) {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
