@@ -1,5 +1,6 @@
 // The requests with which a person hands a companion's duties over to a recovery copy, and takes them back.
 import { join } from 'node:path'
+import type { HandoverJournal } from '../../../bridge/records/handover.ts'
 import type { RecoveryCapability, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ReceiptStore } from '../copies/receipts.ts'
@@ -38,10 +39,17 @@ export function handoverRequests(needs: HandoverNeeds, receipts: ReceiptStore, u
     configureRecoveryHandover(given: CutoverHooks): void {
       hooks = given
     },
-    previewRecoveryHandover: (receiptId: string) => gate.recoveryOperation(() => service().preview(receiptId)),
+    previewRecoveryHandover: (receiptId: string) =>
+      gate.recoveryOperation(() => service().preview(receiptId)).then(forWindow),
     confirmRecoveryHandover: (token: string, capabilities: RecoveryCapability[]) =>
-      gate.recoveryOperation(() => service().confirm(token, capabilities)),
-    rollbackRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().rollback(id)),
-    getRecoveryHandover: (id: string) => service().get(id),
+      gate.recoveryOperation(() => service().confirm(token, capabilities)).then(forWindow),
+    rollbackRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().rollback(id)).then(forWindow),
+    getRecoveryHandover: (id: string) => forWindow(service().get(id)),
   }
+}
+
+/** The receipt's line for every message stays on the disk: thousands of them would hold up the window's other answers. */
+function forWindow(journal: HandoverJournal): HandoverJournal {
+  const mappings = journal.receipt.mappings.filter(({ kind }) => kind !== 'message')
+  return { ...journal, receipt: { ...journal.receipt, mappings } }
 }

@@ -49,7 +49,14 @@ export function createCutoverService(directory: string, adapter: CutoverAdapter,
     return journal
   }
 
-  const list = () => recordIdsIn(directory).map(get)
+  async function list(): Promise<HandoverJournal[]> {
+    const all: HandoverJournal[] = []
+    for (const id of recordIdsIn(directory)) {
+      all.push(get(id))
+      await breathe()
+    }
+    return all
+  }
 
   async function exclusive(operation: () => Promise<HandoverJournal>): Promise<HandoverJournal> {
     const folder = resolve(directory)
@@ -87,7 +94,7 @@ export function createCutoverService(directory: string, adapter: CutoverAdapter,
   }
 
   async function confirm(token: string, approved: RecoveryCapability[]): Promise<HandoverJournal> {
-    const all = list()
+    const all = await list()
     const journal = all.find(journal => journal.token === token)
     if (journal?.state !== 'preview' || journal.expiresAt < now()) {
       throw new Error('Handover preview expired or already consumed')
@@ -142,6 +149,7 @@ export function createCutoverService(directory: string, adapter: CutoverAdapter,
         if (earlier === 'applied') continue
         const mayRepeat = earlier === 'not-applied' && journal.direction === 'rollback'
         if (earlier && !mayRepeat) throw new Error('Mutation was not applied; start no blind retry')
+        await breathe()
         await check(adapter, journal, action)
         await takeStep(journal, action)
       }
