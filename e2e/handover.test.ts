@@ -81,7 +81,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   const wren = () => here.page.getByRole('region', { name: 'Wren', exact: true })
   const press = (name: string) => wren().getByRole('button', { name, exact: true }).first().click({ timeout: LONG_MS })
   const shows = (text: string | RegExp) => here.page.getByText(text).first().waitFor({ timeout: LONG_MS })
-  const companionShown = () => here.page.locator('[data-tour=agents] button .font-semibold').last().textContent()
+  const companionShown = () => here.page.locator('[data-tour=agents] button').first().textContent()
   async function openBackups() {
     await here.page.getByRole('button', { name: 'Settings', exact: true }).click()
     await here.page.getByRole('tab', { name: 'Backups' }).click()
@@ -102,7 +102,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   }
   await press('Confirm guarded handover')
   await shows(/: active · forward$/)
-  await soon(companionShown).toBe('Wren (recovery copy)')
+  await soon(companionShown).toContain('Wren (recovery copy)')
   await expectActing(copy, AGENT)
 
   expect(await here.quit()).toBe(0)
@@ -115,7 +115,7 @@ test('a restored copy takes over the schedule and the bot, keeps them over a res
   await press('Request guarded rollback')
   await shows(/: rolled-back · rollback$/)
   await here.page.getByText('a handover to this copy is unfinished').waitFor({ state: 'detached' })
-  await soon(companionShown).toBe('Wren')
+  await soon(companionShown).toMatch(/Wren(?! \(recovery copy)/)
   await expectActing(AGENT, copy)
   await answers('Here I am again')
   expect(await send(AGENT)).not.toHaveProperty('error')

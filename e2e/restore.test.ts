@@ -35,6 +35,7 @@ test('on a new computer a companion comes back from its backup, after a quit and
   const button = (name: string | RegExp) => here.page.getByRole('button', { name, exact: true })
   const shows = (text: string | RegExp) => here.page.getByText(text).first().waitFor({ timeout: 90_000 })
   const leftovers = () => readdirSync(temporary).filter(name => /^tallowmere-(native|local)/.test(name))
+  const leftInStore = () => globSync('sandbox-home/.letta/*/memfs/*/tallowmere-*', { cwd: here.userData })
   async function openBackups() {
     await button('Settings').click()
     await here.page.getByRole('tab', { name: 'Backups' }).click()
@@ -56,10 +57,7 @@ test('on a new computer a companion comes back from its backup, after a quit and
   await beginRestore()
   await vi.waitFor(() => expect(leftovers().join()).toContain('native-runtime'), { timeout: 90_000, interval: 20 })
   expect(await here.quit()).toBe(0)
-  expect([leftovers(), globSync('sandbox-home/.letta/*/memfs/*/tallowmere-*', { cwd: here.userData })]).toEqual([
-    [],
-    [],
-  ])
+  expect([...leftovers(), ...leftInStore()]).toEqual([])
 
   // A kill while the application's own runtime is stopped for the copy's chats.
   await here.start()
@@ -78,6 +76,7 @@ test('on a new computer a companion comes back from its backup, after a quit and
   await stopped
   await here.kill()
   await here.nothingRuns()
+  expect(leftInStore()).not.toEqual([])
 
   await here.start()
   await openBackups()
@@ -97,6 +96,8 @@ test('on a new computer a companion comes back from its backup, after a quit and
     return { copies: await bridge.listRecoveryCopies(), refusals: await Promise.all(sent) }
   })
   expect(copies).toHaveLength(1)
+  // What the kill left of the companion's data has gone.
+  await expect.poll(() => [...leftovers(), ...leftInStore()]).toEqual([])
   expect(refusals).toMatchObject(Array(3).fill({ error: expect.stringContaining('is fenced for recovery') }))
 
   await button('Close preview').click()
