@@ -1,4 +1,4 @@
-import type { ExternalToolCallFrame } from '../letta-runtime/protocol.ts'
+import type { ExternalToolCallFrame } from '../letta-runtime/protocol/pushed-frames.ts'
 import { messageOf } from '../letta-runtime/system/failure-text.ts'
 import type { ClientTool, ClientToolResult } from './contract.ts'
 import type { Line } from './line.ts'

@@ -1,4 +1,5 @@
-import type { PushedFrame, Request } from '../letta-runtime/protocol.ts'
+import type { PushedFrame } from '../letta-runtime/protocol/pushed-frames.ts'
+import type { Request } from '../letta-runtime/protocol/requests.ts'
 import { type BodyOf, Connection } from './connection.ts'
 import type { AppServerOptions, Frame, RuntimeScope } from './contract.ts'
 import { LettaError } from './errors.ts'

@@ -1,4 +1,5 @@
-import type { InputRequest, PushedFrame, RuntimeStartRequest, TurnFinishedFrame } from '../letta-runtime/protocol.ts'
+import type { PushedFrame, TurnFinishedFrame } from '../letta-runtime/protocol/pushed-frames.ts'
+import type { InputRequest, RuntimeStartRequest } from '../letta-runtime/protocol/requests.ts'
 import { ClientTools } from './client-tools.ts'
 import type { Connection } from './connection.ts'
 import type {

@@ -1,4 +1,5 @@
-import type { ExternalToolCallFrame, ExternalToolResult } from '../letta-runtime/protocol.ts'
+import type { ExternalToolCallFrame } from '../letta-runtime/protocol/pushed-frames.ts'
+import type { ExternalToolResult } from '../letta-runtime/protocol/requests.ts'
 import type { ClientToolResult } from './contract.ts'
 
 /** The answer to a tool call of the runtime. */

@@ -1,5 +1,6 @@
 // Who is connected, and who hears what: a socket gets the frames of the chats that it has named.
-import type { PushedFrame, Scope } from './protocol.ts'
+import type { Scope } from './protocol/frames.ts'
+import type { PushedFrame } from './protocol/pushed-frames.ts'
 
 export const scopeKey = (scope: Scope) => `${scope.agent_id}\n${scope.conversation_id}`
 

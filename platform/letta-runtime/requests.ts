@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Connection } from './audience.ts'
 import type { Faults } from './faults.ts'
-import type { Reply, Scope } from './protocol.ts'
+import type { Reply, Scope } from './protocol/frames.ts'
 import type { Runtime } from './runtime.ts'
 import { failureText } from './system/failure-text.ts'
 import { isRecord } from './system/json-values.ts'

@@ -7,7 +7,8 @@ import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
-import type { Json, Request, Scope } from './protocol.ts'
+import type { Json, Scope } from './protocol/frames.ts'
+import type { Request } from './protocol/requests.ts'
 
 type Frame = Json & { type: string; request_id?: string }
 /** Those of the protocol, and the many that are known by name alone. */

@@ -1,4 +1,6 @@
-import type { InputContent, LoopState, PermissionMode } from '../../letta-runtime/protocol.ts'
+import type { PermissionMode } from '../../letta-runtime/protocol/frames.ts'
+import type { LoopState } from '../../letta-runtime/protocol/pushed-frames.ts'
+import type { InputContent } from '../../letta-runtime/protocol/requests.ts'
 import type { SocketClass } from './app-server.ts'
 import type { MessageRecord, ReasoningEffort } from './records.ts'
 

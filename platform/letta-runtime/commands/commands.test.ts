@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
-import type { Json, Scope } from '../protocol.ts'
+import type { Json, Scope } from '../protocol/frames.ts'
 import { type TestClient, TestServer } from '../server.fixture.ts'
 
 async function run(client: TestClient, runtime: Scope, command_id: string, args?: string) {

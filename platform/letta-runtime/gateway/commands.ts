@@ -1,6 +1,6 @@
 // What the application asks of the gateway. Each command changes only what it names, and its change is on disk when it
 // is answered.
-import type { Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
 import { record, text } from '../requests.ts'
 import type { Channel } from './channel.ts'
 import { type Account, DM_POLICIES, tokenOf } from './kept/accounts.ts'

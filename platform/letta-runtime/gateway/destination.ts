@@ -1,5 +1,6 @@
 // Where a call of `MessageChannel` leads. Only the calling companion's own bots are ever looked at.
-import type { ChannelCallFrame, Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
+import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { Channel } from './channel.ts'
 import { openerOf } from './groups.ts'
 import type { Account } from './kept/accounts.ts'

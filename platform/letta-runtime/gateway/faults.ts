@@ -6,7 +6,7 @@
 //   channel open 12345           sets the channel to "open" once a bot's listening is a map
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Faults } from '../faults.ts'
-import type { Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
 import type { Channel } from './channel.ts'
 
 const approvedSoFar: { accountId: string; senderId: string }[] = []

@@ -1,6 +1,6 @@
 // The road of a message from a person to a companion: whether it is answered, where it goes, and in which mode.
 // Everything is asked as of the moment in which it is passed on, so a change of access counts at once.
-import type { Guest } from '../protocol.ts'
+import type { Guest } from '../protocol/requests.ts'
 import { receivedFolder } from '../received-folder.ts'
 import type { Arrival } from './channel.ts'
 import type { Origin } from './destination.ts'

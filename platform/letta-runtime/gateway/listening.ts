@@ -1,5 +1,5 @@
 // Where in a Discord server a bot listens, to whom, and in which permission mode it answers there.
-import type { Json, PermissionMode } from '../protocol.ts'
+import type { Json, PermissionMode } from '../protocol/frames.ts'
 import { record } from '../requests.ts'
 import type { Incoming } from './platforms/platform.ts'
 

@@ -1,7 +1,9 @@
 // The gateway's socket to the runtime, found again when it is lost.
 import { randomUUID } from 'node:crypto'
 import { WebSocket } from 'ws'
-import type { ChannelCallFrame, ChannelCallResult, Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
+import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
+import type { ChannelCallResult } from '../protocol/requests.ts'
 import { untilAborted } from '../system/until-aborted.ts'
 
 const AGAIN_AFTER_MS = 1_000

@@ -1,7 +1,9 @@
 // Carries out a call of `MessageChannel`. It is done only once the platform has taken it.
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { ChannelCallFrame, ChannelCallResult, Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
+import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
+import type { ChannelCallResult } from '../protocol/requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Channel } from './channel.ts'
 import { type Destination, destinationOf, given, idIn } from './destination.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
 import { inTurn, listOf, playProvider } from './fixture/played-provider.ts'
 import { json, piece, type Reply, chunks as stream } from './fixture/wire-formats.ts'

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { startCloud } from '../../cloud/index.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
-import type { Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
 import { start, TestClient, TestServer, textOf } from '../server.fixture.ts'
 
 async function account(options: Parameters<typeof startCloud>[0] = {}) {

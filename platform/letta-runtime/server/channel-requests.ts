@@ -1,5 +1,5 @@
 // What the channel gateway asks beside the ordinary requests.
-import type { ChannelCallResult, ChannelOffer } from '../protocol.ts'
+import type { ChannelCallResult, ChannelOffer } from '../protocol/requests.ts'
 import { type Call, type Handlers, record } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'

@@ -1,6 +1,7 @@
 // Requests about what happens in a chat now: sessions, input, approvals, stop.
 import { commandsFor, SUPPORTED_COMMANDS } from '../commands/commands.ts'
-import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent, Scope } from '../protocol.ts'
+import type { Scope } from '../protocol/frames.ts'
+import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent } from '../protocol/requests.ts'
 import { type Call, type Handlers, record, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { AgentUpdate, UserMessage } from '../store/store.ts'

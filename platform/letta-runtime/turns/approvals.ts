@@ -2,7 +2,9 @@
 // and the session that saw them first.
 import { randomUUID } from 'node:crypto'
 import type { Audience, Connection } from '../audience.ts'
-import type { ApprovalDecision, ControlRequestFrame, Scope } from '../protocol.ts'
+import type { Scope } from '../protocol/frames.ts'
+import type { ControlRequestFrame } from '../protocol/pushed-frames.ts'
+import type { ApprovalDecision } from '../protocol/requests.ts'
 
 interface Pending {
   frame: ControlRequestFrame

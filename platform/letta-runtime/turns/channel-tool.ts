@@ -3,7 +3,8 @@
 import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
 import type { Connection } from '../audience.ts'
-import type { ChannelCallFrame, ChannelCallResult, ChannelOffer, Guest } from '../protocol.ts'
+import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
+import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import type { StateFile } from '../system/state-file.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext } from '../tools/tool.ts'
 

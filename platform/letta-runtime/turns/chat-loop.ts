@@ -2,19 +2,17 @@
 // Its state is pushed at every change, and "busy" is true to the moment: a turn counts from the input on.
 import { randomUUID } from 'node:crypto'
 import type { Audience, Connection } from '../audience.ts'
+import type { PermissionMode, Scope } from '../protocol/frames.ts'
 import type {
-  ApprovalDecision,
   Delta,
-  Guest,
   LoopState,
   LoopStatusFrame,
-  PermissionMode,
   QueueFrame,
-  Scope,
   Subagent,
   SubagentFrame,
   TurnFinishedFrame,
-} from '../protocol.ts'
+} from '../protocol/pushed-frames.ts'
+import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { Approvals } from './approvals.ts'

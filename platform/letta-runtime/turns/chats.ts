@@ -1,7 +1,8 @@
 // The chats of one running server, each made when somebody first asks for it.
 
 import { type Connection, scopeKey } from '../audience.ts'
-import type { Guest, Scope } from '../protocol.ts'
+import type { Scope } from '../protocol/frames.ts'
+import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { ChatLoop } from './chat-loop.ts'
 import { dream, isDue } from './dream.ts'

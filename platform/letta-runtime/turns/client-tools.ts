@@ -1,7 +1,8 @@
 // Tools that run on the client's side. A call may go on after its turn; its result is then told as a message.
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../audience.ts'
-import type { ExternalTool, ExternalToolResult, Scope } from '../protocol.ts'
+import type { Scope } from '../protocol/frames.ts'
+import type { ExternalTool, ExternalToolResult } from '../protocol/requests.ts'
 import { record, type Tool, type ToolResult } from '../tools/tool.ts'
 
 interface Call {

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { type Asked, connected, deltasOf, listed, listOf, type Routes } from '../models/fixture/played-provider.ts'
 import { chatCall, chatStream, json, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
-import type { Json } from '../protocol.ts'
+import type { Json } from '../protocol/frames.ts'
 import { textOf } from '../server.fixture.ts'
 
 const tokensOf = ({ text }: Asked) => Math.ceil(text.length / 3.7)

@@ -3,7 +3,7 @@
 
 import type { Connection } from '../audience.ts'
 import { plainText } from '../models/model.ts'
-import type { Guest } from '../protocol.ts'
+import type { Guest } from '../protocol/requests.ts'
 import type { ReflectionSettings, Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
 import type { ChatLoop } from './chat-loop.ts'

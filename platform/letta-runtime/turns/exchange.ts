@@ -2,7 +2,8 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Model, type ModelEvent, ModelFailure, plainText, TooLong } from '../models/model.ts'
-import type { ApprovalDecision, Delta, LoopState } from '../protocol.ts'
+import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
+import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'

@@ -2,7 +2,8 @@
 
 import type { Connection } from '../audience.ts'
 import { ModelFailure } from '../models/model.ts'
-import type { Guest, Scope } from '../protocol.ts'
+import type { Scope } from '../protocol/frames.ts'
+import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation } from '../store/store.ts'
 import { skillTool } from '../tools/skill.ts'

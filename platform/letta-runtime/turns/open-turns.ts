@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Scope } from '../protocol.ts'
+import type { Scope } from '../protocol/frames.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { messageOf } from '../system/failure-text.ts'
 import { isAlive } from '../system/live-process.ts'

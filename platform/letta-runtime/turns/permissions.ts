@@ -1,6 +1,6 @@
 // Which tool calls a permission mode allows by itself, and what a person has allowed for good.
 import { dirname, resolve } from 'node:path'
-import type { PermissionMode } from '../protocol.ts'
+import type { PermissionMode } from '../protocol/frames.ts'
 import type { StateFile } from '../system/state-file.ts'
 import { mayBeRun, placeOf } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'

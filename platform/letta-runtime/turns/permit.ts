@@ -1,7 +1,7 @@
 // Whether a tool call may run: by the mode, by what mods say, by the person's answer.
 
 import type { Connection } from '../audience.ts'
-import type { ApprovalDecision, Guest } from '../protocol.ts'
+import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'

@@ -2,7 +2,7 @@
 // A helper's conversation is kept, hidden, with the agent that sent it.
 import { randomUUID } from 'node:crypto'
 import { plainText } from '../models/model.ts'
-import type { Subagent } from '../protocol.ts'
+import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
 import { messageOf } from '../system/failure-text.ts'
 import { optional, record, string, type Tool, text } from '../tools/tool.ts'

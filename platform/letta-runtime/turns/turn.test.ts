@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { Json, Scope } from '../protocol.ts'
+import type { Json, Scope } from '../protocol/frames.ts'
 import { type TestClient, TestServer, textOf } from '../server.fixture.ts'
 
 const asked = (client: TestClient, from = 0) => client.frame(({ type }) => type === 'control_request', from)

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { stateFolder } from '../../open-store.ts'
-import type { Json } from '../../protocol.ts'
+import type { Json } from '../../protocol/frames.ts'
 import { seal, unseal } from '../../store/seal.ts'
 import { KeptList } from './kept-file.ts'
 

@@ -1,7 +1,7 @@
 // Each provider is played with its own interface, and refuses what the real one refuses.
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../../cloud/index.ts'
-import type { Json } from '../../protocol.ts'
+import type { Json } from '../../protocol/frames.ts'
 import { TestServer, textOf } from '../../server.fixture.ts'
 import { INCOMPLETE } from '../../store/message-records.ts'
 import {

@@ -1,0 +1,158 @@
+// What the runtime tells its clients unasked.
+import type { Json, Scope } from './frames.ts'
+
+export type LoopState =
+  | 'SENDING_API_REQUEST'
+  | 'WAITING_FOR_API_RESPONSE'
+  | 'PROCESSING_API_RESPONSE'
+  | 'RETRYING_API_REQUEST'
+  | 'WAITING_ON_APPROVAL'
+  | 'EXECUTING_CLIENT_SIDE_TOOL'
+  | 'EXECUTING_COMMAND'
+  | 'WAITING_ON_INPUT'
+
+export interface LoopStatusFrame {
+  type: 'update_loop_status'
+  runtime: Scope
+  loop_status: { status: LoopState; active_run_ids: string[]; executing_tool_call_ids: string[] }
+}
+
+export interface QueueFrame {
+  type: 'update_queue'
+  runtime: Scope
+  queue: { id: string; otid: string | null; kind: string }[]
+}
+
+export interface Subagent {
+  subagent_id: string
+  subagent_type: string
+  description: string
+  prompt: string
+  status: 'pending' | 'running' | 'completed' | 'failed' | 'cancelled'
+  model: string
+  is_background: boolean
+  start_time: number
+  duration_ms: number
+  tool_calls: number
+  total_tokens: number
+  error: string | null
+  conversation_id: string | null
+}
+
+export interface SubagentFrame {
+  type: 'update_subagent_state'
+  runtime: Scope
+  subagents: Subagent[]
+}
+
+export interface DeviceStatusFrame {
+  type: 'update_device_status'
+  runtime: Scope
+  device_status: Json
+}
+
+export interface MemoryUpdatedFrame {
+  type: 'memory_updated'
+  agent_id?: string
+  affected_paths: string[]
+}
+
+/**
+ * What a turn streams. Text comes in pieces: every delta of one message has the same `id`, and `content` or `reasoning`
+ * holds the next piece alone. All other records come whole, with the id that the history lists later.
+ */
+export interface StreamDeltaFrame {
+  type: 'stream_delta'
+  runtime: Scope
+  delta: Delta
+  /** The delta belongs to this subagent, not to the chat itself. */
+  subagent_id?: string
+}
+
+export type Delta =
+  | (Json & { message_type: string; id: string })
+  /** The model is asked again: everything that this turn streamed since its user message comes afresh. */
+  | { message_type: 'retry'; attempt: number; max_attempts: number; message: string }
+  /** A failure on the way; the turn may still end well. */
+  | { message_type: 'error_message'; message: string; error_detail: string }
+  | { message_type: 'slash_command_end'; command_id: string; input: string; output: string; success: boolean }
+
+/** A tool call waits for permission. Answered by `input` with the same `request_id` in its payload. */
+export interface ControlRequestFrame {
+  type: 'control_request'
+  request_id: string
+  runtime: Scope
+  request: {
+    subtype: 'can_use_tool'
+    tool_name: string
+    tool_call_id: string
+    input: Json
+    permission_suggestions: { id: string; text: string }[]
+  }
+}
+
+/** The approval is settled (answered by somebody, or its turn was stopped). */
+export interface ControlCancelFrame {
+  type: 'control_cancel'
+  request_id: string
+  runtime: Scope
+}
+
+/** A client-side tool is to run; the socket that gave it gets this and sends `external_tool_result`. */
+export interface ExternalToolCallFrame {
+  type: 'external_tool_call'
+  request_id: string
+  runtime: Scope
+  tool_call_id: string
+  tool_name: string
+  input: Json
+}
+
+/** The turn was stopped: the tool's cancel signal fires. A result that comes all the same is still taken. */
+export interface ExternalToolCancelFrame {
+  type: 'external_tool_cancel'
+  request_id: string
+  runtime: Scope
+  tool_call_id: string
+}
+
+/**
+ * A reply ended. `otids` names the messages that it answered (one that waited in the queue is in a later frame), so a
+ * session knows the end of its own message.
+ */
+export interface TurnFinishedFrame {
+  type: 'turn_finished'
+  runtime: Scope
+  success: boolean
+  stop_reason: 'end_turn' | 'cancelled' | 'error'
+  error: string | null
+  error_detail: string | null
+  run_ids: string[]
+  otids: string[]
+}
+
+/** A companion calls `MessageChannel`. */
+export interface ChannelCallFrame {
+  type: 'channel_call'
+  request_id: string
+  agent_id: string
+  input: Json
+  /** Of a guest's turn; with `origin_only` no other chat may be reached. */
+  origin?: Json
+  origin_only?: boolean
+  /** Nothing is sent: "done" unless the call leads to a chat that has no route to the companion. */
+  only_look?: boolean
+}
+
+export type PushedFrame =
+  | LoopStatusFrame
+  | QueueFrame
+  | SubagentFrame
+  | DeviceStatusFrame
+  | MemoryUpdatedFrame
+  | StreamDeltaFrame
+  | ControlRequestFrame
+  | ControlCancelFrame
+  | ExternalToolCallFrame
+  | ExternalToolCancelFrame
+  | TurnFinishedFrame
