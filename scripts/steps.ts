@@ -11,10 +11,11 @@ export const root = resolve(import.meta.dirname, '..')
 /** What the build makes of `main/`. */
 export const mainProgram = join(buildFolder, 'out/main/index.js')
 
-/** Arguments with which Node starts the built application where there is no Electron. */
+/**
+ * Arguments with which Node starts the built application where there is no Electron. None is for its engine: with any
+ * such, Node compiles its own modules anew, and Chromium starts that much later.
+ */
 export const withoutElectron = [
-  // Room for what the start makes, so that it isn't tidied up several times before the window is there.
-  '--min-semi-space-size=16',
   // Addresses: a path would be read as one, and a "%" or "#" in it would lead elsewhere.
   `--import=${new URL('compile-cache.mjs', import.meta.url)}`,
   `--import=${new URL('../platform/electron/register.ts', import.meta.url)}`,
