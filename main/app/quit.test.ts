@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { QuitGuard } from './quit.ts'
 
 const electron = vi.hoisted(() => ({ exit: vi.fn(), showErrorBox: vi.fn() }))
@@ -18,7 +19,7 @@ test('quits ask for one shutdown together, and a failed one leaves an applicatio
   const guard = new QuitGuard(shutdown)
 
   expect([ask(guard), ask(guard), guard.quitting]).toEqual([false, false, true])
-  await vi.waitFor(() => expect(electron.showErrorBox).toHaveBeenCalledOnce())
+  await eventually(() => expect(electron.showErrorBox).toHaveBeenCalledOnce())
   expect(electron.showErrorBox).toHaveBeenCalledWith(
     'Tallowmere could not shut down safely',
     'Runtime did not exit.\nTallowmere has not exited because an owned process may still be running.',
@@ -26,7 +27,7 @@ test('quits ask for one shutdown together, and a failed one leaves an applicatio
   expect([shutdown.mock.calls, guard.quitting, electron.exit.mock.calls]).toEqual([[[10_000]], false, []])
 
   ask(guard)
-  await vi.waitFor(() => expect(electron.exit).toHaveBeenCalledWith(0))
+  await eventually(() => expect(electron.exit).toHaveBeenCalledWith(0))
   expect(shutdown).toHaveBeenCalledTimes(2)
 })
 

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { loadHistory } from '../chat/history/history.ts'
 import { cloudRoad } from '../chat/road.fixture.ts'
 import { respondApproval } from '../chat/turn/turn-approvals.ts'
@@ -44,7 +45,7 @@ test('one that takes too long holds its chat alone, until its end comes after al
   const chatId = mainChatId(agentId)
   const file = join(folder, 'now')
   const waiting = commands.runChatCommand(chatId, 'wait', file)
-  await vi.waitFor(() => expect(live.commandRuns.has(chatId)).toBe(true))
+  await eventually(() => expect(live.commandRuns.has(chatId)).toBe(true))
   expect(await loadHistory(live, chatId, 10)).toMatchObject({ running: true })
   await expect(commands.runChatCommand(chatId, 'roll', '')).rejects.toThrow(
     'A command is already running in this chat.',
@@ -61,7 +62,7 @@ test('one that takes too long holds its chat alone, until its end comes after al
   expect(await commands.runChatCommand(other, 'roll', '20')).toMatchObject({ output: 'Rolled a 20' })
 
   writeFileSync(file, '')
-  await vi.waitFor(() => expect(console.log).toHaveBeenCalledWith(expect.stringContaining('/wait finished after')))
+  await eventually(() => expect(console.log).toHaveBeenCalledWith(expect.stringContaining('/wait finished after')))
   expect(await commands.runChatCommand(chatId, 'roll', '2')).toMatchObject({ output: 'Rolled a 2' })
 })
 
@@ -70,14 +71,14 @@ test('a lost connection leaves it open how a command ended, which is then heard 
   const chatId = mainChatId(await newCompanion())
   const file = join(folder, 'now')
   const waiting = commands.runChatCommand(chatId, 'wait', file)
-  await vi.waitFor(() => expect(live.commandRuns.has(chatId)).toBe(true))
+  await eventually(() => expect(live.commandRuns.has(chatId)).toBe(true))
   await send(await newCompanion('Robin'), '!drop')
   expect(await waiting).toMatchObject({ uncertain: true, output: expect.stringContaining('went away while /wait') })
   await expect(commands.runChatCommand(chatId, 'roll', '')).rejects.toThrow('stopped answering')
   // What was asked first on the new connection has been heard by then.
   await live.control.serverBackend()
   writeFileSync(file, '')
-  await vi.waitFor(async () => expect(await commands.runChatCommand(chatId, 'roll', '4')).toMatchObject(DONE))
+  await eventually(async () => expect(await commands.runChatCommand(chatId, 'roll', '4')).toMatchObject(DONE))
 })
 
 test.each(['reconnects', 'crashes'])(
@@ -87,12 +88,12 @@ test.each(['reconnects', 'crashes'])(
     const { commands, newCompanion, live, runtimes } = await commandsFixture()
     const chatId = mainChatId(await newCompanion())
     const waiting = commands.runChatCommand(chatId, 'wait', '/never')
-    await vi.waitFor(() => expect(live.commandRuns.has(chatId)).toBe(true))
+    await eventually(() => expect(live.commandRuns.has(chatId)).toBe(true))
     if (how === 'reconnects') void live.connection.reconnect()
     else process.kill((await runtimes())[0]!.pid, 'SIGKILL')
     expect(await waiting).toMatchObject({ uncertain: true, output: expect.stringContaining('It may still have run.') })
     await expect(commands.runChatCommand(chatId, 'roll', '')).rejects.toThrow()
-    const next = await vi.waitFor(() => commands.runChatCommand(chatId, 'roll', '4'), 10_000)
+    const next = await eventually(() => commands.runChatCommand(chatId, 'roll', '4'))
     expect(next).toEqual({ ...DONE, output: 'Rolled a 4' })
   },
 )
@@ -198,7 +199,7 @@ test('on Ruror Oviva a prompt is built anew only when the service says that nobo
   // The others run only where the chat is known to run.
   await expect(commands.runCommand(chatId, 'compact', '')).rejects.toThrow('not confirmed on this desktop')
   await say(agentId, '!say Hello.')
-  await vi.waitFor(async () => expect(await commands.runCommand(chatId, 'compact', '')).toMatchObject(DONE))
+  await eventually(async () => expect(await commands.runCommand(chatId, 'compact', '')).toMatchObject(DONE))
 
   cloud.fail('GET /v1/agents/*/runtime-status', { status: 503, detail: 'Not now.' }, 1)
   await expect(recompile()).rejects.toThrow('Not now.')

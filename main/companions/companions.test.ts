@@ -5,6 +5,7 @@ import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { BACKENDS } from '../../bridge/records/settings.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { MemoryFiles } from '../memory/memory-files.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { backendFixture } from './backend.fixture.ts'
@@ -113,7 +114,7 @@ describe('a creation that takes longer than its answer is waited for', () => {
     const listing = vi.spyOn(client.agents, 'list')
     vi.spyOn(client, 'createAgent').mockRejectedValue(new Error(LATE))
     const look = async () => {
-      await vi.waitFor(() => expect(clock.waits).toEqual([5000]))
+      await eventually(() => expect(clock.waits).toEqual([5000]))
       clock.advance(5000)
     }
     return { ...fixture, clock, create, older, listing, look }

@@ -1,8 +1,10 @@
 // The connection with real runtimes behind it, and the plug pulled at the worst moments.
+
 import { readFileSync } from 'node:fs'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
 import { liveFixture } from './chat-runtime.fixture.ts'
 import { shutdownForQuit } from './shutdown.ts'
@@ -174,9 +176,9 @@ describe('Ruror Oviva', () => {
       setComputerListener: (_backend, on, identity) => offers.push(on ? identity!.name : null),
     })
     await live.connection.ensureClient()
-    await vi.waitFor(() => expect(offers).toEqual(['Desk']))
+    await eventually(() => expect(offers).toEqual(['Desk']))
     await live.connection.reconnect()
-    await vi.waitFor(() => expect(offers).toEqual(['Desk', 'Desk']))
+    await eventually(() => expect(offers).toEqual(['Desk', 'Desk']))
     settings.updateSettings({ apiKey: 'another' })
     await live.connection.disconnect()
     expect(offers.at(-1)).toBeNull()
@@ -225,7 +227,7 @@ test('a lost runtime ends the replies that ran on it, comes back by itself, and 
 
   await kill(fixture)
   await fixture.event(({ type }) => type === 'connection' && connection.getConnection().status === 'connecting')
-  await vi.waitFor(() => expect(runtime.restartCount).toBe(1))
+  await eventually(() => expect(runtime.restartCount).toBe(1))
   expect(here.ends).toEqual(['The Letta runtime restarted. Send your message again.'])
   expect(away.ends).toEqual([])
   expect(connection.getConnection()).toMatchObject({ status: 'connecting', activeRemoteConversationIds: ['away'] })
@@ -233,7 +235,7 @@ test('a lost runtime ends the replies that ran on it, comes back by itself, and 
   await expect(connection.ensureClient()).rejects.toThrow(RESTARTING)
 
   restartClock.advance(1000)
-  await vi.waitFor(() => expect(connection.getConnection().status).toBe('ready'), 10_000)
+  await eventually(() => expect(connection.getConnection().status).toBe('ready'))
   expect((await (await connection.ensureClient()).agents.list()).map(({ name }) => name)).toEqual(['Wren'])
   expect(await live.control.serverBackend()).toBe('local')
   expect(newRuntimes).toEqual(['local', 'local'])
@@ -241,16 +243,16 @@ test('a lost runtime ends the replies that ran on it, comes back by itself, and 
   for (let failure = 2; failure <= 5; failure++) {
     await kill(fixture)
     if (failure === 5) break
-    await vi.waitFor(() => expect(runtime.restartCount).toBe(failure), 5000)
+    await eventually(() => expect(runtime.restartCount).toBe(failure))
     restartClock.advance(30_000)
-    await vi.waitFor(() => expect(connection.getConnection().status).toBe('ready'), 10_000)
+    await eventually(() => expect(connection.getConnection().status).toBe('ready'))
   }
   const reason = 'The runtime failed 5 times in a row. Check the log, then start it again.'
-  await vi.waitFor(() => expect(connection.getConnection()).toMatchObject({ status: 'error', error: reason }))
+  await eventually(() => expect(connection.getConnection()).toMatchObject({ status: 'error', error: reason }))
   await expect(connection.ensureClient()).rejects.toThrow(`${reason} Press Reconnect to start it again.`)
   expect(await connection.reconnect()).toMatchObject({ status: 'ready' })
   expect(eventsOf('connection').at(-1)?.state.status).toBe('ready')
-}, 60_000)
+})
 
 test('a reconnect does not wait for the restart that is due, and nothing else starts then', async () => {
   const restartClock = new ManualClock()
@@ -258,7 +260,7 @@ test('a reconnect does not wait for the restart that is due, and nothing else st
   const { connection } = fixture.live
   await connection.ensureClient()
   await kill(fixture)
-  await vi.waitFor(() => expect(fixture.runtime.restartCount).toBe(1), 5000)
+  await eventually(() => expect(fixture.runtime.restartCount).toBe(1))
   expect(await connection.reconnect()).toMatchObject({ status: 'ready' })
   const [started] = await fixture.runtimes()
   restartClock.advance(60_000)

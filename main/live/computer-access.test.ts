@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { connectComputer } from '../../platform/cloud/fixture/computer.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import type { CloudLink } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
@@ -37,7 +38,7 @@ test.each([
 ])('this computer is offered under a name: %s', async (_case, deviceId, computerName, identity) => {
   const { access, link, setComputerListener } = await fixture(deviceId, computerName)
   access.setCloudLink(link)
-  await vi.waitFor(() => expect(setComputerListener).toHaveBeenCalled())
+  await eventually(() => expect(setComputerListener).toHaveBeenCalled())
   expect(setComputerListener.mock.calls).toEqual([[link.backend, true, { ...identity, account: 'initial' }]])
 })
 

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { playServer } from '../runtime/server.fixture.ts'
 import { HelperFeed } from './helper-feed.ts'
 import { observeRemoteHelpers } from './helper-feed-relay.ts'
@@ -44,10 +45,10 @@ async function observe(options: { current?: () => boolean } = {}) {
     const from = server.heard.length
     for (const frame of frames) server.push(frame)
     server.push({ seq: 99 })
-    await vi.waitFor(() => expect(server.heard.slice(from).filter(({ seq }) => seq === 99)).toHaveLength(2))
+    await eventually(() => expect(server.heard.slice(from).filter(({ seq }) => seq === 99)).toHaveLength(2))
   }
   // Both sockets are open once both have answered.
-  await vi.waitFor(() => {
+  await eventually(() => {
     clock.advance(10_000)
     expect(server.heard.length).toBeGreaterThan(1)
   })
@@ -84,7 +85,7 @@ test('when the observation ends, what ran is in doubt; who took it over keeps it
   const lost = await observe()
   await lost.told(snapshot([{ subagent_id: 'h' }]))
   lost.server.dropAll()
-  await vi.waitFor(() => expect(lost.closed).toHaveBeenCalledOnce())
+  await eventually(() => expect(lost.closed).toHaveBeenCalledOnce())
   lost.close()
   expect([lost.closed.mock.calls.length, lost.statuses()]).toEqual([1, ['h unobserved']])
 

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import type { ChatRuntime } from '../live/chat-runtime.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import { groupModels } from './model-groups.ts'
@@ -82,7 +83,7 @@ test('models that are still settling are waited for, and only right after a chan
 
   const waiting = models.listModels(true)
   for (let retry = 1; retry <= 8; retry++) {
-    await vi.waitFor(() => expect(clock.waits).toEqual([700]))
+    await eventually(() => expect(clock.waits).toEqual([700]))
     clock.advance(700)
   }
   expect(await waiting).toEqual([])

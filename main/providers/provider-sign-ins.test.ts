@@ -1,9 +1,11 @@
 // Sign-ins with the real program, whose SIGN_IN_PLAY says how each goes.
+
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AppEvent, SignInState } from '../../bridge/events.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
 import { listProcesses } from '../system/programs/process-tree.ts'
 import { providersFixture } from './providers.fixture.ts'
@@ -26,24 +28,18 @@ async function signInFixture(play: string, options: Parameters<typeof providersF
     start: async (providerId = CHATGPT) => (await providerSignIns.startProviderSignIn(providerId)).sessionId,
     /** How a sign-in ended. */
     end: (sessionId: string) =>
-      vi.waitFor(
-        () => {
-          const ends = told.filter(event => event.type === 'signin.finished' && event.sessionId === sessionId)
-          expect(ends).toHaveLength(1)
-          return ends[0]
-        },
-        { timeout: 10_000 },
-      ),
+      eventually(() => {
+        const ends = told.filter(event => event.type === 'signin.finished' && event.sessionId === sessionId)
+        expect(ends).toHaveLength(1)
+        return ends[0]
+      }),
     /** What the window shows, once it fits. */
     shows: (fits: (state: SignInState) => unknown) =>
-      vi.waitFor(
-        () => {
-          const last = told.findLast(event => event.type === 'signin.update')
-          expect(last && fits(last.state)).toBeTruthy()
-          return last!.state
-        },
-        { timeout: 10_000 },
-      ),
+      eventually(() => {
+        const last = told.findLast(event => event.type === 'signin.update')
+        expect(last && fits(last.state)).toBeTruthy()
+        return last!.state
+      }),
     running: async () =>
       (await listProcesses()).filter(({ command }) => command.includes(folder) && command.includes(' connect ')),
     connections: async (id = CHATGPT) =>

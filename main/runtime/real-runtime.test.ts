@@ -88,11 +88,15 @@ test('after the application itself was killed, its runtime gives way to the next
   const application = spawn(process.execPath, ['--input-type=module-typescript', '-e', script], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  onTestFinished(() => void application.kill('SIGKILL'))
   await once(application.stdout, 'data')
+  const left = (await runtimes()).map(({ pid }) => pid).filter(pid => pid !== application.pid)
+  expect(left).toHaveLength(1)
+  // It hangs: one that doesn't would notice within a second that it is alone, and go.
+  process.kill(left[0]!, 'SIGSTOP')
   application.kill('SIGKILL')
   await once(application, 'exit')
-  const left = (await runtimes()).map(({ pid }) => pid)
-  expect(left).toHaveLength(1)
+  expect(await runtimes()).toHaveLength(1)
 
   await startOwnedServer(manager, local)
   const now = await runtimes()

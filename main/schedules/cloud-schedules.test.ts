@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
 import { toCloudSchedule } from './cloud-schedule-records.ts'
 import { CloudSchedules } from './cloud-schedules.ts'
@@ -89,7 +90,7 @@ test('one that cannot be read is left out, and nothing is shown late or for anot
   )
   expect(await schedules.listCloudSchedules(AGENT)).toMatchObject([{ id: 'a' }, { id: 'b' }])
   const silent = schedules.listCloudSchedules(AGENT)
-  await vi.waitFor(() => expect(account.asked).toBe(2), 15_000)
+  await eventually(() => expect(account.asked).toBe(2))
   clock.advance(15_000)
   await expect(silent).rejects.toThrow("Ruror Oviva didn't answer the schedule request in time.")
   await expect(schedules.listCloudScheduleRuns(AGENT, 'a')).rejects.toThrow('history for another schedule')

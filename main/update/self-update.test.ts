@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { temporaryFolder } from '../../platform/temporary-folder.fixture.ts'
 import { InstallAttempts } from './install-attempts.ts'
 import { playReleases } from './releases.fixture.ts'
@@ -76,7 +77,7 @@ test('an update is looked for by itself, offered, and installed once everything 
   await Promise.all([updates.installUpdate(prepare, undo), updates.installUpdate(prepare, undo)])
   expect([prepare, quit, undo].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 0])
   expect(attempts()).toBe('{"version":"2.0.0","count":1}')
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(readFileSync(noteFile, 'utf8')).toBe(`--wait-for=${process.pid} --start=/opt/tallowmere\n`),
   )
 })

@@ -1,6 +1,8 @@
 // The real runtime program on an account: its agents live here, and it runs their turns.
+
 import { join } from 'node:path'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../eventually.fixture.ts'
 import { type TestClient, TestServer, textOf } from '../letta-runtime/server.fixture.ts'
 import { callerOf } from './fixture/caller.ts'
 import { type Cloud, startCloud } from './index.ts'
@@ -65,8 +67,12 @@ test('a chat whose runtime was killed is free as soon as that is back, with what
   await server.end('SIGKILL')
   expect(await status()).toMatchObject({ state: 'RUNNING' })
   const next = await (await start(server.home)).connect()
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] }), 5_000)
-  expect((await next.history(chat)).at(-1)).toMatchObject({ message_type: 'user_message', otid: 'cut off' })
+  await eventually(async () => expect(await status()).toMatchObject({ state: 'IDLE', active_run_ids: [] }))
+  // The half reply is there too when the runtime had the time to note it.
+  const said = (await next.history(chat)).filter(
+    ({ content }: { content?: unknown }) => !`${content}`.startsWith('Half'),
+  )
+  expect(said.at(-1)).toMatchObject({ message_type: 'user_message', otid: 'cut off' })
 })
 
 test('a reply is kept although the account was out of reach when it ended', async () => {
@@ -98,7 +104,7 @@ test('a message to a chat that nobody runs gets its answer from a sandbox', asyn
   const delivery = { agent_id, client_message_id: 'mine', messages }
   const { super_run_id } = (await ask('POST /v1/conversations/default/messages/enqueue', delivery)).body
   const superRun = async () => (await ask(`GET /v1/agents/${agent_id}/super-runs/${super_run_id}`)).body
-  await vi.waitFor(async () => expect((await superRun()).status).not.toBe('RUN'), { timeout: 15_000, interval: 100 })
+  await eventually(async () => expect((await superRun()).status).not.toBe('RUN'))
   expect(await superRun()).toMatchObject({ status: 'COM' })
   const listed = (await ask(`GET /v1/agents/${agent_id}/messages?order=asc`)).body
   expect(listed[1]).toMatchObject({ message_type: 'user_message', otid: 'mine' })

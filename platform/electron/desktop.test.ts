@@ -55,8 +55,7 @@ test('secrets are sealed with a key of the keyring, and a locked keyring keeps i
   const changed = Buffer.from(sealed, 'base64')
   changed[changed.length - 1]! ^= 1
   await expect(operate(again.page, 'unseal', changed.toString('base64'))).rejects.toThrow()
-  // Three starts of a browser, one after the other.
-}, 60_000)
+})
 
 test('without a desktop each thing is absent in words', async () => {
   const env = { DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '', PATH: '/usr/bin:/bin' }

@@ -161,7 +161,7 @@ test('a window that was made too small grows back', async () => {
   const { windowId } = await session.send('Browser.getWindowForTarget')
   const bounds = async () => (await session.send('Browser.getWindowBounds', { windowId })).bounds
   await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 600, height: 600 } })
-  await expect.poll(bounds, { timeout: 10_000 }).toMatchObject({ width: 760, height: 600 })
+  await expect.poll(bounds).toMatchObject({ width: 760, height: 600 })
 })
 
 test('a hidden start shows nothing, and the page knows it', async () => {

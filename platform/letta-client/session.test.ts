@@ -9,6 +9,7 @@ import {
   type SessionOptions,
   type StreamMessage,
 } from '#letta-client'
+import { eventually } from '../eventually.fixture.ts'
 import { chat, TestRuntime } from './runtime.fixture.ts'
 
 let runtime: TestRuntime
@@ -119,7 +120,7 @@ test('approvals are answered in any order, changed or not at all', async () => {
     runtime.push('control_request', { request_id, request: { ...request, permission_suggestions } })
   }
   for (const id of ['r1', 'r2', 'r3', 'r2']) ask(id)
-  await vi.waitFor(() => expect(answers.size).toBe(3))
+  await eventually(() => expect(answers.size).toBe(3))
   expect(canUseTool).toHaveBeenCalledTimes(3)
   const context = { requestId: 'r1', toolCallId: 'c1', suggestions: [{ id: 's1', text: 'Always' }] }
   expect(canUseTool).toHaveBeenNthCalledWith(1, 'Bash', { command: 'ls' }, context)
@@ -153,7 +154,7 @@ test('an approval outlives a lost socket and is asked again, then the stream run
   const first = open({ canUseTool })
   await first.ready()
   runtime.push('control_request', { request_id: 'r1', request })
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await eventually(() => expect(answers).toHaveLength(1))
   runtime.drop()
   await read(first)
   // What the application says when it clears up after a lost reply must not reach the reply that goes on.
@@ -231,13 +232,13 @@ test('client-side tools run side by side and report after the turn, until the se
   for (const id of ['1', '2', '3', '4']) call(id)
   runtime.finish('m1')
   await read(session)
-  await vi.waitFor(() => expect(calls.size).toBe(4))
+  await eventually(() => expect(calls.size).toBe(4))
   calls.get('2')!.fail(new Error('No ink'))
   await runtime.next('external_tool_result')
   calls.get('1')!.finish('Image saved as: /a.png')
   await runtime.next('external_tool_result', 2)
   runtime.push('external_tool_cancel', { request_id: 'r-3', tool_call_id: '3' })
-  await vi.waitFor(() => expect(calls.get('3')!.signal!.aborted).toBe(true))
+  await eventually(() => expect(calls.get('3')!.signal!.aborted).toBe(true))
   // A call that ends because it was cancelled is not news for the companion.
   calls.get('3')!.fail(new Error('Aborted'))
   await session.close()
@@ -266,7 +267,7 @@ test('an observer changes nothing, hears every turn and keeps hearing', async ()
   })
   const statuses: unknown[] = []
   session.onDeviceStatus(({ current_connection_id }) => statuses.push(current_connection_id))
-  await vi.waitFor(() => expect(statuses).toEqual(['conn-1']))
+  await eventually(() => expect(statuses).toEqual(['conn-1']))
   expect(Object.keys(await runtime.next('sync')).sort()).toEqual([
     'force_device_status',
     'recover_approvals',

@@ -9,6 +9,7 @@ import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectToolServer, type ToolServer, type ToolServerConfig } from '#letta-client'
+import { eventually } from '../eventually.fixture.ts'
 import { serveOnLoopback } from '../loopback.fixture.ts'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
 
@@ -107,7 +108,7 @@ test('a program is started, and ended when its connect is cancelled', async () =
   const cancel = new AbortController()
   const connecting = connectToolServer(config({ SILENT: '1' }), { ...options, signal: cancel.signal })
   const refused = expect(connecting).rejects.toThrow('Tallowmere is closing.')
-  await vi.waitFor(() => expect(existsSync(join(folder, 'pid')) && pid()).toBeGreaterThan(0), 5_000)
+  await eventually(() => expect(existsSync(join(folder, 'pid')) && pid()).toBeGreaterThan(0))
   cancel.abort(new Error('Tallowmere is closing.'))
   await refused
   expect(() => process.kill(pid(), 0)).toThrow('ESRCH')

@@ -1,4 +1,5 @@
 // The library and the real runtime, which plays the script that stands in each message.
+
 import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   type ClientTool,
@@ -10,6 +11,7 @@ import {
   type StreamMessage,
 } from '#letta-client'
 import { startCloud } from '../cloud/index.ts'
+import { eventually } from '../eventually.fixture.ts'
 import { start as startProgram, TestServer } from '../letta-runtime/server.fixture.ts'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
 
@@ -99,12 +101,12 @@ test('a reply goes on without its socket, and its approval is asked again', asyn
   await first.close()
 
   const second = client.resumeSession(chat, { permissionMode: 'standard', canUseTool })
-  await vi.waitFor(async () => expect((await second.recoverPendingApprovals()).recovered).toBe(true), 5_000)
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await eventually(async () => expect((await second.recoverPendingApprovals()).recovered).toBe(true))
+  await eventually(() => expect(answers).toHaveLength(2))
   const reply = say(second, '!say Next.')
   answers[1]!({ behavior: 'allow' })
   answers[0]!({ behavior: 'allow' })
-  await vi.waitFor(() => expect(answers).toHaveLength(3), 5_000)
+  await eventually(() => expect(answers).toHaveLength(3))
   answers[2]!({ behavior: 'deny', message: 'Not this one.' })
   const stream = await reply
   expect(stream.filter(({ type }) => type === 'result')).toHaveLength(1)
@@ -118,7 +120,7 @@ test('a stopped reply ends, and what is refused is told in words', async () => {
   const session = client.resumeSession(agentId, { permissionMode: 'strict' })
   await session.send('!say Wait.\n!silent', { otid: 'wait' })
   const stream = session.stream()
-  await vi.waitFor(async () => expect((await stream.next()).value).toMatchObject({ type: 'assistant' }))
+  await eventually(async () => expect((await stream.next()).value).toMatchObject({ type: 'assistant' }))
   await session.abort()
   const rest = await Array.fromAsync(stream)
   expect(rest.at(-1)).toMatchObject({ type: 'result', success: false })
@@ -149,10 +151,10 @@ test('a tool of the application reports after its turn', async () => {
   const session = client.resumeSession(chat, { permissionMode: 'standard', tools: [draw], canUseTool })
   await say(session, '!call generate_image {"prompt":"Dog","run_in_background":true}', '!say On its way.')
   drawing.resolve('Image saved as: /cat.png')
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const { messages } = await client.conversations.listMessages(chat, { limit: 1, order: 'desc' })
     expect(messages[0]!.content).toContain('<result>Cat: Image saved as: /cat.png</result>')
-  }, 5_000)
+  })
   await session.close()
 })
 
@@ -210,7 +212,7 @@ test('a turn runs on a computer of the account while another session watches', a
   onTestFinished(() => client.close())
   const env = { LETTA_API_KEY: apiKey, LETTA_BASE_URL: cloud.apiUrl, LETTA_RUNTIME_ENVIRONMENT_DEVICE_ID: 'desk-0001' }
   startProgram(temporaryFolder(), ['server', '--computer-name', 'Desk', '--lifecycle-output', 'jsonl'], env)
-  const connectionId = await vi.waitFor(() => client.computers.resolve('desk-0001'), 10_000)
+  const connectionId = await eventually(() => client.computers.resolve('desk-0001'))
   expect((await client.computers.list({ limit: 100, onlineOnly: false })).connections).toMatchObject([
     { deviceId: 'desk-0001', name: 'Desk', status: 'online', connectionId },
   ])

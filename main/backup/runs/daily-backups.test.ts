@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { DailyBackups } from './daily-backups.ts'
 
@@ -28,7 +29,7 @@ test('each companion gets one attempt a day, caught up a minute after the start,
   expect(clock.waits).toEqual([60_000])
   // Two ticks at once.
   clock.advance(120_000)
-  await vi.waitFor(() => expect(runs.backUpNow.mock.calls).toEqual([['a'], ['b']]))
+  await eventually(() => expect(runs.backUpNow.mock.calls).toEqual([['a'], ['b']]))
   expect([await tick(at('23:59')), await tick(at('02:59', 22))]).toEqual(['', ''])
   listAgents.mockRejectedValueOnce(new Error('Not connected.'))
   expect([await tick(at('03:00', 22)), await tick(at('03:01', 22))]).toEqual(['', 'ab'])

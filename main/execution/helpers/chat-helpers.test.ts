@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { withRoad } from '../../chat/road.fixture.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { HelperFeed } from '../../live/helper-feed.ts'
@@ -27,17 +28,17 @@ test('a helper is seen at work, and its end is known though the connection or th
   await say(agentId, task('!pause 600\n!say Late.', true))
   expect(helpers.hasRunningHelpers(chatId)).toBe(true)
   await send(await newCompanion('Robin'), '!drop')
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await settleHelpers(road.execution, chatId)
     expect(helpers.hasRunningHelpers(chatId)).toBe(false)
-  }, 5000)
+  })
   expect(helpers.helpersFor(chatId)[0]).toMatchObject({ status: 'completed' })
 
-  await vi.waitFor(() => expect(live.turns.size).toBe(0), 5000)
+  await eventually(() => expect(live.turns.size).toBe(0))
   await say(agentId, task('!silent', true))
   const before = live.control.controlGeneration()
   process.kill((await runtimes())[0]!.pid, 'SIGKILL')
-  await vi.waitFor(() => expect(live.control.controlGeneration()).toBe(before + 2), 10_000)
+  await eventually(() => expect(live.control.controlGeneration()).toBe(before + 2))
   await event(({ type }) => type === 'connection')
   await settleHelpers(road.execution, chatId)
   expect(helpers.helpersFor(chatId)[0]).toMatchObject({ status: 'ended' })

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { setDefaultCACertificates } from 'node:tls'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { loopbackCertificate, serveOnLoopback } from '../../../platform/loopback.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { calendarFixture } from '../calendar.fixture.ts'
@@ -93,7 +94,7 @@ test('what the person does during a download stands', async () => {
   const waiting: (() => void)[] = []
   host.answer = (_request, response) => waiting.push(() => response.end(FEED))
   const downloads = [subscriptions.refreshSubscription(added.id), subscriptions.addSubscription('Again', link)]
-  await vi.waitFor(() => expect(waiting).toHaveLength(2), 15_000)
+  await eventually(() => expect(waiting).toHaveLength(2))
   subscriptions.removeSubscription(added.id)
   add('Tea', '2026-10-14T15:00')
   for (const answer of waiting) answer()

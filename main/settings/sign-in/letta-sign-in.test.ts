@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { type Cloud, startCloud } from '../../../platform/cloud/index.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { settingsFixture } from '../fixture/settings.ts'
 import { callbackFromArgv } from './letta-oauth.ts'
 import { LettaSignIn } from './letta-sign-in.ts'
@@ -54,7 +55,7 @@ function fixture(stored: object = {}) {
 }
 
 /** Lets a refresh that the clock has started come to its end: a next one is then planned, or the sign-in is gone. */
-const settled = (expired: string[]) => vi.waitFor(() => expect(clock.waits.length + expired.length).toBeGreaterThan(0))
+const settled = (expired: string[]) => eventually(() => expect(clock.waits.length + expired.length).toBeGreaterThan(0))
 
 describe('signing in', () => {
   test('goes through the browser and comes back as an opened address', async () => {
@@ -146,7 +147,7 @@ describe('the token', () => {
     clock.advance(55 * MINUTE - 1)
     expect(tokens).toHaveLength(1)
     clock.advance(1)
-    await vi.waitFor(() => expect(tokens).toHaveLength(2))
+    await eventually(() => expect(tokens).toHaveLength(2))
     expect(open().getLettaCredential()?.accessToken).toBe(tokens[1])
     expect(settings.getSettings().connectionRevision).toBe(connectionRevision)
   })
@@ -269,9 +270,9 @@ describe('the token', () => {
     await complete()
     const makeRoom = fillDisk()
     clock.advance(55 * MINUTE)
-    await vi.waitFor(() => expect(tokens).toHaveLength(2))
+    await eventually(() => expect(tokens).toHaveLength(2))
     clock.advance(55 * MINUTE)
-    await vi.waitFor(() => expect(tokens).toHaveLength(3))
+    await eventually(() => expect(tokens).toHaveLength(3))
     expect(await signIn.currentLettaAccessToken()).toBe(tokens[2])
     makeRoom()
     expect(open().getLettaCredential()?.accessToken).toBe(tokens[0])

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { eventually } from '../../eventually.fixture.ts'
 import { type callerOf, startWithAgent } from '../fixture/caller.ts'
 import { connectComputer } from '../fixture/computer.ts'
 import type { Cloud } from '../index.ts'
@@ -38,7 +39,7 @@ test('a computer is listed while it is online and after, and has a new connectio
   })
   run(first.connectionId, true)
   first.end()
-  await vi.waitFor(async () => expect(await device()).toMatchObject({ status: 'offline', connectionId: null }))
+  await eventually(async () => expect(await device()).toMatchObject({ status: 'offline', connectionId: null }))
   expect((await status()).active_harness).toBeNull()
   const second = await connectComputer(cloud, call, 'desk')
   expect(second.connectionId).not.toBe(first.connectionId)
@@ -73,7 +74,7 @@ test('watchers hear of subagents on two channels with one count', async () => {
     socket.on('message', data => heard[channel]!.push(JSON.parse(String(data))))
   }
   const runtime = { agent_id: agent, conversation_id: 'default' }
-  await vi.waitFor(() => expect(heard.stream!.length + heard.control!.length).toBeGreaterThan(0))
+  await eventually(() => expect(heard.stream!.length + heard.control!.length).toBeGreaterThan(0))
   const state = { type: 'update_subagent_state', runtime, event_seq: 1, seq: expect.any(Number) }
   for (const frame of heard.control!) expect(frame).toMatchObject(state)
   for (const frame of heard.stream!) expect(frame).toMatchObject({ runtime, event_seq: 1 })
@@ -93,7 +94,7 @@ test('a message goes to whoever has the conversation, once, and its end is told'
   await expect(enqueue()).rejects.toThrow()
   const { super_run_id } = (await enqueue()).body
   const superRun = async () => (await call(`GET /v1/agents/${agent}/super-runs/${super_run_id}`)).body
-  await vi.waitFor(async () => expect(await superRun()).toMatchObject({ status: 'COM', errored_at: null }))
+  await eventually(async () => expect(await superRun()).toMatchObject({ status: 'COM', errored_at: null }))
   const [id] = (await superRun()).run_ids
   expect((await call(`GET /v1/runs/${id}`)).body).toMatchObject({ id, status: 'completed', stop_reason: null })
   expect((await call(`GET /v1/runs/${id}/messages?limit=100`)).body).toMatchObject([{ content: 'Done: Hello' }])
@@ -124,7 +125,7 @@ test('a move waits for its source, happens once a key, and fails when its target
   run(desk.connectionId, true)
   const second = (await move('two')).body.id
   laptop.end()
-  await vi.waitFor(async () => expect(await read(second)).toMatchObject({ status: 'failed', error: /offline/ }))
+  await eventually(async () => expect(await read(second)).toMatchObject({ status: 'failed', error: /offline/ }))
   expect((await move('three')).status).toBe(404)
 })
 

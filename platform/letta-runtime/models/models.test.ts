@@ -42,7 +42,7 @@ test('a model server streams, calls tools, sees images and is tried again', asyn
   const handles = settling.entries.map(({ handle }: Json) => handle)
   expect(handles).toEqual(['openai-compatible/small', 'built-in/companion'])
   await expect
-    .poll(async () => (await client.request('list_models', { force: false })).available_handles, { timeout: 4_000 })
+    .poll(async () => (await client.request('list_models', { force: false })).available_handles)
     .toBeUndefined()
 
   const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/small' } })

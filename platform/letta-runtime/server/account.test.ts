@@ -65,7 +65,7 @@ test('a listening computer is online, serves a session through the account, and 
   )
   const states: string[] = []
   createInterface({ input: listener.stdout! }).on('line', line => states.push(JSON.parse(line).state))
-  await expect.poll(() => states, { timeout: 10_000 }).toEqual(['connected'])
+  await expect.poll(() => states).toEqual(['connected'])
 
   const headers = { Authorization: `Bearer ${env.LETTA_API_KEY}` }
   const computer = async () =>
@@ -87,5 +87,5 @@ test('a listening computer is online, serves a session through the account, and 
   await cloud.close()
   await expect.poll(() => states.at(-1)).toBe('reconnecting')
   await account({ folder, port: Number(new URL(cloud.apiUrl).port) })
-  await expect.poll(() => states.at(-1), { timeout: 10_000 }).toBe('connected')
+  await expect.poll(() => states.at(-1)).toBe('connected')
 })

@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../../eventually.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { program, start, TestServer, textOf } from '../server.fixture.ts'
 
@@ -143,6 +144,6 @@ test('what was started by a killed program ends by itself, but for a server on a
   const known = startAndDie('server', '--listen', `ws://127.0.0.1:${port}`)
   const left = [startAndDie('server', '--listen', 'ws://127.0.0.1:0'), startAndDie('connect', 'codex')]
   onTestFinished(() => void [known, ...left].filter(runs).map(pid => process.kill(pid, 'SIGKILL')))
-  await vi.waitFor(() => expect(left.filter(runs)).toEqual([]), { timeout: 10_000 })
+  await eventually(() => expect(left.filter(runs)).toEqual([]))
   expect(runs(known)).toBe(true)
 })
