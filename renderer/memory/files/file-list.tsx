@@ -2,6 +2,7 @@ import { memo, useMemo, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { ChevronRightIcon } from '../../ui/icons.tsx'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
+import { Badge } from '../../ui/states/badge.tsx'
 import { loadCollapsed, saveCollapsed } from './list-storage.ts'
 import { directoryOf, fileName, isIndexFile } from './memory-paths.ts'
 
@@ -135,14 +136,7 @@ const FileRow = memo(function FileRow({ file: { path, description, system }, cho
       onClick={() => onSelect(path)}
     >
       <span className="min-w-0 flex-1 truncate">{fileName(path)}</span>{' '}
-      {isIndexFile(path) && (
-        <span
-          title={folder ? `What's in ${folder}/` : "What's in this memory"}
-          className="rounded-full border border-line-strong px-1.5 font-normal text-hint text-xs"
-        >
-          overview
-        </span>
-      )}
+      {isIndexFile(path) && <Badge title={folder ? `What's in ${folder}/` : "What's in this memory"}>overview</Badge>}
       {system && <ContextDot />}
     </button>
   )

@@ -44,7 +44,7 @@ type FieldProps = Described & ComponentProps<'input'> & { code?: boolean }
 
 export function Field({ label, hint, error, quietLabel, code, className, ...props }: FieldProps) {
   const { control, wrap } = useDescription({ label, hint, error, quietLabel })
-  const look = `${BOX} h-[34px] ${code ? 'font-mono text-sm' : ''}`
+  const look = `${BOX} h-[34px] text-ellipsis ${code ? 'font-mono text-sm' : ''}`
   return wrap(<input className={look} {...control} {...(code && CODE)} {...props} />, className)
 }
 
