@@ -10,6 +10,7 @@ import { writeToBot } from './habits.ts'
 import { firstLine, type Household } from './household.ts'
 import { answerTo, marksIn } from './ledger.ts'
 import { openChat, tendChat, write } from './person.ts'
+import { summarisedRows } from './summarised.ts'
 
 /** The longest wait before a program or a message is tried again is a minute; a reminder's can be two. */
 const SETTLE_MS = 150_000
@@ -55,8 +56,9 @@ export async function settle(household: Household): Promise<void> {
 }
 
 /** Of all chats of a companion. */
-export async function rowsOf(ask: Profile['ask'], agentId: string): Promise<ChatRow[]> {
-  const rows: ChatRow[] = []
+export async function rowsOf(application: Application, agentId: string): Promise<ChatRow[]> {
+  const ask = requestsOf(application)
+  const rows = summarisedRows(application.userData, agentId)
   for (const { id } of await ask.listConversations(agentId)) {
     let page = await ask.loadHistory(id, 500)
     rows.push(...page.rows)
@@ -90,7 +92,7 @@ export async function restoreElsewhere({ profile, ledger }: Household): Promise<
         if (blockers.length > 0) throw new Error(blockers.join(' '))
         const { ok, error, destinationAgentId: copy } = await ask.restoreBackupCopy(token)
         if (!ok) throw new Error(error)
-        restored.set(id, [...marksSent(await rowsOf(ask, copy!)), ...(await marksInMemory(ask, copy!))])
+        restored.set(id, [...marksSent(await rowsOf(application, copy!)), ...(await marksInMemory(ask, copy!))])
       } catch (failure) {
         ledger.fault(`${name}'s last backup doesn't restore: ${firstLine(failure)}`)
       }

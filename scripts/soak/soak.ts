@@ -56,6 +56,8 @@ async function live(household: Household, disk: Disk, { minutes, killEvery }: Pl
   const { ask, companions } = household.profile
   const everyMinute = { name: 'Clock', cron: '* * * * *', recurring: true, prompt: EVERY_MINUTE }
   await eventually(() => ask.addSchedule({ ...everyMinute, agentId: companions.rowan.id }))
+  // So that a chat is summarised in a short soak too.
+  await ask.updateAgent(companions.wren.id, { contextWindowLimit: 22_000 })
   await household.watchWindow()
   const ms = minutes * 60_000
   const mishaps = new Mishaps(household, disk)
@@ -93,10 +95,11 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
   }
   await quit()
   await application.start()
-  const rows = (await Promise.all(ids.map(id => rowsOf(ask, id)))).flat()
+  const rows = (await Promise.all(ids.map(id => rowsOf(application, id)))).flat()
   const inMemory = (await Promise.all(ids.map(id => marksInMemory(ask, id)))).flat()
   await checkLastSetting(household)
   await quit()
+  for (const { kind } of rows) if (kind === 'compaction') ledger.count('summarised chats')
   writeFileSync(join(folder, 'rows.json'), JSON.stringify(rows, null, 1))
 
   const secrets = {
