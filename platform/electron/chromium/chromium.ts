@@ -27,6 +27,10 @@ const NEEDLESS_FEATURES = [
   'MediaRouter',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
+  // Without these the application's page takes over the blank one's frame as it stands.
+  'BackForwardCache',
+  'ProactivelySwapBrowsingInstance',
+  'RenderDocument',
   // A process kept ready for a second page, which never comes.
   'SpareRendererForSitePerProcess',
   'Translate',
