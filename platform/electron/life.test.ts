@@ -78,12 +78,12 @@ test('a crashed page is reported; a window lost with Chromium is closed, or kept
   await controls.send({ command: 'window', action: 'crash' })
   await fixture.hears('gone', 'crashed')
   await controls.send({ command: 'window', action: 'close' })
-  expect(fixture.told.at(-1)).toEqual(['close'])
+  await expect.poll(() => fixture.told.at(-1)).toEqual(['close'])
 
   const chromium = () => Number(readlinkSync(`${fixture.folder}/Chromium/SingletonLock`).split('-').at(-1))
   process.kill(chromium(), 'SIGKILL')
   await expect.poll(() => fixture.told.filter(([what]) => what === 'gone').length).toBe(2)
-  expect(fixture.told.at(-1)).toEqual(['close'])
+  await expect.poll(() => fixture.told.at(-1)).toEqual(['close'])
   fixture.told.length = 0
   await new Fixture({ folder: fixture.folder }).ended
   const page = await fixture.page()
