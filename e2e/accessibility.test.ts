@@ -2,6 +2,7 @@
 
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { playReleases } from '../main/update/releases.fixture.ts'
 import { accountWithDesk } from './fixture/account.ts'
 import { Application, eventually } from './fixture/application.ts'
 import { axeFindings, axeFindingsInBothThemes, turnTheme } from './fixture/axe.ts'
@@ -136,19 +137,33 @@ async function signInToPlan(page: Page): Promise<void> {
 }
 
 test(
-  'with an account: its screens, and the window that has lost it',
+  'what only some have: an account, GIFs, and a connection that is lost',
   async () => {
     const account = await accountWithDesk()
     onTestFinished(account.end)
-    const application = await Application.start({ env: account.env })
-    const only = /^chat: places$|^settings: connection$/
-    const findings = await findingsOn(application, SCREENS, ['companion', 'account'], only)
+    const application = await Application.start({ env: { ...account.env, TALLOWMERE_GIF_API_KEY: 'played' } })
+    const only = /^(chat: places|chat: GIFs|settings: connection)$/
+    const findings = await findingsOn(application, SCREENS, ['companion', 'account', 'gifs'], only)
     await application.page.evaluate(() => bridge.updateSettings({ backend: 'remote', serverUrl: 'ws://127.0.0.1:9' }))
     findings.push(...(await findingsOn(application, UNCONNECTED, [])))
     expect(findings).toEqual([])
   },
   TIME_LIMIT_MS,
 )
+
+test('the offer of an update', async () => {
+  const releases = await playReleases()
+  const application = await Application.start({
+    env: {
+      ELECTRON_STANDIN_PACKAGED: '1',
+      TALLOWMERE_RELEASES_URL: releases.url,
+      TALLOWMERE_RELEASES_KEY: releases.key,
+    },
+  })
+  releases.publish('99.0.0', '#!/bin/sh', 'It is calmer.')
+  await application.page.evaluate(() => bridge.checkForUpdates())
+  expect(await findingsOn(application, SCREENS, ['update'], /^update$/)).toEqual([])
+})
 
 /** Beside those that are offered: the lightest and darkest, the most garish, and middling ones. */
 const OWN_COLOURS = ['#ffffff', '#000000', '#ffff00', '#00ff00', '#0000ff', '#ff0000', '#999999', '#00a0a0', '#ff00ff']

@@ -94,7 +94,7 @@ export function ModelPicker(props: ModelPickerProps) {
                 <Combobox.Item
                   key={`${model.id} ${model.handle}`}
                   value={model}
-                  className="flex select-none items-center gap-2.5 rounded-control px-2 py-1.5 outline-none data-[highlighted]:bg-hover"
+                  className="flex select-none items-center gap-2.5 rounded-control px-2 py-1.5 outline-none data-[highlighted]:bg-hover data-[highlighted]:not-hover:inset-ring-2 data-[highlighted]:not-hover:inset-ring-accent"
                 >
                   <span className="min-w-0 flex-1">
                     <span className="flex items-baseline gap-2">

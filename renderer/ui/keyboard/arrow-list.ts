@@ -1,4 +1,4 @@
-const ROWS = 'button:enabled, [role=button]'
+const ROWS = 'button:not(:disabled), [role=button]'
 const CHOSEN = '[aria-current=true], [aria-pressed=true]'
 
 /**

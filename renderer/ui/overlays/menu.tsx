@@ -98,7 +98,7 @@ export const Submenu = ({ items, ...props }: MenuEntryProps & { items: ReactNode
 )
 
 const entryLook = ({ danger, marked }: MenuEntryProps) =>
-  `flex min-h-8 select-none items-center gap-2.5 rounded-control px-2 py-1.5 outline-none ${marked ? 'bg-chosen' : 'data-[disabled]:opacity-50'} data-[highlighted]:bg-hover data-[popup-open]:bg-hover ${danger ? 'text-bad' : ''}`
+  `flex min-h-8 select-none items-center gap-2.5 rounded-control px-2 py-1.5 -outline-offset-2 ${marked ? 'bg-chosen' : 'data-[disabled]:opacity-50'} data-[highlighted]:bg-hover data-[popup-open]:bg-hover ${danger ? 'text-bad' : ''}`
 
 const EntryWords = ({ icon, detail, end, danger, children }: MenuEntryProps) => (
   <>

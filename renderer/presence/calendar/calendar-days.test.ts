@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { dayByKey } from './calendar-days.ts'
+
+test.each([
+  ['2025-01-01', 'ArrowUp', '2024-12-25'],
+  ['2025-03-30', 'ArrowRight', '2025-03-31'],
+  ['2025-03-30', 'Home', '2025-03-24'],
+  ['2025-03-31', 'End', '2025-04-06'],
+  ['2024-01-31', 'PageDown', '2024-02-29'],
+  ['2025-01-15', 'PageUp', '2024-12-15'],
+  ['2025-01-15', 'Enter', undefined],
+])('from %s the key %s leads to %s', (day, key, reached) => expect(dayByKey(day, key)).toBe(reached))
