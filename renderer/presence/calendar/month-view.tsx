@@ -161,12 +161,10 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, tabIndex, onSe
             title={`${timeLabel(occurrence)} · ${title}${readOnly ? ` (${sourceName})` : ''}`}
             tabIndex={tabIndex}
             onClick={() => open(occurrence)}
-            className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'inset-ring inset-ring-line text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'} ${dimmed ? 'text-quiet' : ''}`}
+            className={`relative truncate rounded-[4px] px-1 py-px text-left -outline-offset-1 ${readOnly ? 'inset-ring inset-ring-line text-quiet' : 'bg-accent/15 font-medium hover:bg-accent/25'}`}
           >
             {/* In a narrow day the time would leave nothing of the title. */}
-            {!allDay && (
-              <span className="block font-normal text-[0.85em] text-quiet @max-2xl:sr-only">{localTime(start)} </span>
-            )}
+            {!allDay && <span className="block font-normal text-[0.85em] @max-2xl:sr-only">{localTime(start)} </span>}
             {title}
           </button>
         )
