@@ -75,13 +75,16 @@ export const marksSent = (rows: ChatRow[]) => rows.flatMap(row => (row.kind === 
 export const marksInMemory = async (ask: Profile['ask'], agentId: string) =>
   (await ask.listMemory(agentId)).files.flatMap(({ content }) => marksIn(content))
 
-/** On a new computer, with the folder and its recovery code alone; gives the marks that each copy holds. */
+/** On a new computer, with the folder, its recovery code and the provider's key; gives the marks that each copy holds. */
 export async function restoreElsewhere({ profile, ledger }: Household): Promise<Map<string, string[]>> {
   const restored = new Map<string, string[]>()
   const application = new Application()
   const ask = requestsOf(application)
   try {
     await application.start()
+    // A backup holds no keys, and a copy isn't made with a model that the computer doesn't know.
+    const fields = { baseUrl: profile.servers.modelsUrl, apiKey: profile.servers.secrets.providerKey }
+    await ask.connectProvider({ providerId: 'openai-compatible', fields })
     await application.controls.send({ command: 'answer', paths: [profile.backupFolder] })
     await ask.chooseBackupFolder()
     await ask.unlockBackupFolder(profile.recoveryCode)
