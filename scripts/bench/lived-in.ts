@@ -84,7 +84,7 @@ async function doNothing(application: Application, where: string): Promise<Figur
       ms: frames,
       unit: 'frames',
       reference: { what: "for the chats' ages", ms: agings },
-      goal: { ms: agings },
+      goal: { ms: 0 },
     },
     {
       what: 'processor time of all processes in the next minute',
