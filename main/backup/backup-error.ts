@@ -1,3 +1,4 @@
+import { DISK_FULL, isDiskFull } from '../system/error-code.ts'
 import { BackupSourceError, backupSourceFailure, type SourceOperation } from './source-error.ts'
 
 /** A failure whose message the person is to read. Of any other, a backup shows nothing but a fixed sentence. */
@@ -17,8 +18,7 @@ const LABELLED_SECRET = new RegExp(`(${LABEL.source})(?:${QUOTED.source}|${BARE.
 /** The text of any failure that may be shown, logged or stored. */
 export function safeBackupError(error: unknown): string {
   if (error instanceof BackupSourceError) return new BackupSourceError(error.context, error.code, error.status).message
-  if ((error as NodeJS.ErrnoException | null)?.code === 'ENOSPC')
-    return 'The disk is full. Free some space, then try again.'
+  if (isDiskFull(error)) return DISK_FULL
   if (!(error instanceof BackupError)) {
     return 'Backup source or verification operation failed; request details were omitted to avoid saving credentials.'
   }

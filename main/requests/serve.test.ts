@@ -48,10 +48,12 @@ test('a request is answered by its handler, with the values that passed the rule
     getConversationAgent: id => `agent of ${id}`,
     stopTurn: async () => {},
     getAppVersion: () => Promise.reject(new Error('503 {"detail":"Not now."}')),
+    deleteCalendarEvent: () => Promise.reject(Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' })),
   })
   expect(await ask('getConversationAgent', ' c ')).toEqual({ ok: true, value: 'agent of c' })
   expect(await ask('stopTurn', 'c')).toEqual({ ok: true })
   expect(await ask('getAppVersion')).toEqual({ ok: false, error: 'Not now.' })
+  expect(await ask('deleteCalendarEvent', 'e')).toMatchObject({ error: expect.stringMatching(/^The disk is full/) })
   expect(await ask('stopTurn')).toMatchObject({
     ok: false,
     error: expect.stringMatching(/^Invalid stopTurn request: /),

@@ -9,6 +9,7 @@ import type { ExecutionComputer } from '../../bridge/records/settings.ts'
 import { EVENT_CHANNEL, type IpcReply, requestChannel } from '../../bridge/reply.ts'
 import type { Handlers } from '../../bridge/request.ts'
 import type { RequestName, requestSchemas } from '../../bridge/requests/index.ts'
+import { DISK_FULL, isDiskFull } from '../system/error-code.ts'
 
 export interface Gates {
   /** Runs a change while no recovery copy is being made, and holds recovery back meanwhile. */
@@ -58,7 +59,8 @@ export function registerIpc(handlers: Handlers<typeof requestSchemas>, gates: Ga
 
 function inStorageWords({ describeStorageFailure }: Gates, name: RequestName, failure: unknown): unknown {
   const operation = intentionsStorageOperations[name]
-  return operation ? describeStorageFailure(failure, operation) : failure
+  if (operation) return describeStorageFailure(failure, operation)
+  return isDiskFull(failure) ? DISK_FULL : failure
 }
 
 /** These take the recovery side of the lock themselves, or only end work. */

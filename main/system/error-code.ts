@@ -2,3 +2,7 @@
 export const errorCode = (error: unknown) => (error as NodeJS.ErrnoException | null | undefined)?.code
 
 export const isMissing = (error: unknown) => errorCode(error) === 'ENOENT'
+
+export const isDiskFull = (error: unknown) => errorCode(error) === 'ENOSPC'
+
+export const DISK_FULL = 'The disk is full. Free some space, then try again.'

@@ -27,8 +27,10 @@ export async function createAgent(client: CreatingClient, input: NewCopy): Promi
     })
   } catch (error) {
     const message = messageOf(error)
-    if (error instanceof CreationNotSent || message.includes(`unknown model: ${model}`)) {
-      throw new CopyFailure(error, { allocation: 'none' })
+    if (error instanceof CreationNotSent) throw new CopyFailure(error, { allocation: 'none' })
+    if (message.includes(`unknown model: ${model}`)) {
+      const advice = `This computer doesn't know the model ${model}, so no copy was made. Connect its provider in Settings → Model providers, then restore again.`
+      throw new CopyFailure(advice, { allocation: 'none' })
     }
     throw new Error(
       `Creation outcome unknown; a recovery copy may exist. Inspect local agents before trying again; no automatic retry. Operation tag: ${tag}. ${message}`,

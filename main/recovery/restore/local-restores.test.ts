@@ -155,7 +155,7 @@ test('without native state the memory comes back in its own layout, and a refuse
 
   const refused = await fixture.preview(await planted({ model: 'openai/gpt-5' }, '2026-01-01T00:00:00.000Z'))
   const failed = await fixture.restoreBackupCopy(refused.token)
-  expect(failed).toMatchObject({ ok: false, error: 'unknown model: openai/gpt-5' })
+  expect(failed).toMatchObject({ ok: false, error: expect.stringMatching(/model openai\/gpt-5, so no copy was made/) })
   expect([failed.allocationUnknown, failed.pinId, store.pins()]).toEqual([undefined, undefined, []])
 
   const { copy, receipt } = await fixture.restore(await planted({}, '2026-01-02T00:00:00.000Z'))

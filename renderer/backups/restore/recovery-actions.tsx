@@ -56,7 +56,8 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     setBusy(true)
     setMessage(null)
     await action().catch(async failure => {
-      const text = `${requestFailure(failure)} No automatic retry. Inspect the journal for partial or unknown outcomes.`
+      const reason = requestFailure(failure).replace(/(?<![.!?])$/, '.')
+      const text = `${reason} No automatic retry. Inspect the journal for partial or unknown outcomes.`
       setMessage({ text, isFailure: true })
       // It tells how far the steps got. When it can't be read either, the first failure says more.
       if (journal) await bridge.getRecoveryHandover(journal.id).then(setJournal, () => {})
