@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 import { startModelServer } from './fixture/model-server.ts'
 
 const OLDER_PROMPT = `You are patient.\n${'-'.repeat(134)}\n## Context Architecture\nAn older text.\n`

@@ -1,7 +1,8 @@
 import { globSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 import { plantChat, plantCompanion, plantMemory } from './fixture/planted-chat.ts'
 
 async function openBackups({ page }: Application): Promise<void> {

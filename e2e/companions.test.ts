@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { composeCompanionPrompt } from '../bridge/companion-prompt.ts'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 
 test('companions are made by keyboard, change places, and are there again after a restart', async () => {
   const application = await Application.start()

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 import { AGENT, plantCompanion } from './fixture/planted-chat.ts'
 
 const PLAN = 'I have a dentist appointment tomorrow at 3pm'

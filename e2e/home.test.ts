@@ -2,8 +2,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { feedOf } from '../main/schedules/feeds/feed.fixture.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
 import { loopbackCertificate, serveOnLoopback } from '../platform/loopback.fixture.ts'
-import { Application, eventually } from './fixture/application.ts'
+import { Application } from './fixture/application.ts'
 import { plantCompanion } from './fixture/planted-chat.ts'
 
 const HOUR = 3_600_000

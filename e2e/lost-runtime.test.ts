@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 
 test('a runtime that crashes in the middle of a talk costs no word', async () => {
   const application = await Application.start({ env: { BUILT_IN_SCRIPTS: '1' } })

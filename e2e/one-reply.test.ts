@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { DEFAULT_FOLLOWUP_POLICY } from '../bridge/records/followups.ts'
 import { answerAsToolServer } from '../main/connectors/fixture/played-servers.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../platform/loopback.fixture.ts'
-import { Application, eventually } from './fixture/application.ts'
+import { Application } from './fixture/application.ts'
 import { startModelServer } from './fixture/model-server.ts'
 
 /** A tool of each room that lends some. */

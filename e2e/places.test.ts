@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../platform/eventually.fixture.ts'
 import { accountWithDesk } from './fixture/account.ts'
-import { Application, eventually } from './fixture/application.ts'
+import { Application } from './fixture/application.ts'
 
 test('a running chat moves to another computer, is answered and stopped there, and comes home after a restart', async () => {
   const { cloud, call, agentId, desk, env, end } = await accountWithDesk()

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 import { plantCompanion } from './fixture/planted-chat.ts'
 
 async function walk() {

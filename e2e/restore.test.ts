@@ -1,7 +1,8 @@
 import { globSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 import { AGENT, plantChat, plantCompanion, plantMemory } from './fixture/planted-chat.ts'
 
 /** Backs up a companion with one long chat; gives the backup folder and its recovery code. */

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { modelServer } from '../main/providers/providers.fixture.ts'
 import { startCloud } from '../platform/cloud/index.ts'
-import { Application, eventually } from './fixture/application.ts'
+import { eventually } from '../platform/eventually.fixture.ts'
+import { Application } from './fixture/application.ts'
 
 test('a model server is connected and talked to, and the companions move house and back', async () => {
   const cloud = await startCloud()

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { rowIdentity } from '../../bridge/chat/row-identity.ts'
 import type { AppEvent } from '../../bridge/events.ts'
@@ -102,9 +102,6 @@ export async function cloudRoad(clock: Clock = systemClock) {
   const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
   return { cloud, ...withRoad(await liveFixture({ stored, clock })) }
 }
-
-/** Tries until it works; the machine may be busy. */
-export const eventually = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, 15_000)
 
 /** The chat of a message that went out. */
 export function sent(reply: ConversationSummary | NotSubmittedReply): ConversationSummary {

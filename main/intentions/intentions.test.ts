@@ -1,10 +1,11 @@
 // From a message to an item and on to a check-in, on the real runtime and gateway.
+
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { listConversationPreviews } from '../chat/history/chat-previews.ts'
 import { loadHistory } from '../chat/history/history.ts'
-import { eventually } from '../chat/road.fixture.ts'
 import { stopTurn } from '../chat/turn/stop-turn.ts'
 import { never, playModel, type Room, roomFixture } from './fixture/room.ts'
 import { FOLLOWUP_TOOL_NAMES } from './turn/followup-tools.ts'

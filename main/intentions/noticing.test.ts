@@ -1,7 +1,8 @@
 // What a model makes of a message, on the real runtime: also one that is wrong, silent or cut off.
+
 import { expect, test, vi } from 'vitest'
 import { callerOf } from '../../platform/cloud/fixture/caller.ts'
-import { eventually } from '../chat/road.fixture.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { never, playModel, roomFixture } from './fixture/room.ts'
 
 test('a later message moves and settles what is kept, but only as the model was shown it', async () => {

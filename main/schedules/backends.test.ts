@@ -1,12 +1,14 @@
 // Schedules, the calendar's tools and reminder notes with the real runtime, on each backend.
+
 import { homedir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
 import { listConversationPreviews } from '../chat/history/chat-previews.ts'
 import { sendReminderNote } from '../chat/reminder-notes.ts'
-import { cloudRoad, eventually, withRoad } from '../chat/road.fixture.ts'
+import { cloudRoad, withRoad } from '../chat/road.fixture.ts'
 import { respondApproval } from '../chat/turn/turn-approvals.ts'
 import { liveFixture } from '../live/chat-runtime.fixture.ts'
 import { scheduleHandlers } from '../requests/handlers/schedules.ts'

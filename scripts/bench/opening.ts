@@ -1,14 +1,16 @@
 // How long a person waits for the window and for its end, in a profile with everything on: beside Chromium alone with a
 // window of the same size.
+
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
-import { type Application, debuggerAddress, eventually } from '../../e2e/fixture/application.ts'
+import { type Application, debuggerAddress } from '../../e2e/fixture/application.ts'
 import { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
 import { processesOf, stillRuns } from '../../e2e/fixture/running-processes.ts'
 import { endProcessTree } from '../../main/system/programs/process-tree.ts'
 import { findChromium } from '../../platform/electron/programs.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import type { Measure } from '../bench.ts'
 
 const ROUNDS = 9

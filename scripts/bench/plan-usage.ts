@@ -1,10 +1,12 @@
 // What a look at a ChatGPT plan costs beyond asking the runtime, when the file of readings is as full as it gets.
+
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type AppServerClient, openAppServerClient } from '#letta-client'
-import { Application, eventually } from '../../e2e/fixture/application.ts'
+import { Application } from '../../e2e/fixture/application.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import type { Measure } from '../bench.ts'
 import { median } from './opening.ts'
 import { program, startRuntime } from './runtime.ts'

@@ -1,9 +1,10 @@
 // The kills, the full disk, and the person who starts the application again.
+
 import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { eventually } from '../../e2e/fixture/application.ts'
 import { listProcesses } from '../../main/system/programs/process-tree.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import type { Disk } from './disk.ts'
 import { type Chance, firstLine, type Household } from './household.ts'
 

@@ -1,7 +1,8 @@
 // The person is signed in to an account too, while their companions live on this computer.
-import { eventually } from '../../e2e/fixture/application.ts'
+
 import type { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { listenOnLoopback } from '../../platform/loopback.fixture.ts'
 
 /** The service keeps no token, so whoever wants to look for them notes them on their way. */

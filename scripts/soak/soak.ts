@@ -1,8 +1,9 @@
 // A soak from the making of its profile to the findings.
+
 import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { eventually } from '../../e2e/fixture/application.ts'
 import { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { marksInMemory, marksSent, restoreElsewhere, rowsOf, searchForSecrets, settle } from './aftermath.ts'
 import { Disk } from './disk.ts'
 import { backUp, checkLastSetting, EVERY_MINUTE, habits } from './habits.ts'

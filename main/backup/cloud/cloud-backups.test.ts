@@ -1,4 +1,5 @@
 // Backups of a companion on Ruror Oviva, against the service and its git.
+
 import { execFile } from 'node:child_process'
 import { readdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
@@ -6,8 +7,8 @@ import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRestClient } from '#letta-client'
 import { startCloud } from '../../../platform/cloud/index.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
-import { eventually } from '../../chat/road.fixture.ts'
 import { listProcesses } from '../../system/programs/process-tree.ts'
 import { sha256 } from '../../system/sha256.ts'
 import { backupsFixture } from '../fixture/backups.ts'

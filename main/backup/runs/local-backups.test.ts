@@ -1,11 +1,13 @@
 // Backups of a companion of this computer, from files that the running runtime wrote.
+
 import { execFileSync } from 'node:child_process'
 import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
-import { eventually, sent } from '../../chat/road.fixture.ts'
+import { sent } from '../../chat/road.fixture.ts'
 import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { Commands } from '../../commands/commands.ts'
 import { backupsFixture } from '../fixture/backups.ts'

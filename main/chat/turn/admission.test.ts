@@ -1,7 +1,9 @@
 // On Ruror Oviva a conversation may be somebody else's, or nobody knows whose.
+
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
-import { cloudRoad, eventually, sent } from '../road.fixture.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
+import { cloudRoad, sent } from '../road.fixture.ts'
 import { stopTurn } from './stop-turn.ts'
 
 const harness = { connection_id: 'conn-nas', device_id: 'nas', connection_name: 'NAS', managed_sandbox: false }

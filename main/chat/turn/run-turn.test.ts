@@ -1,11 +1,13 @@
 // What can happen to a reply, brought about on the real runtime.
+
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { type Clock, systemClock } from '../../system/clock.ts'
-import { cloudRoad, eventually, sent, withRoad } from '../road.fixture.ts'
+import { cloudRoad, sent, withRoad } from '../road.fixture.ts'
 import { stopBeforeRemoval, stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
 

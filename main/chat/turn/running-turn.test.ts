@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import type { Session } from '#letta-client'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { textResult } from '../../tools/agent-tool.ts'
 import { setConversationContextWindow } from '../context-window.ts'
-import { eventually, withRoad } from '../road.fixture.ts'
+import { withRoad } from '../road.fixture.ts'
 import { takeIn } from './live-transcript.ts'
 import { RunningTurn } from './running-turn.ts'
 

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { liveFixture } from '../../live/chat-runtime.fixture.ts'
-import { cloudRoad, eventually, sent, withRoad } from '../road.fixture.ts'
+import { cloudRoad, sent, withRoad } from '../road.fixture.ts'
 import { sendMessage } from './send-message.ts'
 import { stopTurn } from './stop-turn.ts'
 

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { createAgentClient } from '#letta-client'
 import { startCloud } from '../../../platform/cloud/index.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
-import { AGENT, connectorsFixture, eventually } from '../fixture/connectors.ts'
+import { AGENT, connectorsFixture } from '../fixture/connectors.ts'
 
 const UNVERIFIED = 'Attachment state is not verified for this account. Refresh connectors before changing tools.'
 

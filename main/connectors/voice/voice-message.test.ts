@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { loopbackCertificate } from '../../../platform/loopback.fixture.ts'
-import { connectorsFixture, eventually, textOf } from '../fixture/connectors.ts'
+import { connectorsFixture, textOf } from '../fixture/connectors.ts'
 import { speechService, VOICES, wav } from '../fixture/speech-service.ts'
 import { parseVoices } from './server-answers.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { eventually } from '../../chat/road.fixture.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../fixture/places.ts'
 
 const sendsHelper = `!call Task ${JSON.stringify({ description: 'Look', prompt: '!silent', run_in_background: true })}\n!say Good.`

@@ -1,8 +1,10 @@
 // Running chats are moved between real listeners, and followed there.
+
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { loadHistory } from '../../chat/history/history.ts'
 import type { MessageRoad } from '../../chat/message-road.ts'
-import { eventually, sent } from '../../chat/road.fixture.ts'
+import { sent } from '../../chat/road.fixture.ts'
 import { stopBeforeRemoval, stopTurn } from '../../chat/turn/stop-turn.ts'
 import { respondApproval } from '../../chat/turn/turn-approvals.ts'
 import { placesFixture } from '../fixture/places.ts'

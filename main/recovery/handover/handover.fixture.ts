@@ -1,14 +1,15 @@
 // A companion with schedules and bots, its backup and its restored copy: on the real runtime and gateway, which reach
 // the played Telegram and Discord.
+
 import { onTestFinished, vi } from 'vitest'
 import type { ChannelAccess, ChannelId } from '../../../bridge/records/channels.ts'
 import type { RecoveryCapability } from '../../../bridge/records/recovery.ts'
 import type { ScheduleInput } from '../../../bridge/requests/schedules.ts'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { ana, answeredWith, startMessengers } from '../../../platform/messengers/fixture/messengers.ts'
 import { settledChannelInventory } from '../../backup/sources/channel-inventory.ts'
 import { soon } from '../../channels/channels.fixture.ts'
 import { chatModeHelpers } from '../../chat/bot-chats.ts'
-import { eventually } from '../../chat/road.fixture.ts'
 import { channelHandlers } from '../../requests/handlers/channels.ts'
 import { runtimeIdle } from '../../runtime/control-probes.ts'
 import { recoveryFixture } from '../fixture/recovery.ts'

@@ -1,8 +1,10 @@
 // Replies at other places, with the real service and real listeners.
+
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../../../execution/fixture/places.ts'
 import { listExecutionPlaces } from '../../../execution/places/place-facts.ts'
-import { eventually, sent } from '../../road.fixture.ts'
+import { sent } from '../../road.fixture.ts'
 import { stopTurn } from '../stop-turn.ts'
 import { respondApproval } from '../turn-approvals.ts'
 
