@@ -1,5 +1,7 @@
 // Every screen of the window, by keyboard alone and under the eyes of axe-core.
 
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { playReleases } from '../main/update/releases.fixture.ts'
@@ -9,7 +11,7 @@ import { Application } from './fixture/application.ts'
 import { axeFindings, axeFindingsInBothThemes, turnTheme } from './fixture/axe.ts'
 import { keyboardOf } from './fixture/keyboard.ts'
 import { LivedInProfile } from './fixture/lived-in-profile.ts'
-import { plantCompanion } from './fixture/planted-chat.ts'
+import { plantCompanion, plantHistory } from './fixture/planted-chat.ts'
 import { RESTORE, SCREENS, UNCONNECTED, WELCOME } from './fixture/screens.ts'
 import { type Holding, type Screen, visitScreens } from './fixture/visit.ts'
 
@@ -151,6 +153,17 @@ test(
   },
   TIME_LIMIT_MS,
 )
+
+test("a restored companion's history, and mods", async () => {
+  const application = new Application()
+  onTestFinished(() => application.end())
+  const store = plantCompanion(application)
+  plantHistory(store)
+  mkdirSync(join(store, '../mods'))
+  writeFileSync(join(store, '../mods/quiet.js'), 'export default () => {}\n')
+  await application.start()
+  expect(await findingsOn(application, SCREENS, ['companion', 'history', 'mod'], /^history|^mods: /)).toEqual([])
+})
 
 test('the offer of an update', async () => {
   const releases = await playReleases()

@@ -8,6 +8,7 @@ import { webServices } from '../main/tools/web-services.fixture.ts'
 import { eventually } from '../platform/eventually.fixture.ts'
 import { loopbackCertificate } from '../platform/loopback.fixture.ts'
 import { Application } from './fixture/application.ts'
+import { findingsHere } from './fixture/axe.ts'
 import { ownBuild } from './fixture/own-build.ts'
 import { plantCompanion } from './fixture/planted-chat.ts'
 
@@ -95,6 +96,7 @@ test('a companion gets a server, a voice, notes and the weather, and has them ag
   await press('Play')
   await page.getByRole('button', { name: 'Pause' }).waitFor()
   expect(speech.orders).toMatchObject([{ prompt: 'Good night.', voice_id: VOICES[1]!.voice_id }])
+  expect(await findingsHere(application)).toEqual([])
   await use('get_weather', {})
   await said(/Weather for Edinburgh, United Kingdom/)
   await use('obsidian_search', { query: 'roses' })
@@ -104,6 +106,14 @@ test('a companion gets a server, a voice, notes and the weather, and has them ag
   await page.route(`https://${GIF_HOST}/hug.gif`, route => route.fulfill({ body: GIF, contentType: 'image/gif' }))
   await use('send_gif', { query: 'hug' })
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('img[alt=hug]')?.naturalWidth === 1)
+  await press('Add')
+  await page.getByRole('menuitem', { name: /^Choose a GIF/ }).click()
+  await page.getByLabel('Search GIFs').fill('hug')
+  await page
+    .getByRole('button', { name: /^Send GIF: / })
+    .first()
+    .waitFor()
+  expect(await findingsHere(application)).toEqual([])
 
   expect(await application.quit()).toBe(0)
   await application.start()

@@ -5,6 +5,7 @@ import { chatGptConversation, claudeConversation, said, zipOf } from '../main/me
 import { playGitHub, skillText } from '../main/memory/skills/github.fixture.ts'
 import { startCloud } from '../platform/cloud/index.ts'
 import { Application } from './fixture/application.ts'
+import { findingsHere } from './fixture/axe.ts'
 
 /** A person with a new companion, Ada, whose main chat is open. */
 async function withAda(env: NodeJS.ProcessEnv = {}) {
@@ -52,6 +53,7 @@ test('a person brings their past conversations, and the companion finds them', a
   await page.keyboard.press('Tab')
   await page.getByLabel('Your name in these chats').and(page.locator(':focus')).fill('Robin')
   await page.getByRole('checkbox', { name: 'Include archived chats (1)' }).click()
+  expect(await findingsHere(application)).toEqual([])
   await press('Import 1 conversation')
   await page.getByText("Done: 1 conversation is in Ada's memory under history/.").waitFor()
   await page.keyboard.press('Escape')
@@ -125,6 +127,7 @@ test('a person adds skills, the companion reads one, and they are removed again'
   await page.getByLabel('From a GitHub link').fill('https://github.com/robin/knots')
   await page.keyboard.press('Enter')
   await told('Added "knots" for all agents on this computer.')
+  expect(await findingsHere(application)).toEqual([])
 
   await application.openMainChat()
   await write('!call Skill {"skill":"tea"}', '!say $result')

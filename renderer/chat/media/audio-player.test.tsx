@@ -31,7 +31,7 @@ const press = (name: string) =>
 test('sound from the web is asked for only when the person wants to hear it', async () => {
   const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockRejectedValue(new Error('No sound device.'))
   const { audio } = await show({ kind: 'url', value: 'https://example.org/a.mp3' })
-  await press('Playback speed')
+  await press('Playback speed: 1×')
   expect(audio()).toBeNull()
   await press('Play')
   expect([audio()!.src, audio()!.playbackRate, play.mock.calls.length]).toEqual(['https://example.org/a.mp3', 1.5, 1])

@@ -133,7 +133,7 @@ export function AudioPlayer({ source, label = 'Voice message', transcript }: Aud
         {transcript && <DetailsButton open={reading} onToggle={setReading} show="Transcript" hide="Hide transcript" />}
         <button
           type="button"
-          aria-label="Playback speed"
+          aria-label={`Playback speed: ${speed}×`}
           onClick={() => setSpeed(SPEEDS[(SPEEDS.indexOf(speed) + 1) % SPEEDS.length]!)}
           className="rounded-control px-1.5 tabular-nums transition-colors hover:bg-hover hover:text-ink"
         >
