@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { eventually } from '../platform/eventually.fixture.ts'
+import { startModelServer } from '../platform/model-server.fixture.ts'
 import { Application } from './fixture/application.ts'
-import { startModelServer } from './fixture/model-server.ts'
 
 const OLDER_PROMPT = `You are patient.\n${'-'.repeat(134)}\n## Context Architecture\nAn older text.\n`
 

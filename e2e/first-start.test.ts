@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { startModelServer } from '../platform/model-server.fixture.ts'
 import { Application } from './fixture/application.ts'
-import { startModelServer } from './fixture/model-server.ts'
 
 test('a new person comes to the first answer of a companion of their own, without a mouse or a manual', async () => {
   const models = await startModelServer(

@@ -5,8 +5,8 @@ import { DEFAULT_FOLLOWUP_POLICY } from '../bridge/records/followups.ts'
 import { answerAsToolServer } from '../main/connectors/fixture/played-servers.ts'
 import { eventually } from '../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../platform/loopback.fixture.ts'
+import { startModelServer } from '../platform/model-server.fixture.ts'
 import { Application } from './fixture/application.ts'
-import { startModelServer } from './fixture/model-server.ts'
 
 /** A tool of each room that lends some. */
 const LENT = [

@@ -2,8 +2,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { mainProgram, withoutElectron } from '../platform/electron/launch.ts'
 import { hasDisplay } from '../platform/electron/programs.ts'
-import { electronBinary, electronFolder, mainProgram, root, shellHere, withoutElectron } from './steps.ts'
+import { electronBinary, electronFolder, root, shellHere } from './steps.ts'
 import { sandboxAdvice } from './systems.ts'
 
 /** A little longer than the application gives itself to quit. */

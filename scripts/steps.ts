@@ -2,25 +2,10 @@
 import { type SpawnSyncOptions, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { buildFolder } from '../platform/build-folder.ts'
 import { findChromium, findProgram } from '../platform/electron/programs.ts'
 import { electronProgram, shellOn } from './systems.ts'
 
 export const root = resolve(import.meta.dirname, '..')
-
-/** What the build makes of `main/`. */
-export const mainProgram = join(buildFolder, 'out/main/index.js')
-
-/**
- * Arguments with which Node starts the built application where there is no Electron. None is for its engine: with any
- * such, Node compiles its own modules anew, and Chromium starts that much later.
- */
-export const withoutElectron = [
-  // Addresses: a path would be read as one, and a "%" or "#" in it would lead elsewhere.
-  `--import=${new URL('compile-cache.mjs', import.meta.url)}`,
-  `--import=${new URL('../platform/electron/register.ts', import.meta.url)}`,
-  mainProgram,
-]
 
 /** Runs a program in the project's folder with its output shown; gives whether it succeeded. */
 export function run(program: string, args: string[], options: SpawnSyncOptions = {}): boolean {
