@@ -72,11 +72,16 @@ test('a lost connection leaves it open how a command ended, which is then heard 
   const file = join(folder, 'now')
   const waiting = commands.runChatCommand(chatId, 'wait', file)
   await eventually(() => expect(live.commandRuns.has(chatId)).toBe(true))
+  const isFollowedAgain = waiting.then(
+    () =>
+      new Promise(resolve =>
+        live.control.observeControlFrames(({ type }) => type === 'sync_response' && resolve(type)),
+      ),
+  )
   await send(await newCompanion('Robin'), '!drop')
   expect(await waiting).toMatchObject({ uncertain: true, output: expect.stringContaining('went away while /wait') })
   await expect(commands.runChatCommand(chatId, 'roll', '')).rejects.toThrow('stopped answering')
-  // What was asked first on the new connection has been heard by then.
-  await live.control.serverBackend()
+  await isFollowedAgain
   writeFileSync(file, '')
   await eventually(async () => expect(await commands.runChatCommand(chatId, 'roll', '4')).toMatchObject(DONE))
 })
