@@ -1,6 +1,10 @@
 // An application that is killed closes nothing, and not every program ends when its input does. So a shell waits beside
 // the program on a pipe from the application, which the system closes however the application ends.
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess, SpawnOptions } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { spawn } from 'cross-spawn'
+
+const MARK = 'LETTA_LIFELINE'
 
 /** Prints the members of the group `root` and their descendants, which may have groups of their own. */
 const FIND_TREE = `
@@ -13,28 +17,54 @@ END {
   for (pid in member) print pid
 }`
 
-/** The program has a second to end by itself, and two more once it was asked. */
+/**
+ * The program has a second to end by itself, and two more once it was asked. Where the kill came before its id was
+ * told, it is found by the mark in its environment.
+ */
 const END_TREE = `
-read -r _
-tree=$(ps -axo pid=,ppid=,pgid= | awk -v root="$1" "$2")
+if read -r pid; then
+  read -r _
+  roots=$pid
+else
+  sleep 1
+  roots=$(ps axeww -o pgid= -o command= | awk -v mark="$1" 'index($0, "${MARK}=" mark) && !seen[$1]++ { print $1 }')
+fi
+[ -n "$roots" ] || exit
+tree=$(for root in $roots; do echo "-$root"; ps -axo pid=,ppid=,pgid= | awk -v root="$root" "$2"; done)
 sleep 1
-kill -s TERM -- "-$1" $tree
+kill -s TERM -- $tree
 sleep 2
-kill -s KILL -- "-$1" $tree`
+kill -s KILL -- $tree`
 
 /**
- * For a program that leads a process group. Gives the way to untie it once it has ended.
- * Windows itself ends a program with the application, though not what that program has started.
+ * Starts a program in a process group of its own, where what has lost its parent is still found. `untie` is for when
+ * it has ended. Windows itself ends a program with the application, though not what that program has started.
  */
-export function tieToApplication({ pid }: ChildProcess): () => void {
-  if (pid === undefined || process.platform === 'win32') return () => {}
-  const watcher = spawn('/bin/sh', ['-c', END_TREE, 'lifeline', `${pid}`, FIND_TREE], {
+export function spawnTied(
+  command: string,
+  args: string[],
+  options: SpawnOptions & { env: NodeJS.ProcessEnv },
+): { child: ChildProcess; untie(): void } {
+  if (process.platform === 'win32') {
+    return { child: spawn(command, args, { ...options, windowsHide: true }), untie() {} }
+  }
+  const mark = randomUUID()
+  // First, so that the program is never without it.
+  const watcher = spawn('/bin/sh', ['-c', END_TREE, 'lifeline', mark, FIND_TREE], {
     env: { PATH: process.env.PATH },
     stdio: ['pipe', 'ignore', 'ignore'],
     // What ends the application's whole group must leave it to its work.
     detached: true,
   })
   // The program is of use without it, and is still ended at a quit.
-  watcher.on('error', () => {})
-  return () => void watcher.kill('SIGKILL')
+  for (const part of [watcher, watcher.stdin]) part?.on('error', () => {})
+  const untie = () => void watcher.kill('SIGKILL')
+  let child: ChildProcess | undefined
+  try {
+    child = spawn(command, args, { ...options, env: { ...options.env, [MARK]: mark }, detached: true })
+    return { child, untie }
+  } finally {
+    if (child?.pid === undefined) untie()
+    else watcher.stdin?.write(`${child.pid}\n`)
+  }
 }

@@ -8,8 +8,7 @@ import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js
 import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
-import { spawn } from 'cross-spawn'
-import { tieToApplication } from './lifeline.ts'
+import { spawnTied } from './lifeline.ts'
 
 /** For each step of the ending: its input is closed, it is asked, it is killed. */
 const STEP_MS = 1500
@@ -42,15 +41,12 @@ export class ProgramTransport implements Transport {
 
   async start(): Promise<void> {
     const { command, args, env } = this.#program
-    const child = spawn(command, args, {
+    const { child, untie } = spawnTied(command, args, {
       env: { ...getDefaultEnvironment(), ...env },
       stdio: ['pipe', 'pipe', 'ignore'],
-      windowsHide: true,
-      // In a group of its own, what has lost its parent is still found.
-      detached: process.platform !== 'win32',
     })
     this.#child = child
-    this.#untie = tieToApplication(child)
+    this.#untie = untie
     this.#allRead = new Promise(resolve => child.once('close', resolve))
     for (const stream of [child.stdin!, child.stdout!]) stream.on('error', error => this.onerror?.(error))
     child.stdout!.on('data', chunk => this.#receive(chunk))

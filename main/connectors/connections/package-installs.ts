@@ -1,5 +1,5 @@
 // A package that npx would fetch at every start is installed once, and from then on starts without the network.
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
@@ -9,7 +9,7 @@ import { messageOf } from '../../../bridge/message-of.ts'
 import { withoutVariables } from '../../runtime/child-environment.ts'
 import { writeFileAtomically } from '../../system/atomic-file.ts'
 import type { Clock } from '../../system/clock.ts'
-import { tieGroupToApplication } from '../../system/programs/lifeline.ts'
+import { spawnTied } from '../../system/programs/lifeline.ts'
 import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { settledWithin } from '../../system/settled-within.ts'
 import { sha256 } from '../../system/sha256.ts'
@@ -114,13 +114,11 @@ export class PackageInstalls {
     await mkdir(folder, { recursive: true })
     signal.throwIfAborted()
     const options = ['--prefix', folder, '--no-fund', '--no-audit', '--omit=dev', '--loglevel=error']
-    const child = spawn(process.execPath, [npm, 'install', ...options, spec], {
+    const { child, untie } = spawnTied(process.execPath, [npm, 'install', ...options, spec], {
       env: { ...withoutVariables(this.#environment, OWN_SECRETS), ...INTERPRETER_MODE },
       stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-      detached: process.platform !== 'win32',
     })
-    const { code, output } = await outcomeOf(child, signal).finally(tieGroupToApplication(child))
+    const { code, output } = await outcomeOf(child, signal).finally(untie)
     if (code !== 0) {
       const reason = withoutSecrets(output).trim().split(/\r?\n/).slice(-2).join(' ')
       throw new Error(`Couldn't install ${name}: ${cutText(reason, LONGEST_REASON)}`)

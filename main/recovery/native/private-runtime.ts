@@ -1,8 +1,8 @@
 // A runtime that a recovery starts for itself and throws away. Nobody restarts it, and nobody else has its token.
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { TokenFiles } from '../../runtime/token-files.ts'
 import { systemClock } from '../../system/clock.ts'
-import { tieGroupToApplication } from '../../system/programs/lifeline.ts'
+import { spawnTied } from '../../system/programs/lifeline.ts'
 import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { passingWork } from '../passing-work.ts'
 
@@ -39,14 +39,11 @@ export async function startPrivateRuntime(launch: Launch): Promise<PrivateRuntim
   const { path, token } = tokens.create()
   const server = ['--backend', 'local', 'server', '--listen', 'ws://127.0.0.1:0']
   const access = ['--ws-auth', 'capability-token', '--ws-token-file', path]
-  const child = spawn(process.execPath, [cliPath, ...server, ...access], {
+  const { child, untie } = spawnTied(process.execPath, [cliPath, ...server, ...access], {
     cwd,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-    detached: process.platform !== 'win32',
   })
-  const untie = tieGroupToApplication(child)
   let ending: Promise<void> | undefined
   function stop(): Promise<void> {
     signal.removeEventListener('abort', stopAtQuit)
