@@ -3,10 +3,11 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ChatRow } from '../../bridge/records/chat.ts'
+import type { BackupInfo } from '../../bridge/requests/backups.ts'
 import { Application } from '../../e2e/fixture/application.ts'
 import { requestsOf } from '../../e2e/fixture/lived-in-profile.ts'
 import type { Profile } from '../../e2e/fixture/lived-in-steps.ts'
-import { writeToBot } from './habits.ts'
+import { backUp, whyNoChats, writeToBot } from './habits.ts'
 import { firstLine, type Household } from './household.ts'
 import { answerTo, marksIn } from './ledger.ts'
 import { openChat, tendChat, write } from './person.ts'
@@ -55,6 +56,17 @@ export async function settle(household: Household): Promise<void> {
   await household.collectNotifications()
 }
 
+/** So that every soak has a companion whose last backup met a reply. */
+export async function backUpDuringReply(household: Household): Promise<void> {
+  const { profile, ledger } = household
+  const { wren } = profile.companions
+  await openChat(household, wren, false)
+  const mark = await write(household, wren, '!pause 10000')
+  await until(household, 'a long reply begins', async () => ledger.entries.get(mark)!.confirmedAt !== undefined)
+  await backUp(household, wren.id)
+  await until(household, 'a long reply ends', async () => !(await tendChat(household)))
+}
+
 /** Of all chats of a companion. */
 export async function rowsOf(application: Application, agentId: string): Promise<ChatRow[]> {
   const ask = requestsOf(application)
@@ -75,11 +87,27 @@ export const marksSent = (rows: ChatRow[]) => rows.flatMap(row => (row.kind === 
 export const marksInMemory = async (ask: Profile['ask'], agentId: string) =>
   (await ask.listMemory(agentId)).files.flatMap(({ content }) => marksIn(content))
 
-/** On a new computer, with the folder, its recovery code and the provider's key; gives the marks that each copy holds. */
+/**
+ * On a new computer, with the folder, its recovery code and the provider's key; gives the marks that came back. Each
+ * companion's last backup is restored, and where that says that it brings no chats, the last one that does as well.
+ */
 export async function restoreElsewhere({ profile, ledger }: Household): Promise<Map<string, string[]>> {
   const restored = new Map<string, string[]>()
   const application = new Application()
   const ask = requestsOf(application)
+
+  async function restore(backup: BackupInfo | undefined): Promise<string> {
+    if (!backup) throw new Error('There is none that brings the chats back.')
+    const { token, blockers, contextCoverage } = await ask.previewBackupRestore(backup.agentId, backup.id)
+    if (blockers.length > 0) throw new Error(blockers.join(' '))
+    if (contextCoverage !== (whyNoChats(backup) ? 'archive-only' : 'native-all-conversations')) {
+      throw new Error(`Its preview says "${contextCoverage}", against its notes.`)
+    }
+    const { ok, error, destinationAgentId } = await ask.restoreBackupCopy(token)
+    if (!ok) throw new Error(error)
+    return destinationAgentId!
+  }
+
   try {
     await application.start()
     // A backup holds no keys, and a copy isn't made with a model that the computer doesn't know.
@@ -90,12 +118,12 @@ export async function restoreElsewhere({ profile, ledger }: Household): Promise<
     await ask.unlockBackupFolder(profile.recoveryCode)
     for (const { id, name } of Object.values(profile.companions)) {
       try {
-        const last = (await ask.listBackups(id)).reduce((a, b) => (a.at > b.at ? a : b))
-        const { token, blockers } = await ask.previewBackupRestore(id, last.id)
-        if (blockers.length > 0) throw new Error(blockers.join(' '))
-        const { ok, error, destinationAgentId: copy } = await ask.restoreBackupCopy(token)
-        if (!ok) throw new Error(error)
-        restored.set(id, [...marksSent(await rowsOf(application, copy!)), ...(await marksInMemory(ask, copy!))])
+        const backups = (await ask.listBackups(id)).toSorted((a, b) => Date.parse(b.at) - Date.parse(a.at))
+        const withChats = backups.find(backup => !whyNoChats(backup))
+        const copy = await restore(backups[0])
+        const chats = withChats === backups[0] ? copy : await restore(withChats)
+        if (chats !== copy) ledger.count('earlier backups restored for the chats')
+        restored.set(id, [...marksSent(await rowsOf(application, chats)), ...(await marksInMemory(ask, copy))])
       } catch (failure) {
         ledger.fault(`${name}'s last backup doesn't restore: ${firstLine(failure)}`)
       }

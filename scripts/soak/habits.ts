@@ -1,5 +1,7 @@
 // What goes on beside the chats in the window: the phone, plans that come due, backups, memory and settings.
+import type { BackupInfo } from '../../bridge/requests/backups.ts'
 import { addFollowup } from '../../e2e/fixture/lived-in-steps.ts'
+import { NATIVE_MANIFEST } from '../../main/backup/store/snapshot-format.ts'
 import { ana, answeredWith } from '../../platform/messengers/fixture/messengers.ts'
 import type { Chance, Household } from './household.ts'
 import { answerTo, type Kind } from './ledger.ts'
@@ -79,10 +81,14 @@ export function habits(household: Household): Promise<void>[] {
 export async function backUp({ profile, ledger }: Household, agentId: string): Promise<void> {
   const began = Date.now()
   ledger.count('backups begun', { agentId })
-  await profile.ask.backUpNow(agentId)
-  ledger.backedUp.set(agentId, began)
-  ledger.count('backups done', { agentId })
+  const note = whyNoChats(await profile.ask.backUpNow(agentId))
+  ledger.backups.push({ agentId, began, bringsChatsBack: !note })
+  ledger.count('backups done', { agentId, note })
+  if (note && !/active turn|changed/.test(note)) ledger.fault(`A backup lacks more than a reply explains: ${note}`)
 }
+
+/** Its note where it lacks the runtime's own files, from which alone chats are restored. */
+export const whyNoChats = ({ omissions }: BackupInfo) => omissions.find(note => note.startsWith(NATIVE_MANIFEST))
 
 /** A later change may have been saved without a word of it; an earlier one must never be back. */
 export async function checkLastSetting({ profile, ledger }: Household): Promise<void> {

@@ -16,6 +16,13 @@ export interface Entry {
   excuse?: string
 }
 
+export interface Backup {
+  agentId: string
+  began: number
+  /** One that met a reply says that it can't. */
+  bringsChatsBack: boolean
+}
+
 const MARK = /(re-)?\b(?:window|telegram|discord|reminder|schedule|checkin|memory|setting)-\d{5}/g
 
 export const answerTo = (mark: string) => `re-${mark}`
@@ -31,8 +38,8 @@ export class Ledger {
   readonly faults: string[] = []
   /** The titles of the desktop's notifications. */
   readonly notified: string[] = []
-  /** By companion: when the last backup began that was said to be done. */
-  readonly backedUp = new Map<string, number>()
+  /** The backups that were said to be done. */
+  readonly backups: Backup[] = []
   readonly #file: string
 
   constructor(file: string) {

@@ -4,7 +4,15 @@ import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { LivedInProfile } from '../../e2e/fixture/lived-in-profile.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
-import { marksInMemory, marksSent, restoreElsewhere, rowsOf, searchForSecrets, settle } from './aftermath.ts'
+import {
+  backUpDuringReply,
+  marksInMemory,
+  marksSent,
+  restoreElsewhere,
+  rowsOf,
+  searchForSecrets,
+  settle,
+} from './aftermath.ts'
 import { Disk } from './disk.ts'
 import { backUp, checkLastSetting, EVERY_MINUTE, habits } from './habits.ts'
 import { firstLine, Household } from './household.ts'
@@ -77,9 +85,10 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
   const ids = Object.values(profile.companions).map(({ id }) => id)
   console.log('Looking at what is left …')
   ledger.write('over')
-  // The backups that were made amid the trouble, before a calm one follows them.
-  const backedUp = new Map(ledger.backedUp)
   await settle(household)
+  await backUpDuringReply(household)
+  // The backups that were made amid the trouble, before a calm one follows them.
+  const backups = [...ledger.backups]
   const restored = await restoreElsewhere(household)
   for (const id of ids) {
     await backUp(household, id).catch(failure => ledger.fault(`No backup can be made any more: ${firstLine(failure)}`))
@@ -119,7 +128,7 @@ async function lookBack(household: Household, disk: Disk, signIn: string[], { fo
     sentByBots: [...servers.telegram.sent, ...servers.discord.sent].flatMap(({ text }) => marksIn(text)),
     notified: ledger.notified.filter(title => !title.startsWith('Missed')).flatMap(marksIn),
     minutes: rows.flatMap(row => (row.kind === 'user' && row.text === EVERY_MINUTE ? row.date!.slice(0, 16) : [])),
-    backedUp,
+    backups,
     restored,
     search: searchForSecrets(disk.folder, secrets),
   }

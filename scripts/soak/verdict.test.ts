@@ -10,7 +10,7 @@ const KINDS: Kind[] = ['window', 'telegram', 'discord', 'reminder', 'schedule', 
 const COUNTED = [
   ...['application', 'runtime', 'gateway'].map(victim => `kills of the ${victim}`),
   ...['full disks', 'messages queued', 'tool calls allowed', 'settings read again'],
-  ...['backups begun', 'backups done', 'processes watched'],
+  ...['backups begun', 'backups done', 'earlier backups restored for the chats', 'processes watched'],
 ]
 
 /** One of everything, and all is well. */
@@ -24,12 +24,16 @@ const sound = (): Findings => ({
   sentByBots: ['re-telegram-1'],
   notified: ['reminder-1'],
   minutes: ['12:00'],
-  backedUp: new Map([['wren', 3]]),
+  backups: [
+    { agentId: 'wren', began: 3, bringsChatsBack: true },
+    { agentId: 'wren', began: 5, bringsChatsBack: false },
+  ],
   restored: new Map([['wren', ['window-1', 'memory-1']]]),
   search: { secrets: 1, files: 1, found: [] },
 })
 
 const unconfirmed = (kind: Kind) => ({ kind, mark: `${kind}-2`, at: 1 })
+const betweenBackups = (kind: Kind) => ({ ...unconfirmed(kind), confirmedAt: 4, agentId: 'wren' })
 
 test.each<[string, (findings: Findings) => unknown]>([
   ['', () => {}],
@@ -50,6 +54,8 @@ test.each<[string, (findings: Findings) => unknown]>([
   ['check-ins', ({ inChats }) => inChats.pop()],
   ['memory files', ({ inMemory }) => inMemory.pop()],
   ['backups', ({ restored }) => restored.set('wren', ['memory-1'])],
+  ['', ({ entries, inChats }) => entries.push(betweenBackups('window')) && inChats.push('window-2')],
+  ['backups', ({ entries, inMemory }) => entries.push(betweenBackups('memory')) && inMemory.push('memory-2')],
   ['secrets', ({ search }) => search.found.push('A key in a file')],
   ['seen on the spot', ({ faults }) => faults.push('Left running: git')],
 ])('what fails is "%s" (case %#)', (failing, spoil) => {

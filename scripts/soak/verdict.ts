@@ -1,5 +1,5 @@
 // Holds the ledger against what was found afterwards. A check that had nothing to look at hasn't passed.
-import { answerTo, type Entry, type Kind } from './ledger.ts'
+import { answerTo, type Backup, type Entry, type Kind } from './ledger.ts'
 
 export interface Findings {
   entries: Entry[]
@@ -14,8 +14,8 @@ export interface Findings {
   notified: string[]
   /** The minute of each message of the schedule that fires every minute. */
   minutes: string[]
-  /** By companion: when its last backup began, and the marks in the copy that was restored from it. */
-  backedUp: Map<string, number>
+  backups: Backup[]
+  /** By companion: the marks that came back from those backups. */
   restored: Map<string, string[]>
   search: { secrets: number; files: number; found: string[] }
 }
@@ -40,7 +40,7 @@ function check(what: string, counts: Record<string, number>, faults: string[], n
 }
 
 export function checksOf(findings: Findings): Check[] {
-  const { entries, counts, inChats, inMemory, sentByBots, notified, minutes, backedUp, restored, search } = findings
+  const { entries, counts, inChats, inMemory, sentByBots, notified, minutes, backups, restored, search } = findings
   const times = (what: string) => counts.get(what) ?? 0
   const made = (kind: Kind) => entries.filter(entry => entry.kind === kind)
   const confirmed = (kind: Kind) => made(kind).filter(({ confirmedAt }) => confirmedAt)
@@ -73,9 +73,10 @@ export function checksOf(findings: Findings): Check[] {
   const unconfirmed = made('window').filter(({ confirmedAt }) => !confirmedAt)
   const gone = missing(unconfirmed, inChats)
   const excuses = Map.groupBy(gone, ({ excuse }) => excuse ?? 'without a reason')
-  const inBackup = entries.filter(
-    ({ kind, agentId = '', confirmedAt = Number.POSITIVE_INFINITY }) =>
-      (kind === 'window' || kind === 'memory') && confirmedAt < (backedUp.get(agentId) ?? 0),
+  const inBackup = entries.filter(({ kind, agentId, confirmedAt = Number.POSITIVE_INFINITY }) =>
+    backups
+      .filter(backup => backup.agentId === agentId && confirmedAt < backup.began)
+      .some(({ bringsChatsBack }) => kind === 'memory' || (kind === 'window' && bringsChatsBack)),
   )
   const inCopies = [...restored.values()].flat()
   const kills = Object.fromEntries(
@@ -112,7 +113,9 @@ export function checksOf(findings: Findings): Check[] {
       {
         begun: times('backups begun'),
         done: times('backups done'),
+        'of those during a reply': backups.filter(({ bringsChatsBack }) => !bringsChatsBack).length,
         'last ones restored': restored.size,
+        'earlier ones restored for the chats': times('earlier backups restored for the chats'),
         'messages and memory files looked for in them': inBackup.length,
       },
       [...lost(inBackup, inCopies), ...twiceIn(inCopies.filter(mark => !mark.startsWith(answerTo(''))))],
