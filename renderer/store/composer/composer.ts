@@ -81,7 +81,7 @@ export const clearComposer = (state: AppState, key: string): Partial<AppState> =
 
 /** Puts a message back into the composer that it came from, before what was written since. */
 export const backToComposer = (
-  { drafts, attachments }: AppState,
+  { drafts, attachments }: Pick<AppState, 'drafts' | 'attachments'>,
   key: string,
   message: Pick<QueuedMessage, 'text' | 'attachments'>,
 ): Pick<AppState, 'drafts' | 'attachments'> => ({

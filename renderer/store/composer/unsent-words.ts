@@ -1,5 +1,6 @@
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
+import { isInDoubt } from '../rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from '../state.ts'
 
 export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
@@ -10,7 +11,7 @@ export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
 
 /**
  * What the person wrote and nobody has got yet, kept while the window shows another place or the Letta sign-in is
- * gone. A message whose attempt was under way comes back as one that may have arrived.
+ * gone. A message whose attempt was under way, or that was in doubt, comes back as one that may have arrived.
  */
 export class UnsentWords {
   #underway = new Map<string, { key: string; message: QueuedMessage }>()
@@ -42,6 +43,8 @@ export class UnsentWords {
     }
   }
 
+  isUnderway = (messageId: string) => this.#underway.has(messageId)
+
   putAside(state: AppState): void {
     this.#kept = this.all(state)
   }
@@ -65,8 +68,11 @@ export class UnsentWords {
     // One change of place is told twice, by the settings and by the connection.
     if (state.agents.length === 0) return this.#kept
     const queues: Record<string, QueuedMessage[]> = {}
-    for (const [key, { queue }] of Object.entries(state.chats)) {
-      if (queue.length > 0) queues[key] = queue
+    for (const [key, { rows, queue }] of Object.entries(state.chats)) {
+      const doubted = rows
+        .filter(isInDoubt)
+        .map(({ otid, message }) => ({ ...message, id: otid, cwd: '', deliveryUnconfirmed: true }))
+      if (doubted.length + queue.length > 0) queues[key] = [...doubted, ...queue]
     }
     for (const { key, message } of this.#underway.values()) {
       const queue = queues[key] ?? []

@@ -3,7 +3,8 @@ import type { AppEvent } from '../../../bridge/events.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import { newChannelCalls, unansweredCalls } from '../rows/channel-calls.ts'
 import { upsertRows } from '../rows/row-merging.ts'
-import type { ShownRow } from '../rows/rows.ts'
+import { isInDoubt, type ShownRow } from '../rows/rows.ts'
+import { doubtLastMessage } from '../sending/unreceived-message.ts'
 import type { ChatState } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { NO_TURN, queueAfterWork } from '../turn-end.ts'
@@ -21,7 +22,7 @@ export type EventHandlers = {
   [Type in AppEvent['type']]?: (event: Extract<AppEvent, { type: Type }>) => void
 }
 
-export function turnEvents({ get, set, chat, changeChat, clock, turns }: StoreTools): EventHandlers {
+export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }: StoreTools): EventHandlers {
   function turnFinished(id: string, error: string | undefined) {
     turns.noteTurnChange(id)
     const before = chat(id)
@@ -32,7 +33,10 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns }: StoreTo
         get().flushQueue(id)
         get().recheckExecutionGate(id)
       }
-    } else if (before.loaded) {
+    } else {
+      changeChat(id, held => doubtLastMessage(held, unsent.isUnderway))
+    }
+    if (before.loaded && (error !== undefined || before.rows.some(isInDoubt))) {
       void get().loadHistory(id, { quiet: true })
     }
     if (get().view === 'memory') void get().loadMemory()

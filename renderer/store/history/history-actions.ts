@@ -2,10 +2,10 @@ import { messageOf } from '../../../bridge/message-of.ts'
 import type { HistoryActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { historyConnects } from '../rows/row-merging.ts'
+import { takeBackUnreceived } from '../sending/unreceived-message.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { withHistoryPage } from './history-page.ts'
-import { takeBackUnreceived } from './unreceived-message.ts'
 
 const QUOTED_LINES = 12
 
@@ -58,7 +58,7 @@ export function historyActions(tools: StoreTools): HistoryActions {
         changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken, focused }))
         unsent.seen(id, page.rows)
         if (overtaken || page.running) return true
-        if (!cursor) set(state => takeBackUnreceived(state, id))
+        if (!cursor) set(state => takeBackUnreceived(state, id, page))
         if (turns.endedInHistory(id)) {
           get().flushQueue(id)
           get().recheckExecutionGate(id)

@@ -15,6 +15,11 @@ export interface ShownUserRow extends UserRow {
   images?: RowImage[]
   /** Of an optimistic row, what the person wrote. */
   message?: { text: string; attachments: Attachment[] }
+  /** Of an optimistic row: its turn has failed, and no page has told yet whether it arrived. */
+  inDoubt?: true
 }
+
+export const isInDoubt = (row: ShownRow): row is ShownUserRow & Required<Pick<ShownUserRow, 'message' | 'otid'>> =>
+  row.kind === 'user' && row.inDoubt === true
 
 export type ToolRow = Extract<ChatRow, { kind: 'tool_call' }>

@@ -11,6 +11,7 @@ import { IDLE } from '../turn-end.ts'
 import { type Address, followsOwner, isPending, NotSubmitted, readReply, sendInput, shownMessage } from './delivery.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
 import type { SendRetries } from './send-retries.ts'
+import { doubtLastMessage } from './unreceived-message.ts'
 
 interface Attempt {
   to: Address
@@ -102,6 +103,14 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     set({ notice })
   }
 
+  /** Its turn may have failed before the attempt's own reply came. */
+  function doubtIfFailed(id: string) {
+    const doubt = doubtLastMessage(chat(id), unsent.isUnderway)
+    if (!doubt.rows) return
+    changeChat(id, doubt)
+    if (chat(id).loaded) void get().loadHistory(id, { quiet: true })
+  }
+
   return async (to: Address, message: QueuedMessage): Promise<void> => {
     const { backendIdentity } = get()
     const sameOne = sameEpoch()
@@ -119,12 +128,13 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
       unsent.ended(message.id, false)
       // With another account or connection the chat is gone, and the message with it.
       if (get().backendIdentity === backendIdentity) failed(attempt, error, sameOne())
-      return
+      return doubtIfFailed(key)
     }
     unsent.ended(message.id, true)
     retries.forget(key, message.id)
     if (sameOne()) accepted(attempt, conversation)
     else dropFirstMessage(attempt.row)
+    doubtIfFailed(conversation.id)
   }
 }
 
