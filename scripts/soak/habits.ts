@@ -8,6 +8,9 @@ import { answerTo, type Kind } from './ledger.ts'
 
 export const EVERY_MINUTE = 'Another minute has passed.'
 
+/** The last is said of a chat's record that the runtime replaces just as the backup opens it. */
+const MET_A_REPLY = /active turn|changed|unsafe or oversized file .*conversation\.json$/
+
 const inSeconds = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString()
 
 /** Ana writes, whether or not the application runs; on Discord directly, or in the server's `channel`. */
@@ -84,7 +87,7 @@ export async function backUp({ profile, ledger }: Household, agentId: string): P
   const note = whyNoChats(await profile.ask.backUpNow(agentId))
   ledger.backups.push({ agentId, began, bringsChatsBack: !note })
   ledger.count('backups done', { agentId, note })
-  if (note && !/active turn|changed/.test(note)) ledger.fault(`A backup lacks more than a reply explains: ${note}`)
+  if (note && !MET_A_REPLY.test(note)) ledger.fault(`A backup lacks more than a reply explains: ${note}`)
 }
 
 /** Its note where it lacks the runtime's own files, from which alone chats are restored. */
