@@ -1,5 +1,5 @@
 import { app } from 'electron'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { broadcast } from '../requests/serve.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import type { LooksFolder } from '../tools/looks.ts'
@@ -11,7 +11,7 @@ import { MainWindow } from './window.ts'
 
 interface Needs {
   settings: Settings
-  live: ChatRuntime
+  live: Live
   looks: LooksFolder
   quit: QuitGuard
 }

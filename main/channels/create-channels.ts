@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { messageOf } from '../../bridge/message-of.ts'
 import { CHANNEL_IDS, type ChannelId } from '../../bridge/records/channels.ts'
 import { listAgents } from '../companions/list-agents.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { InstalledAt } from '../runtime/runtime-folder.ts'
 import { buildValue } from '../settings/build-values.ts'
@@ -28,7 +28,7 @@ import { launchGateway } from './gateway/launch.ts'
 import { channelsFolder } from './gateway/lease.ts'
 
 interface Needs {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
   installedAt: InstalledAt
 }

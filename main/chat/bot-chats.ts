@@ -3,8 +3,8 @@ import type { ConversationRecord } from '#letta-client'
 import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Channels } from '../channels/create-channels.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { ChatModeHelpers } from '../live/higher-rooms.ts'
+import type { Live } from '../live/live.ts'
 import { runtimeIdle } from '../runtime/control-probes.ts'
 import { resultWithin } from '../system/time-limit.ts'
 
@@ -14,7 +14,7 @@ const ROUTES_WITHIN_MS = 3_000
 export type BotRoutes = Pick<Channels, 'companionRoutes' | 'releaseArchivedChat'>
 
 /** The channel of each chat that has a route, by chat id; "default" is the main chat. */
-export async function channelsOfChats(live: ChatRuntime, routes: BotRoutes, agentId: string) {
+export async function channelsOfChats(live: Live, routes: BotRoutes, agentId: string) {
   if (!live.settings.channelsUsed()) return new Map<string, string>()
   const asked = routes.companionRoutes(agentId).catch(() => [])
   const found = await resultWithin(live.clock, asked, ROUTES_WITHIN_MS, [])
@@ -22,12 +22,7 @@ export async function channelsOfChats(live: ChatRuntime, routes: BotRoutes, agen
 }
 
 /** Those of the routed chats that the listing doesn't have yet. */
-export async function unlistedChats(
-  live: ChatRuntime,
-  agentId: string,
-  routed: string[],
-  listed: ConversationRecord[],
-) {
+export async function unlistedChats(live: Live, agentId: string, routed: string[], listed: ConversationRecord[]) {
   const { conversations } = await live.connection.ensureClient()
   const known = new Set(['', 'default', ...listed.map(({ id }) => id)])
   const missing = routed.filter(id => !known.has(id) && mainChatAgent(id) === null)
@@ -35,7 +30,7 @@ export async function unlistedChats(
   return records.filter(record => record !== null).filter(record => !record.archived && record.agent_id === agentId)
 }
 
-export const chatModeHelpers = (live: ChatRuntime, forgetListings: () => void): ChatModeHelpers => ({
+export const chatModeHelpers = (live: Live, forgetListings: () => void): ChatModeHelpers => ({
   async createChat(agentId, summary) {
     const { conversations } = await live.connection.ensureClient()
     const { id } = await conversations.create(agentId, { summary })

@@ -1,8 +1,8 @@
 // Asked before something changes that replies depend on.
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 
 /** `change` names what restarts the runtime, as in "switching mods on or off". */
-export function assertNoReplyRunning({ turns, destinationTurns, preparingTurns }: ChatRuntime, change: string): void {
+export function assertNoReplyRunning({ turns, destinationTurns, preparingTurns }: Live, change: string): void {
   const isRunning =
     preparingTurns.size > 0 ||
     [...turns.values()].some(turn => !turn.handoffBlocked) ||
@@ -14,7 +14,7 @@ export function assertNoReplyRunning({ turns, destinationTurns, preparingTurns }
 }
 
 /** For a change of the computer on which new replies run. */
-export function assertExecutionTargetIdle(live: ChatRuntime): void {
+export function assertExecutionTargetIdle(live: Live): void {
   if (live.recoveryHasActiveTurns() || live.remoteHelperSessions.size > 0) {
     throw new Error(
       'Stop or finish active replies and wait for their background helpers before changing the execution computer.',

@@ -1,12 +1,12 @@
 import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { effectiveContextWindow } from '../companions/agent-record.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { toConversationSummary } from './conversation-summary.ts'
 
 /** Gives a chat a limit of its own; null hands it back to its companion's. */
 export async function setConversationContextWindow(
-  live: ChatRuntime,
+  live: Live,
   chatId: string,
   limit: number | null,
 ): Promise<ConversationSummary> {

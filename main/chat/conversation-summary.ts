@@ -2,14 +2,14 @@ import type { AgentRecord, ConversationRecord } from '#letta-client'
 import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary, HistoryVolume } from '../../bridge/records/chat.ts'
 import { modelOf, noteName, storedEffort } from '../companions/agent-record.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { newestMessage } from './history/message-pages.ts'
 
 export const MAIN_TITLE = 'Main chat'
 const VOLUME = 'tallowmere-history'
 
 /** Also keeps the summary as the latest one of this chat. */
-export function toConversationSummary(live: ChatRuntime, record: ConversationRecord): ConversationSummary {
+export function toConversationSummary(live: Live, record: ConversationRecord): ConversationSummary {
   const history = historyVolumeOf(record)
   return remembered(live, {
     id: record.id,
@@ -26,7 +26,7 @@ export function toConversationSummary(live: ChatRuntime, record: ConversationRec
 
 /** Without the companion's record the model is the one last known. */
 export async function mainChatSummary(
-  live: ChatRuntime,
+  live: Live,
   agentId: string,
   agent: AgentRecord | null,
 ): Promise<ConversationSummary> {
@@ -48,11 +48,11 @@ export async function mainChatSummary(
 }
 
 /** What the chat is called where it needs a name. */
-export function shownTitle(live: ChatRuntime, chatId: string): string {
+export function shownTitle(live: Live, chatId: string): string {
   return mainChatAgent(chatId) === null ? live.conversations.get(chatId)?.title || 'Chat' : MAIN_TITLE
 }
 
-function remembered(live: ChatRuntime, summary: ConversationSummary): ConversationSummary {
+function remembered(live: Live, summary: ConversationSummary): ConversationSummary {
   live.conversations.set(summary.id, summary)
   return summary
 }

@@ -4,7 +4,7 @@ import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../bridge/records/chat.ts'
 import { PAGE, readPages } from '../companions/record-pages.ts'
 import { startsFresh } from '../companions/starts-fresh.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { type BotRoutes, channelsOfChats, unlistedChats } from './bot-chats.ts'
 import { historyVolumeOf, mainChatSummary, shownTitle, toConversationSummary } from './conversation-summary.ts'
 import { projectHistory } from './history/chat-rows.ts'
@@ -31,12 +31,12 @@ interface Listing {
 }
 
 export class Conversations {
-  readonly #live: ChatRuntime
+  readonly #live: Live
   readonly #services: ConversationServices
   /** The last full listing of each companion. */
   #listings = new Map<string, Listing>()
 
-  constructor(live: ChatRuntime, services: ConversationServices) {
+  constructor(live: Live, services: ConversationServices) {
     this.#live = live
     this.#services = services
   }

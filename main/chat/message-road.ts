@@ -1,6 +1,6 @@
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import type { Execution } from '../execution/execution.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { AgentTool, ToolLender } from '../tools/agent-tool.ts'
 
 /** Which companions may work: a recovery copy may be locked, or chat with the person without tools. */
@@ -23,7 +23,7 @@ export interface TurnFollowups {
 
 /** What the road of a message works with, from the request to the finished reply. */
 export interface MessageRoad {
-  live: ChatRuntime
+  live: Live
   execution: Execution
   fences: RecoveryAdmission
   /** The rooms whose tools a reply gets, in the order in which the companion sees them. */

@@ -10,8 +10,8 @@ import type { ChatRow, ConversationSummary, NotSubmittedReply } from '../../brid
 import type { SendMessageInput } from '../../bridge/requests/chat.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { Execution } from '../execution/execution.ts'
-import { liveFixture } from '../live/chat-runtime.fixture.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import { liveFixture } from '../live/live.fixture.ts'
+import type { Live } from '../live/live.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { Conversations } from './conversations.ts'
@@ -28,7 +28,7 @@ export const noNeighbours: Execution['neighbours'] = {
 }
 
 /** The lists of chats, for a person without bots. */
-export const plainConversations = (live: ChatRuntime, stopBeforeRemoval = async (_chatId: string) => {}) =>
+export const plainConversations = (live: Live, stopBeforeRemoval = async (_chatId: string) => {}) =>
   new Conversations(live, {
     stopBeforeRemoval,
     botRoutes: { companionRoutes: async () => [], releaseArchivedChat: async () => {} },

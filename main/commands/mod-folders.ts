@@ -4,7 +4,7 @@ import { access } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { DeviceStatus } from '#letta-client'
 import type { ModFolderView } from '../../bridge/requests/mods.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { MemoryFiles } from '../memory/memory-files.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { agentModsDirectory, machineModsDirectory } from '../runtime/mods-folders.ts'
@@ -12,7 +12,7 @@ import { listModFiles } from './mod-files.ts'
 import { listModPackages } from './mod-reports.ts'
 
 export interface ModsPlace {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
 }
 

@@ -1,15 +1,15 @@
 // What the application reads out of a companion's record.
 import type { AgentRecord, ModelSettings } from '#letta-client'
 import { type AgentSummary, REASONING_EFFORTS, type ReasoningEffort } from '../../bridge/records/agents.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 
 /** For notifications and exports. */
-export function noteName(live: ChatRuntime, { id, name }: AgentRecord): void {
+export function noteName(live: Live, { id, name }: AgentRecord): void {
   if (name) live.agentNames.set(id, name)
 }
 
 /** Also notes the companion's name. */
-export function toAgentSummary(live: ChatRuntime, agent: AgentRecord): AgentSummary {
+export function toAgentSummary(live: Live, agent: AgentRecord): AgentSummary {
   noteName(live, agent)
   return {
     id: agent.id,

@@ -5,7 +5,7 @@ import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
-import { liveFixture } from '../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../live/live.fixture.ts'
 
 type Options = NonNullable<Parameters<typeof liveFixture>[0]>
 

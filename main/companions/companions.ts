@@ -4,7 +4,7 @@ import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AgentDetails, AgentSummary, ModelSummary } from '../../bridge/records/agents.ts'
 import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { effectiveContextWindow, toAgentSummary } from './agent-record.ts'
 import { removeLocalAgentFiles } from './local-agent-files.ts'
 import { isLocalRuntime, settleLocalModel, showInMainChat } from './local-models.ts'
@@ -25,10 +25,10 @@ export interface CompanionServices {
 }
 
 export class Companions {
-  readonly #live: ChatRuntime
+  readonly #live: Live
   readonly #services: CompanionServices
 
-  constructor(live: ChatRuntime, services: CompanionServices) {
+  constructor(live: Live, services: CompanionServices) {
     this.#live = live
     this.#services = services
   }

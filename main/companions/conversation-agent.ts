@@ -1,7 +1,7 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 
 /** Whose chat it is; null when nobody can say. */
-export async function conversationAgent(live: ChatRuntime, chatId: string): Promise<string | null> {
+export async function conversationAgent(live: Live, chatId: string): Promise<string | null> {
   const known = live.agentIdFor(chatId)
   if (known !== null) return known
   try {

@@ -1,11 +1,11 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { MemoryFiles } from '../memory/memory-files.ts'
 import type { Models } from '../providers/models.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { type CompanionServices, Companions } from './companions.ts'
 
 interface Needs {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
   models: Models
   memory: MemoryFiles

@@ -2,16 +2,15 @@
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { modelOf, toAgentSummary } from './agent-record.ts'
 import { modelToAdopt } from './model-choice.ts'
 
 /** Whether the runtime keeps its companions on its own computer; false when it can't be asked. */
-export const isLocalRuntime = async (live: ChatRuntime) =>
-  (await live.control.serverBackend().catch(() => null)) === 'local'
+export const isLocalRuntime = async (live: Live) => (await live.control.serverBackend().catch(() => null)) === 'local'
 
 /** Gives a companion a connected model unless it has one. */
-export async function settleLocalModel(live: ChatRuntime, agentId: string, models: ModelSummary[]): Promise<void> {
+export async function settleLocalModel(live: Live, agentId: string, models: ModelSummary[]): Promise<void> {
   const { settings } = live
   const client = await live.connection.ensureClient()
   const agent = await client.agents.retrieve(agentId)
@@ -33,7 +32,7 @@ export async function settleLocalModel(live: ChatRuntime, agentId: string, model
 }
 
 /** To be called with every new list of models: gives one to each companion that waits. */
-export async function adoptConnectedModels(live: ChatRuntime, models: ModelSummary[]): Promise<void> {
+export async function adoptConnectedModels(live: Live, models: ModelSummary[]): Promise<void> {
   const waiting = live.settings.agentsAwaitingModel()
   if (waiting.length === 0 || models.length === 0 || live.connection.getConnection().status !== 'ready') return
   if (!(await isLocalRuntime(live))) return
@@ -49,7 +48,7 @@ export async function adoptConnectedModels(live: ChatRuntime, models: ModelSumma
 }
 
 /** A companion's main chat runs with the companion's own model. */
-export function showInMainChat(live: ChatRuntime, { id, model, effort }: ReturnType<typeof toAgentSummary>): void {
+export function showInMainChat(live: Live, { id, model, effort }: ReturnType<typeof toAgentSummary>): void {
   const chat = live.conversations.get(mainChatId(id))
   if (chat) live.conversations.set(chat.id, { ...chat, model, effort })
 }

@@ -1,7 +1,7 @@
 // A companion's instructions are replaced only while nothing can come in between: the companion rests, works here and
 // is still reached over the same connection. That is looked at anew before every single step.
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { runtimeScope } from '../live/runtime-scope.ts'
 import { runtimeIdle } from '../runtime/control-probes.ts'
 import { type UpgradedPrompt, type UpgradeSteps, upgradeStoredPrompt } from './prompt-upgrade.ts'
@@ -13,7 +13,7 @@ interface RepairServices {
 }
 
 export async function restoreCompanionPrompt(
-  live: ChatRuntime,
+  live: Live,
   { memory, fences }: RepairServices,
   agentId: string,
   expectedSystem: string,

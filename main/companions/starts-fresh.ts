@@ -1,7 +1,7 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 
 /** Forgets whatever is kept under a chat's id: the chat is new, or it goes away. */
-export function startsFresh(live: ChatRuntime, chatId: string): void {
+export function startsFresh(live: Live, chatId: string): void {
   live.settings.forgetConversation(chatId)
   live.helpers.forgetHelpers(chatId)
   live.forgetReadings(chatId)

@@ -1,7 +1,7 @@
 // The account on Ruror Oviva, as this room calls it.
 import { createRestClient, type RestCall } from '#letta-client'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { CloudLink } from '../live/cloud-link.ts'
+import type { Live } from '../live/live.ts'
 
 const LIMIT_MS = 10_000
 
@@ -33,10 +33,10 @@ export function isRefusal(failure: unknown): boolean {
 }
 
 /** Changes when the settings lead to another account. */
-export const currentAccount = ({ settings }: Pick<ChatRuntime, 'settings'>) => settings.getSettings().connectionRevision
+export const currentAccount = ({ settings }: Pick<Live, 'settings'>) => settings.getSettings().connectionRevision
 
 /** Gives whether account and connection are still those of this moment. */
-export function accountCheck(live: ChatRuntime): () => boolean {
+export function accountCheck(live: Live): () => boolean {
   const link = live.connection.cloudLink
   const account = currentAccount(live)
   return () => live.connection.cloudLink === link && currentAccount(live) === account

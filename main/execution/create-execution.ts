@@ -1,11 +1,11 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { ComputerListener } from './computers/computer-listener.ts'
 import { Execution } from './execution.ts'
 import type { ChannelRoutes } from './places/channel-routes.ts'
 
 interface Needs {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
   channels: ChannelRoutes
 }

@@ -3,8 +3,8 @@
 import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ExecutionTarget, ExecutionView } from '../../bridge/records/execution.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
 import type { CloudLink } from '../live/cloud-link.ts'
+import type { Live } from '../live/live.ts'
 import type { Turn } from '../live/turn.ts'
 import { accountCheck, currentAccount } from './account.ts'
 import type { Announcer } from './announcer.ts'
@@ -46,7 +46,7 @@ interface Reading {
 }
 
 export class Execution implements Announcer {
-  readonly live: ChatRuntime
+  readonly live: Live
   readonly neighbours: Neighbours
   readonly states: ExecutionStates
   readonly held: HeldChats
@@ -56,7 +56,7 @@ export class Execution implements Announcer {
   readonly #selections = new Map<string, object>()
   readonly #logObservation
 
-  constructor(live: ChatRuntime, neighbours: Neighbours) {
+  constructor(live: Live, neighbours: Neighbours) {
     this.live = live
     this.neighbours = neighbours
     this.states = new ExecutionStates(live.settings, live.clock)

@@ -1,5 +1,5 @@
 import type { ChatRow } from '../../bridge/records/chat.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { intentionsConnectionId } from './connection-id.ts'
@@ -9,7 +9,7 @@ import { markRowsOfChat } from './turn/senders.ts'
 import { turnFollowups } from './turn/turn-hooks.ts'
 
 interface Needs {
-  live: ChatRuntime
+  live: Live
   program: Pick<LettaProgram, 'resolveRuntimeHome'>
 }
 

@@ -6,7 +6,7 @@ import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
-import { liveFixture } from './chat-runtime.fixture.ts'
+import { liveFixture } from './live.fixture.ts'
 import { shutdownForQuit } from './shutdown.ts'
 import type { Turn } from './turn.ts'
 

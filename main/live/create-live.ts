@@ -1,13 +1,13 @@
-import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
 import { HelperFeed } from './helper-feed.ts'
+import { Live, type LiveOptions } from './live.ts'
 
-type Needs = Pick<ChatRuntimeOptions, 'settings' | 'lettaSignIn' | 'runtime' | 'emit' | 'higherRooms'>
+type Needs = Pick<LiveOptions, 'settings' | 'lettaSignIn' | 'runtime' | 'emit' | 'higherRooms'>
 
 export function createLive({ settings, lettaSignIn, runtime, emit, higherRooms }: Needs) {
   const helpers = new HelperFeed()
   return {
     helpers,
-    live: new ChatRuntime({ settings, lettaSignIn, runtime, emit, higherRooms, helpers }),
+    live: new Live({ settings, lettaSignIn, runtime, emit, higherRooms, helpers }),
     atQuit: { close: [async () => helpers.saveNow()] },
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
-import { liveFixture } from './chat-runtime.fixture.ts'
+import { liveFixture } from './live.fixture.ts'
 import { shutdownForQuit } from './shutdown.ts'
 
 test('what only waits is cancelled at once, the rest ends side by side', async () => {

@@ -2,7 +2,7 @@ import type { RuntimeManager } from '../runtime/runtime-manager.ts'
 import type { OwnedWork } from '../system/quit-part.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { unlessAborted } from '../system/unless-aborted.ts'
-import type { ChatRuntime } from './chat-runtime.ts'
+import type { Live } from './live.ts'
 
 const TIMED_OUT = 'Shutdown timed out; installation is blocked until owned processes have exited.'
 
@@ -11,7 +11,7 @@ const TIMED_OUT = 'Shutdown timed out; installation is blocked until owned proce
  * then open again, and the next request connects anew.
  */
 export async function shutdownForQuit(
-  { connection, clock }: ChatRuntime,
+  { connection, clock }: Live,
   runtime: RuntimeManager,
   work: OwnedWork,
   limitMs: number,

@@ -1,11 +1,11 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { MemoryFiles } from './memory-files.ts'
 import { localMemoryDir } from './memory-folder.ts'
 import { MemoryReview } from './memory-review.ts'
 import { memoryStatusChecks } from './memory-status.ts'
 
-export function createMemory({ live, program }: { live: ChatRuntime; program: LettaProgram }) {
+export function createMemory({ live, program }: { live: Live; program: LettaProgram }) {
   const { control, settings } = live
   const runtimeHome = () => program.effectiveRuntimeHome()
   const backend = () => settings.getConnectionConfig().backend

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { liveFixture } from '../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../live/live.fixture.ts'
 import { MemoryFiles } from './memory-files.ts'
 import { memoryOverview } from './memory-overview.ts'
 import { describeMemoryError } from './memory-refusal.ts'

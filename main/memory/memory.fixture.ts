@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
-import { liveFixture } from '../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../live/live.fixture.ts'
 import { createMemory } from './create-memory.ts'
 import { clonedMemoryDir, localMemoryDir } from './memory-folder.ts'
 

@@ -1,4 +1,4 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { accountOpener, type CloudAccess } from './cloud-api.ts'
@@ -12,7 +12,7 @@ import { ProviderSignIns } from './provider-sign-ins.ts'
 import { Providers } from './providers.ts'
 
 interface Needs {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
   cloudAccess: CloudAccess
 }

@@ -3,7 +3,7 @@ import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import { groupModels } from './model-groups.ts'
 import { modelSource } from './model-source.ts'
@@ -70,7 +70,7 @@ function modelsFixture(stored: object, request: (type: string, body: { force: bo
     const { apiBaseUrl, apiKey } = settings.getConnectionConfig()
     return { baseUrl: apiBaseUrl, token: apiKey }
   })
-  const models = new Models(live as unknown as ChatRuntime, providers as Providers, cloudAccess)
+  const models = new Models(live as unknown as Live, providers as Providers, cloudAccess)
   return { clock, settings, models, cloudAccess, asked: live.control.request }
 }
 

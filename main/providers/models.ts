@@ -1,6 +1,6 @@
 // The one list of models that every choice of a model works with.
 import type { ModelSummary } from '../../bridge/records/agents.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import { pause } from '../system/clock.ts'
 import { type CloudAccess, callCloud } from './cloud-api.ts'
 import { groupModels, type ModelEntry } from './model-groups.ts'
@@ -24,12 +24,12 @@ interface ModelList {
 type DetailsByPrefix = Map<string, CloudProviderDetails>
 
 export class Models {
-  readonly #live: ChatRuntime
+  readonly #live: Live
   readonly #providers: Providers
   readonly #cloudAccess: CloudAccess
   #providerCache: { account: string; readAt: number; details: DetailsByPrefix } | null = null
 
-  constructor(live: ChatRuntime, providers: Providers, cloudAccess: CloudAccess) {
+  constructor(live: Live, providers: Providers, cloudAccess: CloudAccess) {
     this.#live = live
     this.#providers = providers
     this.#cloudAccess = cloudAccess

@@ -4,7 +4,7 @@ import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'n
 import { randomUUID } from 'node:crypto'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { Backend } from '../../bridge/records/settings.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { systemClock } from '../system/clock.ts'
 import { endProcessTree, hasEnded } from '../system/programs/process-tree.ts'
@@ -32,7 +32,7 @@ interface Session {
 }
 
 interface Services {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
   providers: Providers
   cloudAccess: CloudAccess

@@ -1,7 +1,7 @@
 // This room with a real runtime behind it, and a model server to connect.
 import { join } from 'node:path'
 import { serveOnLoopback } from '../../platform/loopback.fixture.ts'
-import { liveFixture } from '../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../live/live.fixture.ts'
 import { createProviders } from './create-providers.ts'
 
 export async function providersFixture(options: Parameters<typeof liveFixture>[0] = {}) {

@@ -2,7 +2,7 @@
 // Oviva the same requests are answered from the person's account.
 import type { ProviderSummary, SavedProviderCheck } from '../../bridge/records/providers.ts'
 import type { ConnectionName, NewConnection } from '../../bridge/requests/providers.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { CloudProviders } from './cloud-providers.ts'
 import { isLocalServer, ProviderChecks } from './provider-checks.ts'
 import { connectedOf, type RuntimeProvider, toProviderSummary } from './provider-summary.ts'
@@ -14,7 +14,7 @@ const ALLOWED_MISSES = 1
 type NoteChange = (providerId: string, connectionName?: string) => void
 
 export class Providers {
-  readonly #live: ChatRuntime
+  readonly #live: Live
   readonly #cloud: CloudProviders
   readonly #checks: ProviderChecks
   readonly #noteChange: NoteChange
@@ -24,7 +24,7 @@ export class Providers {
   #connectionsChangedAt = 0
 
   constructor(
-    live: ChatRuntime,
+    live: Live,
     cloud: CloudProviders,
     noteChange: NoteChange,
     checks = new ProviderChecks(undefined, live.clock),

@@ -1,7 +1,7 @@
 // A copy is made where the application is connected now, and nowhere else.
 import type { ConnectionIdentity } from '../backup/connection-identity.ts'
 import type { LocalRecovery } from '../backup/sources/local-recovery.ts'
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { LettaSignIn } from '../settings/sign-in/letta-sign-in.ts'
 import { createCloudRestoreDestination } from './cloud-copy/cloud-destination.ts'
@@ -10,7 +10,7 @@ import type { RecoveryFences } from './recovery-fences.ts'
 import { beforeAllocation, type RestoreDestination } from './restore/destination.ts'
 
 export interface DestinationNeeds {
-  live: ChatRuntime
+  live: Live
   program: Pick<LettaProgram, 'resolveLettaCli'>
   lettaSignIn: Pick<LettaSignIn, 'cloudToken'>
   connectionIdentity: ConnectionIdentity

@@ -1,4 +1,4 @@
-import type { ChatRuntime } from '../live/chat-runtime.ts'
+import type { Live } from '../live/live.ts'
 import type { CloudAccess } from '../providers/cloud-api.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { Calendar } from './calendar/calendar.ts'
@@ -10,7 +10,7 @@ import { Reminders } from './reminders/reminders.ts'
 import { RuntimeSchedules } from './runtime-schedules.ts'
 
 /** What happens at chosen times: the companions' schedules, and the person's calendar with its feeds and reminders. */
-export function createSchedules({ live, cloudAccess }: { live: ChatRuntime; cloudAccess: CloudAccess }) {
+export function createSchedules({ live, cloudAccess }: { live: Live; cloudAccess: CloudAccess }) {
   const { settings, control, clock } = live
   const file = new CalendarFile(userDataPath('calendar.json'), clock)
   const calendar = new Calendar(file, clock)

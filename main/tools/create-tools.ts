@@ -1,4 +1,4 @@
-import type { Emit } from '../live/chat-runtime.ts'
+import type { Emit } from '../live/live.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { userDataPath } from '../system/user-data.ts'
 import { LooksFolder } from './looks.ts'

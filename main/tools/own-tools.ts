@@ -1,5 +1,5 @@
 // Tallowmere's own tools, as far as the person has switched them on. Each reads its settings again at every call.
-import type { Emit } from '../live/chat-runtime.ts'
+import type { Emit } from '../live/live.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import type { ToolLender } from './agent-tool.ts'
 import { createAvatarTool } from './avatar-tool.ts'

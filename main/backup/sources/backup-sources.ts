@@ -1,7 +1,7 @@
 // Reads a companion, its chats and their messages from whichever backend the connection uses, as they are stored there.
 import type { ConversationRecord, MessageRecord } from '#letta-client'
 import { mainChatAgent, mainChatId } from '../../../bridge/chat/main-chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
 import { cloudRestClient } from '../cloud/cloud-rest.ts'
 import { BackupSourceError, backupSourceFailure, CLOUD_PAGE_DEADLINE_MS, cloudDeadline } from '../source-error.ts'
@@ -60,10 +60,10 @@ const CONTEXT_FIELDS = [
 ]
 
 export class BackupSources {
-  readonly #live: ChatRuntime
+  readonly #live: Live
   readonly #cloudAccess: CloudAccess
 
-  constructor(live: ChatRuntime, cloudAccess: CloudAccess) {
+  constructor(live: Live, cloudAccess: CloudAccess) {
     this.#live = live
     this.#cloudAccess = cloudAccess
   }

@@ -1,6 +1,6 @@
 // What a restore onto this computer needs of the application's own runtime.
 import type { NewAgent } from '#letta-client'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { RuntimeManager } from '../../runtime/runtime-manager.ts'
 
 const EXIT_MS = 15_000
@@ -10,10 +10,10 @@ const LATE_EXIT_MS = 5 * 60_000
 export class CreationNotSent extends Error {}
 
 export class LocalRecovery {
-  readonly #live: ChatRuntime
+  readonly #live: Live
   readonly #runtime: Pick<RuntimeManager, 'whenStoppedStrict'>
 
-  constructor(live: ChatRuntime, runtime: Pick<RuntimeManager, 'whenStoppedStrict'>) {
+  constructor(live: Live, runtime: Pick<RuntimeManager, 'whenStoppedStrict'>) {
     this.#live = live
     this.#runtime = runtime
   }

@@ -1,6 +1,6 @@
 // What a restore needs to bring back what a companion has in mind, beyond the words of its chats.
 import { resolve } from 'node:path'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { captureCloudArtifacts } from '../cloud/cloud-artifacts.ts'
@@ -10,7 +10,7 @@ import { nativeArtifact, withoutNativeState } from '../native/stored-archive.ts'
 import type { BackupConversation } from './backup-sources.ts'
 
 export interface ArtifactSources {
-  live: ChatRuntime
+  live: Live
   cloudAccess: CloudAccess
   runtimeVersion(): string | null
   signal: AbortSignal

@@ -1,6 +1,6 @@
 import type { MessageRecord } from '#letta-client'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { readMessages } from './message-pages.ts'
 
 const SEEN_MESSAGES = 100
@@ -10,7 +10,7 @@ const AHEAD_MS = 60_000
 const NOTICE = /<channel-notification\b[^>]*?\ssource="([^"]{1,40})"/g
 
 /** When somebody last reached the companion through each channel, as ISO text. */
-export async function channelActivity(live: ChatRuntime, agentId: string): Promise<Record<string, string>> {
+export async function channelActivity(live: Live, agentId: string): Promise<Record<string, string>> {
   const newest = await readMessages(live, mainChatId(agentId), { limit: SEEN_MESSAGES, order: 'desc' }).catch(
     () => null,
   )

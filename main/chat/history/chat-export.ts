@@ -1,6 +1,6 @@
 import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { shownTitle } from '../conversation-summary.ts'
 import { loadHistory } from './history.ts'
 
@@ -10,17 +10,14 @@ const INCOMPLETE =
   "This export starts part-way through the chat: its earliest messages couldn't be read and are not included."
 
 /** The whole chat as a Markdown document, with its title. */
-export async function conversationMarkdown(
-  live: ChatRuntime,
-  chatId: string,
-): Promise<{ markdown: string; title: string }> {
+export async function conversationMarkdown(live: Live, chatId: string): Promise<{ markdown: string; title: string }> {
   const { rows, complete } = await readWholeChat(live, chatId)
   const title = shownTitle(live, chatId)
   const agentName = live.agentNameFor(chatId) ?? 'Agent'
   return { markdown: chatToMarkdown(title, agentName, rows, complete ? undefined : INCOMPLETE), title }
 }
 
-async function readWholeChat(live: ChatRuntime, chatId: string): Promise<{ rows: ChatRow[]; complete: boolean }> {
+async function readWholeChat(live: Live, chatId: string): Promise<{ rows: ChatRow[]; complete: boolean }> {
   const pages: ChatRow[][] = []
   let before: string | undefined
   let complete = false

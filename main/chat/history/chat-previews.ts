@@ -3,7 +3,7 @@ import { shortLine } from '../../../bridge/cut-text.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { projectHistory } from './chat-rows.ts'
 import { readMessages } from './message-pages.ts'
 
@@ -14,7 +14,7 @@ const MAX_TEXT = 240
 
 /** The newest words of each chat; one that can't be read, has none or is another companion's is left out. */
 export async function listConversationPreviews(
-  live: ChatRuntime,
+  live: Live,
   agentId: string,
   chatIds: string[],
 ): Promise<ConversationPreview[]> {
@@ -25,7 +25,7 @@ export async function listConversationPreviews(
   return previews.filter(preview => preview !== null)
 }
 
-async function previewOf(live: ChatRuntime, agentId: string, chatId: string): Promise<ConversationPreview | null> {
+async function previewOf(live: Live, agentId: string, chatId: string): Promise<ConversationPreview | null> {
   if ((await conversationAgent(live, chatId)) !== agentId) return null
   let before: string | undefined
   for (let page = 0, left = PAGE * PAGES; page < PAGES && left > 0; page++) {

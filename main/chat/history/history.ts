@@ -1,7 +1,7 @@
 import type { MessageListQuery, MessagePage, MessageRecord } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { HistoryPage } from '../../../bridge/records/chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { mergeHistory, projectHistory, toChatRow } from './chat-rows.ts'
 import { readMessages } from './message-pages.ts'
@@ -14,7 +14,7 @@ export interface HistoryCursor {
 
 /** A page of a chat, and what goes on in it now. Without a cursor it's the newest one, with the reply being written. */
 export async function loadHistory(
-  live: ChatRuntime,
+  live: Live,
   chatId: string,
   limit: number,
   { before, around }: HistoryCursor = {},
@@ -42,7 +42,7 @@ export async function loadHistory(
 }
 
 /** Where a page has to begin so that the message stands about in its middle; undefined at the end of the chat. */
-async function cursorBehind(live: ChatRuntime, chatId: string, around: string, limit: number) {
+async function cursorBehind(live: Live, chatId: string, around: string, limit: number) {
   const query = { limit: Math.max(1, Math.floor(limit / 2)), order: 'asc', after: around } as const
   const { messages } = await readMessages(live, chatId, query)
   const newest = messages.at(-1)
@@ -51,7 +51,7 @@ async function cursorBehind(live: ChatRuntime, chatId: string, around: string, l
 }
 
 /** A busy runtime gets a second chance. */
-async function readPatiently(live: ChatRuntime, chatId: string, query: MessageListQuery): Promise<MessagePage> {
+async function readPatiently(live: Live, chatId: string, query: MessageListQuery): Promise<MessagePage> {
   try {
     return await readMessages(live, chatId, query)
   } catch (error) {
@@ -72,12 +72,12 @@ function rowKeysOf(byId: Map<string, MessageRecord[]>, shown: Set<string>): Reco
 }
 
 /** The reply that is being written, here or at the place that the chat has moved to. */
-function replyIn(live: ChatRuntime, chatId: string): LiveTranscript | undefined {
+function replyIn(live: Live, chatId: string): LiveTranscript | undefined {
   const watch = live.destinationWatch(chatId)
   return live.turns.get(chatId) ?? (watch?.running ? watch : undefined)
 }
 
-function stateOf(live: ChatRuntime, chatId: string): Pick<HistoryPage, 'running' | 'activity' | 'approvals' | 'usage'> {
+function stateOf(live: Live, chatId: string): Pick<HistoryPage, 'running' | 'activity' | 'approvals' | 'usage'> {
   const turn = replyIn(live, chatId)
   const preparing = live.preparingTurns.has(chatId)
   const command = live.commandRuns.get(chatId)

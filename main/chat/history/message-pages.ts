@@ -1,10 +1,10 @@
 import type { MessageListQuery, MessagePage, MessageRecord } from '#letta-client'
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 
 /** One page of a chat's messages. Only a main chat's page names the cursor of the next one itself. */
 export async function readMessages(
-  live: ChatRuntime,
+  live: Live,
   chatId: string,
   query: MessageListQuery,
 ): Promise<MessagePage & { nextBefore?: unknown }> {
@@ -21,13 +21,13 @@ export async function readMessages(
 }
 
 /** The newest message; undefined when the chat has none. */
-export async function newestMessage(live: ChatRuntime, chatId: string): Promise<MessageRecord | undefined> {
+export async function newestMessage(live: Live, chatId: string): Promise<MessageRecord | undefined> {
   const { messages } = await readMessages(live, chatId, { limit: 1, order: 'desc' })
   return messages[0]
 }
 
 /** Changes whenever a newer message arrives; null while the chat has none. */
-export async function latestMessageMark(live: ChatRuntime, chatId: string): Promise<string | null> {
+export async function latestMessageMark(live: Live, chatId: string): Promise<string | null> {
   const newest = await newestMessage(live, chatId)
   return newest ? `${newest.id ?? ''}@${newest.date ?? newest.created_at ?? ''}` : null
 }

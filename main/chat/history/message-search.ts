@@ -3,7 +3,7 @@ import { execFile } from 'node:child_process'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
@@ -14,7 +14,7 @@ const LIMIT_MS = 60_000
 const MAX_OUTPUT = 20 * 1024 * 1024
 
 export interface SearchServices {
-  live: ChatRuntime
+  live: Live
   settings: Settings
   lettaSignIn: Pick<LettaSignIn, 'cloudAuth'>
   program: LettaProgram

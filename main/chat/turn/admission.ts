@@ -15,7 +15,7 @@ import type { Execution } from '../../execution/execution.ts'
 import { followsUnplaced } from '../../execution/owner/owner-routing.ts'
 import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { Turn } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { HISTORY_READ_ONLY } from '../writable.ts'
@@ -31,7 +31,7 @@ const OWNER_CHANGED = 'Execution ownership changed before sending. Select the de
 const ACCOUNT_CHANGED = 'Account changed before execution admission.'
 
 /** Fails once the send was stopped or the account is no longer the one of this moment. */
-export function sourceCheck({ connection, settings }: ChatRuntime, signal: AbortSignal): () => void {
+export function sourceCheck({ connection, settings }: Live, signal: AbortSignal): () => void {
   const link = connection.cloudLink
   const account = settings.getSettings().connectionRevision
   return () => {

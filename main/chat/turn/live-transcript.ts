@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
 import { activityPhase } from '../../../bridge/chat/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { compactionRow, toChatRow } from '../history/chat-rows.ts'
 
@@ -25,7 +25,7 @@ export const activityOf = (status: string): string | null | undefined =>
   Object.hasOwn(ACTIVITY, status) ? ACTIVITY[status as LoopStatus] : undefined
 
 /** Sends the rows that changed. The accumulator gives a changed row as a new object, so no text is compared. */
-export function flushRows(live: ChatRuntime, transcript: LiveTranscript): void {
+export function flushRows(live: Live, transcript: LiveTranscript): void {
   const { accumulator, sent, conversationId } = transcript
   transcript.flushTimer?.()
   transcript.flushTimer = null
@@ -37,14 +37,14 @@ export function flushRows(live: ChatRuntime, transcript: LiveTranscript): void {
 }
 
 /** Changes that follow within a moment ride along with this one. */
-export function takeIn(live: ChatRuntime, transcript: LiveTranscript, message: StreamMessage): void {
+export function takeIn(live: Live, transcript: LiveTranscript, message: StreamMessage): void {
   transcript.accumulator.apply(message)
   transcript.flushTimer ??= live.clock.after(ROW_FLUSH_MS, () => flushRows(live, transcript))
 }
 
 /** After a retry everything of the reply comes afresh. */
 export function beginAgain(
-  live: ChatRuntime,
+  live: Live,
   transcript: LiveTranscript,
   { attempt, maxAttempts }: { attempt: number; maxAttempts: number },
 ): void {
@@ -55,7 +55,7 @@ export function beginAgain(
 }
 
 /** For a record that may tell of earlier messages having been summarised. */
-export function showCompaction(live: ChatRuntime, transcript: LiveTranscript, record: MessageRecord): void {
+export function showCompaction(live: Live, transcript: LiveTranscript, record: MessageRecord): void {
   const { conversationId } = transcript
   const isSummary = record.message_type === 'summary_message'
   const isCompaction = record.message_type === 'event_message' && record.event_type === 'compaction'
@@ -66,7 +66,7 @@ export function showCompaction(live: ChatRuntime, transcript: LiveTranscript, re
 }
 
 export function setActivity(
-  live: ChatRuntime,
+  live: Live,
   transcript: LiveTranscript,
   activity: string | null,
   phase: ActivityPhase | undefined = activityPhase(activity ?? ''),
@@ -78,7 +78,7 @@ export function setActivity(
 }
 
 /** Denies everything that still waits for the person. */
-export function settleApprovals(live: ChatRuntime, transcript: LiveTranscript, message: string): void {
+export function settleApprovals(live: Live, transcript: LiveTranscript, message: string): void {
   const { approvals, conversationId } = transcript
   for (const [requestId, { answer }] of [...approvals]) {
     approvals.delete(requestId)
@@ -88,7 +88,7 @@ export function settleApprovals(live: ChatRuntime, transcript: LiveTranscript, m
 }
 
 /** At a reply's end. Only a good one withdraws the rows of its failed attempts. */
-export function showFinalRows(live: ChatRuntime, transcript: LiveTranscript, finishedWell: boolean): void {
+export function showFinalRows(live: Live, transcript: LiveTranscript, finishedWell: boolean): void {
   const { conversationId, retired, sent } = transcript
   flushRows(live, transcript)
   transcript.retired = []
@@ -97,7 +97,7 @@ export function showFinalRows(live: ChatRuntime, transcript: LiveTranscript, fin
 }
 
 /** For the notification of a finished reply. */
-export function noteLastReply(live: ChatRuntime, { accumulator, conversationId }: LiveTranscript): void {
+export function noteLastReply(live: Live, { accumulator, conversationId }: LiveTranscript): void {
   const reply = accumulator.rows().findLast(row => row.kind === 'assistant' && row.text.trim() !== '')
   if (reply?.kind === 'assistant') live.lastReplies.set(conversationId, reply.text)
 }

@@ -1,8 +1,8 @@
 import type { NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { AdmissionUnsettled } from '../../execution/owner/ownership.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import { describeConnectionError } from '../../live/connection-error.ts'
+import type { Live } from '../../live/live.ts'
 import { UnreadableAttachment } from './pdf-text.ts'
 
 /** A reply, a send or a handed-over message has the chat. */
@@ -26,7 +26,7 @@ export class DestinationRequired extends Error {
 
 /** Tells the window that a message never left, and whether it may go later. */
 export function notSubmitted(
-  { settings }: ChatRuntime,
+  { settings }: Live,
   { otid, conversationId }: SendMessageInput,
   failure: unknown,
 ): NotSubmittedReply {

@@ -9,7 +9,7 @@ import { startsFresh } from '../../companions/starts-fresh.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import { waitWhileBusyElsewhere } from '../../execution/owner/busy-elsewhere.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import { mainChatSummary, toConversationSummary } from '../conversation-summary.ts'
 import type { MessageRoad } from '../message-road.ts'
@@ -134,7 +134,7 @@ async function findConversation(
 }
 
 /** The chat as this message makes it. */
-function asSent(live: ChatRuntime, known: ConversationSummary, input: SendMessageInput): ConversationSummary {
+function asSent(live: Live, known: ConversationSummary, input: SendMessageInput): ConversationSummary {
   const { id, agentId, contextWindowLimit = null } = known
   const { model = known.model, reasoningEffort = known.effort } = input
   if (model !== known.model) {
@@ -201,11 +201,7 @@ function startTurn(
 }
 
 /** A chat without a limit of its own has its companion's. */
-async function readContextWindow(
-  live: ChatRuntime,
-  client: AgentClient,
-  { id, agentId }: ConversationSummary,
-): Promise<void> {
+async function readContextWindow(live: Live, client: AgentClient, { id, agentId }: ConversationSummary): Promise<void> {
   const revisions = () => [live.contextRevision(id), live.contextRevision(agentId)].join()
   const before = revisions()
   const contextWindow = effectiveContextWindow(await client.agents.retrieve(agentId))

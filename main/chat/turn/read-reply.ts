@@ -1,7 +1,7 @@
 import type { StreamMessage } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import { inspectNativeTeleport } from '../../execution/moves/agent-moves.ts'
-import { applyUsage, type ChatRuntime } from '../../live/chat-runtime.ts'
+import { applyUsage, type Live } from '../../live/live.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { activityOf, beginAgain, showCompaction, takeIn } from './live-transcript.ts'
 import type { RunningTurn } from './running-turn.ts'
@@ -28,7 +28,7 @@ export async function readReply(
   }
 }
 
-function take(live: ChatRuntime, turn: RunningTurn, reply: ReadReply, message: StreamMessage): void {
+function take(live: Live, turn: RunningTurn, reply: ReadReply, message: StreamMessage): void {
   switch (message.type) {
     case 'error':
       reply.failure = describeError(message.errorDetail || message.message)
@@ -62,14 +62,14 @@ function take(live: ChatRuntime, turn: RunningTurn, reply: ReadReply, message: S
   takeIn(live, turn, message)
 }
 
-function recordUsage(live: ChatRuntime, turn: RunningTurn, record: Parameters<typeof applyUsage>[1]): void {
+function recordUsage(live: Live, turn: RunningTurn, record: Parameters<typeof applyUsage>[1]): void {
   const { conversationId } = turn
   turn.usage = applyUsage(turn.usage, record)
   live.usageByConversation.set(conversationId, turn.usage)
   live.emit({ type: 'turn.usage', conversationId, usage: turn.usage })
 }
 
-function countPiece(live: ChatRuntime, { stream }: RunningTurn, kind: 'assistant' | 'reasoning'): void {
+function countPiece(live: Live, { stream }: RunningTurn, kind: 'assistant' | 'reasoning'): void {
   stream[kind === 'assistant' ? 'text' : 'reasoning'] += 1
   stream.last = live.clock.now()
   stream.first ??= stream.last

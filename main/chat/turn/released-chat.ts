@@ -1,4 +1,4 @@
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { readMessages } from '../history/message-pages.ts'
 
 /** Among so many of the newest messages one that arrived last is found. */
@@ -8,7 +8,7 @@ const LOST_TRACK =
   'Tallowmere lost track of this reply, and nothing runs in this chat any more. The chat now shows what Letta holds; send your message again if nothing more appears.'
 
 /** A chat that was held is free again: tells the person what became of their message. */
-export async function tellReleased(live: ChatRuntime, conversationId: string, otid: string): Promise<void> {
+export async function tellReleased(live: Live, conversationId: string, otid: string): Promise<void> {
   const newest = await readMessages(live, conversationId, { limit: NEWEST, order: 'desc' }).catch(() => null)
   if (live.isHeld(conversationId)) return
   const isMissing = newest !== null && !newest.messages.some(message => message.otid === otid)

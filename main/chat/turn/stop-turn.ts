@@ -1,7 +1,7 @@
 import { moveInFlight, moveSettled } from '../../execution/moves/move-phases.ts'
 import { beganAfter } from '../../execution/moves/stop-controls.ts'
 import { stopSend } from '../../execution/stop-reason.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { settleApprovals } from './live-transcript.ts'
 
@@ -54,7 +54,7 @@ function assertNotMoved({ live, execution }: MessageRoad, chatId: string): void 
   }
 }
 
-function stopPreparation(live: ChatRuntime, chatId: string): void {
+function stopPreparation(live: Live, chatId: string): void {
   const preparation = live.preparingTurns.get(chatId)
   if (!preparation) return
   stopSend(preparation)

@@ -4,7 +4,7 @@ import { setImmediate as afterReading } from 'node:timers/promises'
 import type { PermissionAnswer, PermissionCallback, PermissionContext } from '#letta-client'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { LiveTranscript, Turn } from '../../live/turn.ts'
 import { type AskPerson, QUESTION_TOOL_NAME } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
@@ -48,7 +48,7 @@ export const approvalRequest = (
 })
 
 /** A tool that is still open after its reply may be asked about what the next reply does. */
-function belongsToNewerTurn(live: ChatRuntime, turn: Turn): boolean {
+function belongsToNewerTurn(live: Live, turn: Turn): boolean {
   const newer = live.turns.get(turn.conversationId)
   return !turn.stopped && newer !== undefined && newer !== turn && !newer.finished && !newer.stopped
 }
@@ -58,7 +58,7 @@ export function questionCallback({ live }: MessageRoad, turn: Turn): AskPerson {
     askPerson(live, turn, { requestId: randomUUID(), toolCallId, toolName: QUESTION, input, suggestions: [] })
 }
 
-async function askPerson(live: ChatRuntime, turn: Turn, request: ApprovalRequest): Promise<PermissionAnswer> {
+async function askPerson(live: Live, turn: Turn, request: ApprovalRequest): Promise<PermissionAnswer> {
   // What the runtime streamed before it asked is read first, so that the call already stands in the chat.
   await afterReading()
   if (turn.stopped || turn.finished) return TURN_ENDED
@@ -67,7 +67,7 @@ async function askPerson(live: ChatRuntime, turn: Turn, request: ApprovalRequest
 
 /** Shows the request below what was streamed so far, until the person has answered it or the reply is over. */
 export function awaitAnswer(
-  live: ChatRuntime,
+  live: Live,
   transcript: LiveTranscript,
   request: ApprovalRequest,
   activity?: string,
@@ -110,7 +110,7 @@ export function respondApproval(
 }
 
 function handOn(
-  live: ChatRuntime,
+  live: Live,
   { approvals, conversationId }: LiveTranscript,
   requestId: string,
   decision: ApprovalDecision,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { type AgentTool, textResult } from '../../tools/agent-tool.ts'
 import { sent, withRoad } from '../road.fixture.ts'
 import { stopTurn } from './stop-turn.ts'

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { ComputerListener } from './computer-listener.ts'
 

@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { HurriedClock } from '../../../bridge/hurried-clock.fixture.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { resolveCloudDestination } from './cloud-sandbox.ts'
 import { prepareRemoteExecution } from './prepared-execution.ts'
 import { listExecutionComputers } from './registry.ts'

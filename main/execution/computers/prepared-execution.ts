@@ -1,7 +1,7 @@
 // Makes sure that the computer chosen for a reply is there. When it isn't, the message goes nowhere else.
 import { isDeepStrictEqual } from 'node:util'
 import type { CloudAgentClient, ComputerRecord } from '#letta-client'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { currentAccount, statusOf } from '../account.ts'
 import type { Execution } from '../execution.ts'
 import { throwIfStopped } from '../stop-reason.ts'
@@ -20,7 +20,7 @@ export interface PreparedExecution {
 }
 
 export async function prepareRemoteExecution(
-  live: ChatRuntime,
+  live: Live,
   signal: AbortSignal,
   { deviceId, name }: { deviceId: string; name: string },
 ): Promise<PreparedExecution> {
@@ -65,13 +65,13 @@ export async function prepareDesktopListenerExecution(
 }
 
 /** `connectionId` is the sandbox in which the chat is known to run. */
-export async function prepareCloudExecution(live: ChatRuntime, connectionId?: string): Promise<PreparedExecution> {
+export async function prepareCloudExecution(live: Live, connectionId?: string): Promise<PreparedExecution> {
   return { client: await executionClient(live), connectionId, validateSource: async () => {} }
 }
 
 /** `check` runs around every call of the service; `accept` refuses a computer that can't take the reply. */
 async function prepare(
-  live: ChatRuntime,
+  live: Live,
   deviceId: string,
   check: () => void,
   changed: string,
@@ -101,5 +101,5 @@ async function prepare(
   }
 }
 
-const isOnCloudAs = (live: ChatRuntime, account: string) =>
+const isOnCloudAs = (live: Live, account: string) =>
   currentAccount(live) === account && live.settings.getConnectionConfig().backend === 'cloud'

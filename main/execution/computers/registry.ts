@@ -1,14 +1,14 @@
 // The computers that are registered with the account, and the client that reaches them.
 import { type CloudAgentClient, type ComputerRecord, createAgentClient, type SocketClass } from '#letta-client'
 import type { ComputerSummary } from '../../../bridge/requests/execution.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { helperAwareWebSocket } from '../../runtime/helper-aware-socket.ts'
 import { lettaCloudApiUrl } from '../../settings/sign-in/letta-sign-in.ts'
 
 const PAGE = 100
 
 /** Whoever opens it closes it. */
-export async function executionClient(live: ChatRuntime): Promise<CloudAgentClient> {
+export async function executionClient(live: Live): Promise<CloudAgentClient> {
   const { backend, lettaSignedIn, apiKey, apiBaseUrl } = live.settings.getConnectionConfig()
   if (backend !== 'cloud') throw new Error('Connected computers are available with Ruror Oviva.')
   // The API key may belong to another account than the sign-in.
@@ -22,7 +22,7 @@ export async function executionClient(live: ChatRuntime): Promise<CloudAgentClie
 export const closeClient = (client: { close(): Promise<void> } | undefined) => void client?.close().catch(() => {})
 
 export async function withExecutionClient<Result>(
-  live: ChatRuntime,
+  live: Live,
   work: (client: CloudAgentClient) => Promise<Result>,
 ): Promise<Result> {
   const client = await executionClient(live)
@@ -30,7 +30,7 @@ export async function withExecutionClient<Result>(
 }
 
 /** One for each device, by name. */
-export const listExecutionComputers = (live: ChatRuntime): Promise<ComputerSummary[]> =>
+export const listExecutionComputers = (live: Live): Promise<ComputerSummary[]> =>
   withExecutionClient(live, async ({ computers }) => {
     const byDevice = new Map<string, ComputerRecord>()
     const cursors = new Set<string>()

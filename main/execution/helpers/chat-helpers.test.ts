@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { withRoad } from '../../chat/road.fixture.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
 import { HelperFeed } from '../../live/helper-feed.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { settleHelpers } from './chat-helpers.ts'
 
 test('a helper is seen at work, and its end is known though the connection or the runtime was lost', async () => {

@@ -1,13 +1,13 @@
 // Whether a chat's next message may start a reply here, or the person has to choose a place first.
 import type { ExecutionState, ExecutionView } from '../../../bridge/records/execution.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { isRecord } from '../../system/is-record.ts'
 import type { ExecutionStates } from '../execution-states.ts'
 import { harnessConnection, IDLE, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
 
 /** What the rules of this room look at. */
 export interface Places {
-  live: ChatRuntime
+  live: Live
   states: ExecutionStates
 }
 

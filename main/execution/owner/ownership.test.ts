@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { AdmissionUnsettled, admissionOwner, busyElsewhere } from './ownership.ts'
 
 test('who has a conversation is believed only with clear and fresh evidence', async () => {

@@ -3,8 +3,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
+import type { Live } from '../../live/live.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import { accountCheck, callService, isRefusal, servicePath } from '../account.ts'
 import { stopReason } from '../stop-reason.ts'
@@ -29,7 +29,7 @@ export class AdmissionUnsettled extends Error {
 }
 
 /** How the backend names the chat. */
-export async function executionScope(live: ChatRuntime, chatId: string): Promise<RuntimeScope> {
+export async function executionScope(live: Live, chatId: string): Promise<RuntimeScope> {
   const known = live.agentIdFor(chatId)
   if (known) return runtimeScope(chatId, known)
   const client = await live.connection.ensureClient()
@@ -47,7 +47,7 @@ export function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise
 export const statusReadNeedsThePerson = isRefusal
 
 /** Whether somebody works in the conversation now. */
-export async function busyElsewhere(live: ChatRuntime, scope: RuntimeScope): Promise<boolean> {
+export async function busyElsewhere(live: Live, scope: RuntimeScope): Promise<boolean> {
   const link = live.connection.cloudLink
   if (!link) return false
   const [entry] = statusesOf(await readRuntimeStatus(link, scope), scope.conversation_id)
@@ -57,7 +57,7 @@ export async function busyElsewhere(live: ChatRuntime, scope: RuntimeScope): Pro
 }
 
 /** The connection that has the chat's conversation; null when it's idle and nobody's. */
-export async function admissionOwner(live: ChatRuntime, chatId: string): Promise<string | null> {
+export async function admissionOwner(live: Live, chatId: string): Promise<string | null> {
   const link = live.connection.cloudLink
   const isSameAccount = accountCheck(live)
   if (!link) throw new Error('Cloud ownership cannot be checked.')
@@ -91,11 +91,7 @@ function ownerIn(reply: RuntimeStatusReply | null, scope: RuntimeScope, now: num
 }
 
 /** Asks again for a moment after a reply of this chat ended here: the service may still report that one. */
-export async function admissionOwnerForSend(
-  live: ChatRuntime,
-  chatId: string,
-  signal: AbortSignal,
-): Promise<string | null> {
+export async function admissionOwnerForSend(live: Live, chatId: string, signal: AbortSignal): Promise<string | null> {
   const { clock, turnEndedAt } = live
   const began = clock.now()
   for (let attempt = 0; ; attempt++) {

@@ -1,7 +1,7 @@
 // A chat that a bot answers in stays with this application: the bot can't follow it.
 import type { RuntimeScope } from '#letta-client'
 import type { ChannelRoute } from '../../../bridge/requests/channels.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 
 const CHANNEL_NAMES = new Map([
   ['discord', 'Discord'],
@@ -20,7 +20,7 @@ export interface ChannelRoutes {
 }
 
 interface Asking {
-  live: ChatRuntime
+  live: Live
   neighbours: { channels: ChannelRoutes }
 }
 

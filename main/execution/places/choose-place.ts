@@ -1,8 +1,8 @@
 // The person says where a chat's next replies run. The choice never cuts a reply or a delivery in half.
 import type { RuntimeScope } from '#letta-client'
 import type { ExecutionTarget, ExecutionView } from '../../../bridge/records/execution.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
+import type { Live } from '../../live/live.ts'
 import { accountCheck } from '../account.ts'
 import type { Announcer } from '../announcer.ts'
 import { FRESH_CHOICE_MS, harnessConnection, isFreshSnapshot, isIdle, soleStatus } from '../owner/owner-evidence.ts'
@@ -89,7 +89,7 @@ function assertNothingUnderWay({ live, states }: Announcer, chatId: string): voi
 
 /** Who holds an idle conversation, if anybody; fails for one that isn't idle. */
 async function ownerOfIdle(
-  live: ChatRuntime,
+  live: Live,
   link: CloudLink,
   scope: RuntimeScope,
   requireUnowned: boolean,
@@ -105,7 +105,7 @@ async function ownerOfIdle(
 }
 
 /** A chat that comes home has the folder of the computer that it ran on, and that path means nothing here. */
-function restoreOwnFolder({ conversations, settings, emit }: ChatRuntime, chatId: string): void {
+function restoreOwnFolder({ conversations, settings, emit }: Live, chatId: string): void {
   const known = conversations.get(chatId)
   const cwd = settings.getConversationCwd(chatId)
   if (!known || known.cwd === cwd) return

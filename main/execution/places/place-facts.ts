@@ -2,7 +2,7 @@
 import type { RuntimeScope } from '#letta-client'
 import type { ExecutionObservation, ExecutionState } from '../../../bridge/records/execution.ts'
 import type { ExecutionPlace } from '../../../bridge/requests/execution.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import { listExecutionComputers } from '../computers/registry.ts'
 import type { Execution } from '../execution.ts'
@@ -49,7 +49,7 @@ export async function listPlaces(
 }
 
 /** How the service names the chat; null while its companion isn't known. */
-export function channelScope(live: ChatRuntime, chatId: string): RuntimeScope | null {
+export function channelScope(live: Live, chatId: string): RuntimeScope | null {
   const agentId = live.agentIdFor(chatId)
   return agentId ? runtimeScope(chatId, agentId) : null
 }

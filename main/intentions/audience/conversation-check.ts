@@ -1,14 +1,14 @@
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { historyVolumeOf } from '../../chat/conversation-summary.ts'
 import { HISTORY_READ_ONLY } from '../../chat/writable.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { type AudienceChannels, audienceRefusal, intentionsAudience } from './audience.ts'
 
 const ANOTHER_AGENT = 'The conversation belongs to another agent.'
 
 /** Fails unless it is a private chat of this companion that can be written to. Nothing of the answer is remembered. */
 export async function validateConversation(
-  { connection, higherRooms }: ChatRuntime,
+  { connection, higherRooms }: Live,
   channels: AudienceChannels,
   connectionId: () => string,
   agentId: string,

@@ -2,11 +2,11 @@
 import type { AgentClient } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import { callService, servicePath } from '../../execution/account.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
+import type { Live } from '../../live/live.ts'
 import type { ClassifierTransport } from './classifier.ts'
 
-export const classifierTransport = ({ connection }: ChatRuntime): ClassifierTransport => ({
+export const classifierTransport = ({ connection }: Live): ClassifierTransport => ({
   start({ name, model, system, prompt, parentAgentId, schema }) {
     const client = connection.getConnection().status === 'ready' ? connection.client : null
     if (!client) throw new Error('Not connected.')

@@ -4,7 +4,7 @@ import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { FollowupScope } from '../../../bridge/records/followups.ts'
 import { projectHistory } from '../../chat/history/chat-rows.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { isRecord } from '../../system/is-record.ts'
 import type { ObservedMessage } from '../controller/hooks.ts'
 import type { Intentions } from '../intentions.ts'
@@ -31,7 +31,7 @@ export function markControllerRows(rows: ChatRow[], scope: FollowupScope, store?
 }
 
 /** The same for a chat whose companion is still to be found. */
-export async function markRowsOfChat(live: ChatRuntime, intentions: Intentions, chatId: string, rows: ChatRow[]) {
+export async function markRowsOfChat(live: Live, intentions: Intentions, chatId: string, rows: ChatRow[]) {
   const store = intentions.existingIntentionsStore()
   if (!store || !rows.some(row => row.kind === 'user' && row.otid)) return rows
   try {

@@ -1,4 +1,4 @@
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { userDataPath } from '../../system/user-data.ts'
@@ -7,7 +7,7 @@ import { HistoryImports } from './history-imports.ts'
 import { importGitEnv } from './local/import-git-env.ts'
 
 interface Needs {
-  live: ChatRuntime
+  live: Live
   program: LettaProgram
   lettaSignIn: LettaSignIn
   localMemoryDir(agentId: string): string | null

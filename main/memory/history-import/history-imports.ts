@@ -1,7 +1,7 @@
 // The import of past conversations as the person meets it: a preview of the chosen export, then the import itself.
 import { randomUUID } from 'node:crypto'
 import type { HistoryImportPreview, HistoryImportResult } from '../../../bridge/requests/history-import.ts'
-import type { Emit } from '../../live/chat-runtime.ts'
+import type { Emit } from '../../live/live.ts'
 import type { Clock } from '../../system/clock.ts'
 import { cloudErrorInfo } from '../cloud-failures.ts'
 import { type HistoryCloudAccess, ImportStopped } from './cloud/cloud-access.ts'

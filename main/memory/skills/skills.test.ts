@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { NewSkill } from '../../../bridge/requests/skills.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { systemClock } from '../../system/clock.ts'
 import { MemoryFiles } from '../memory-files.ts'
 import { localMemoryDir } from '../memory-folder.ts'

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Frame } from '#letta-client'
 import type { GptResetList, GptUsageError, GptUsageSnapshot, GptUsageView } from '../../../bridge/records/plan-usage.ts'
 import { CHATGPT_PROVIDER_NAMES, USUAL_PLAN_NAME } from '../../../bridge/services/chatgpt-plan.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { foreignWords } from '../../system/without-secrets.ts'
 import type { Providers } from '../providers.ts'
 import type { CloudUsage } from './cloud-usage.ts'
@@ -19,7 +19,7 @@ export const CONNECTION_CHANGED = failed(
 ).error
 
 export interface PlanServices {
-  live: ChatRuntime
+  live: Live
   providers: Providers
   cloud: CloudUsage
   readings: UsageReadings

@@ -4,7 +4,7 @@ import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ChannelInventory } from '../../backup/sources/channel-inventory.ts'
 import type { Conversations } from '../../chat/conversations.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { runtimeIdle } from '../../runtime/control-probes.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { readCloudRecoveryCopy } from '../cloud-copy/cloud-readback.ts'
@@ -15,7 +15,7 @@ import type { RecoveryReadback } from '../readback.ts'
 const RESTING = ['paused', 'completed', 'cancelled', 'fired']
 
 export interface ObserverNeeds {
-  live: ChatRuntime
+  live: Live
   lettaSignIn: Pick<LettaSignIn, 'cloudToken'>
   connectionIdentity: ConnectionIdentity
   conversations: Pick<Conversations, 'listConversations' | 'listArchivedConversations'>

@@ -2,14 +2,14 @@
 import type { ChannelId } from '../../../bridge/records/channels.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
 import type { Channels } from '../../channels/create-channels.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { RuntimeSchedules } from '../../schedules/runtime-schedules.ts'
 import type { RecoveryFences } from '../recovery-fences.ts'
 import { type Fields, rows, text } from './inventory.ts'
 
 export interface LiveSystem {
-  live: ChatRuntime
+  live: Live
   program: Pick<LettaProgram, 'resolveRuntimeHome' | 'effectiveRuntimeHome'>
   fences: RecoveryFences
   channels: Channels

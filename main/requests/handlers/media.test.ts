@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { noNeighbours } from '../../chat/road.fixture.ts'
 import { Execution } from '../../execution/execution.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import type { Services } from '../services.ts'
 import { mediaHandlers } from './media.ts'
 

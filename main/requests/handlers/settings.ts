@@ -4,7 +4,7 @@ import type { Handlers } from '../../../bridge/request.ts'
 import type { SettingsUpdate, settingsRequests } from '../../../bridge/requests/settings.ts'
 import { assertExecutionTargetIdle, assertNoReplyRunning } from '../../chat/busy-checks.ts'
 import { applyPermissionMode } from '../../chat/turn/permission-mode.ts'
-import type { ChatRuntime } from '../../live/chat-runtime.ts'
+import type { Live } from '../../live/live.ts'
 import { backupLettaHome } from '../../runtime/letta-home-copy.ts'
 import type { Services } from '../services.ts'
 
@@ -56,7 +56,7 @@ export const settingsHandlers = ({
   }) satisfies Handlers<typeof settingsRequests>
 
 /** Some changes would end what companions do now. */
-function refuseDuringReplies(live: ChatRuntime, update: SettingsUpdate): void {
+function refuseDuringReplies(live: Live, update: SettingsUpdate): void {
   const { settings } = live
   const current = settings.getSettings()
   const before = settings.getConnectionConfig()

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { cloudRoad, withRoad } from '../../chat/road.fixture.ts'
-import { liveFixture } from '../../live/chat-runtime.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
 import { playedComputer } from '../../providers/image-setup/fixture/played-programs.ts'
 import { createImageMaking } from './create-image-making.ts'
 

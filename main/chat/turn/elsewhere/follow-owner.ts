@@ -6,8 +6,8 @@ import type { ExecutionState } from '../../../../bridge/records/execution.ts'
 import { accountCheck, callService, servicePath } from '../../../execution/account.ts'
 import { currentDestinationContent } from '../../../execution/delivery/enqueue.ts'
 import { admissionOwnerForSend } from '../../../execution/owner/ownership.ts'
-import type { ChatRuntime } from '../../../live/chat-runtime.ts'
 import type { CloudLink } from '../../../live/cloud-link.ts'
+import type { Live } from '../../../live/live.ts'
 import { MAIN_TITLE, toConversationSummary } from '../../conversation-summary.ts'
 import type { MessageRoad } from '../../message-road.ts'
 import { assertMayWriteTo, sourceCheck } from '../admission.ts'
@@ -56,7 +56,7 @@ export async function sendToOwner(road: MessageRoad, chatId: string, send: Send)
 }
 
 async function readConversation(
-  live: ChatRuntime,
+  live: Live,
   link: CloudLink,
   id: string,
   checkSource: () => void,

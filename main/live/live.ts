@@ -1,13 +1,13 @@
 // What is alive in the application now: its connection, and its chats with their turns (live-chats.ts).
 //
-// `createLive` makes the one `ChatRuntime`, which goes to each room that works with companions or chats. Once
+// `createLive` makes the one `Live`, which goes to each room that works with companions or chats. Once
 // all are made, the start-up begins the first connect.
 //
 // A room asks for the agents' client each time it needs it, `await live.connection.ensureClient()`, and never keeps it
 // or closes it. `live.control` asks the runtime one thing at a time, `live.emit` tells the window. After every await the
 // connection may be another one: what was noted before (a `Turn`, the `cloudLink`, a revision) is compared again.
 //
-// A test gets one with a real runtime from `liveFixture()` in chat-runtime.fixture.ts.
+// A test gets one with a real runtime from `liveFixture()` in live.fixture.ts.
 
 import type { AppEvent } from '../../bridge/events.ts'
 import type { TurnUsage } from '../../bridge/records/chat.ts'
@@ -25,13 +25,13 @@ import type { DestinationWatch } from './turn.ts'
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
 export type Emit = (event: AppEvent, options?: { quiet?: boolean }) => void
 
-export interface ChatRuntimeOptions extends Omit<ConnectionServices, 'control'> {
+export interface LiveOptions extends Omit<ConnectionServices, 'control'> {
   emit: Emit
   control?: ControlConnection
   clock?: Clock
 }
 
-export class ChatRuntime extends LiveChats {
+export class Live extends LiveChats {
   readonly settings: Settings
   readonly lettaSignIn: SignInTokens
   readonly emit: Emit
@@ -41,7 +41,7 @@ export class ChatRuntime extends LiveChats {
   readonly connection: BackendConnection
   readonly #higherRooms: () => HigherRooms
 
-  constructor(options: ChatRuntimeOptions) {
+  constructor(options: LiveOptions) {
     super()
     this.settings = options.settings
     this.lettaSignIn = options.lettaSignIn

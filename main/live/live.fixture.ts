@@ -1,4 +1,4 @@
-// A chat runtime on settings of its own, with the application's real runtime program behind it.
+// A `Live` on settings of its own, with the real runtime program behind it.
 import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,9 +11,9 @@ import { RuntimeManager } from '../runtime/runtime-manager.ts'
 import { settingsFixture } from '../settings/fixture/settings.ts'
 import type { Clock } from '../system/clock.ts'
 import { listProcesses } from '../system/programs/process-tree.ts'
-import { ChatRuntime, type ChatRuntimeOptions } from './chat-runtime.ts'
 import { HelperFeed } from './helper-feed.ts'
 import type { HigherRooms } from './higher-rooms.ts'
+import { Live, type LiveOptions } from './live.ts'
 
 /** A copy, since the next build replaces the files; one that replaces them during the copying is waited for. */
 async function installRuntime(folder: string): Promise<RuntimePins> {
@@ -51,7 +51,7 @@ function idleRooms(): HigherRooms {
   }
 }
 
-interface FixtureOptions extends Partial<ChatRuntimeOptions> {
+interface FixtureOptions extends Partial<LiveOptions> {
   /** What stands in `settings.json`; the backend is this computer when it says nothing. */
   stored?: object
   /** For the runtime's process, beside what makes it follow scripts. */
@@ -83,7 +83,7 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
   const runtime = options.runtime ?? new RuntimeManager({ program, ...(restartClock && { clock: restartClock }) })
   const events: AppEvent[] = []
   const higherRooms = idleRooms()
-  const live = new ChatRuntime({
+  const live = new Live({
     higherRooms: () => higherRooms,
     lettaSignIn: { currentLettaAccessToken: async () => null, onLettaAccessToken: () => () => {} },
     emit: event => events.push(event),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { liveFixture } from './chat-runtime.fixture.ts'
-import { applyUsage } from './chat-runtime.ts'
+import { liveFixture } from './live.fixture.ts'
+import { applyUsage } from './live.ts'
 import type { Turn } from './turn.ts'
 
 const reading = { contextTokens: 10, contextWindow: 100, promptTokens: 1, completionTokens: 2 }
