@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { HelperStep as Step } from '../../../bridge/records/chat.ts'
 import { RawText } from '../../ui/disclosure.tsx'
-import { labelByNow } from '../tool-calls/call-progress.ts'
 import { describeTool } from '../tool-calls/tool-wording.ts'
 
 const SHOWN_TEXT = 400
@@ -12,7 +11,7 @@ export const HelperStep = ({ step }: { step: Step }) => (
 
 function ToolStep({ step: { name, detail, failed } }: { step: Step }) {
   const [open, setOpen] = useState(false)
-  const tool = describeTool(name, readArguments(detail))
+  const tool = describeTool(name, readArguments(detail), failed ? 'failed' : 'done')
   return (
     <>
       <button
@@ -21,9 +20,7 @@ function ToolStep({ step: { name, detail, failed } }: { step: Step }) {
         onClick={() => setOpen(!open)}
         className="-mx-1.5 flex max-w-full items-baseline gap-2 rounded-control px-1.5 py-0.5 text-left transition-colors hover:bg-hover"
       >
-        <span className={`shrink-0 ${failed ? 'text-bad' : ''}`}>
-          {labelByNow(tool.label, failed ? 'failed' : 'done')}
-        </span>
+        <span className={`shrink-0 ${failed ? 'text-bad' : ''}`}>{tool.label}</span>
         <span className="min-w-0 truncate font-mono text-quiet text-xs">{tool.detail}</span>
       </button>
       {open && <RawText>{detail}</RawText>}

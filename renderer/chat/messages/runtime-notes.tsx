@@ -6,7 +6,7 @@ import { DetailsButton } from '../details-button.tsx'
 import { AudioPlayer } from '../media/audio-player.tsx'
 import { SavedImage } from '../media/chat-picture.tsx'
 import type { SkillContent, TaskNotification } from '../runtime-markup.ts'
-import { describeTool } from '../tool-calls/tool-wording.ts'
+import { describeTool, makesSpeech } from '../tool-calls/tool-wording.ts'
 import { PersonSide } from './person-side.tsx'
 
 /** What the person answered to a companion's questions. */
@@ -46,7 +46,7 @@ export function BackgroundNote({ note }: { note: TaskNotification }) {
   const [open, setOpen] = useState(false)
   const failed = note.status !== 'completed'
   const label = note.toolName ? describeTool(note.toolName, {}).label : 'A task'
-  const audioLabel = label === 'Made a voice message' ? undefined : 'Audio'
+  const audioLabel = note.toolName && makesSpeech(note.toolName) ? undefined : 'Audio'
   return (
     <div className="flex flex-col items-start gap-2">
       {note.image && !failed && <SavedImage path={note.image} alt={label} />}

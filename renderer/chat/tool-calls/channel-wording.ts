@@ -36,31 +36,31 @@ const plain = (text: string) =>
     .replace(/\s+/g, ' ')
     .trim()
 
-export interface ChannelDescription {
-  label: string
-  detail: string
-  /** Empty when the call names no channel. */
-  channel: string
-  /** The channel's own text, when it names more than the app. */
-  account?: string
-  message?: string
-}
-
-export function describeChannel(input: ToolInput): ChannelDescription {
+export function describeChannel(input: ToolInput) {
   const named = textOf(input, 'channel')
   const { key: channel, name } = channelApp(named)
   const about = { channel, ...(named && named.toLowerCase() !== channel && { account: named }) }
   const action = actionOf(input)
   if (action === 'react') {
-    const label = input.remove === true ? `Removed a reaction on ${name}` : `Reacted on ${name}`
-    return { label, detail: textOf(input, 'emoji'), ...about }
+    const removes = input.remove === true
+    return {
+      label: removes ? `Removed a reaction on ${name}` : `Reacted on ${name}`,
+      verb: removes ? 'remove' : 'react',
+      detail: textOf(input, 'emoji'),
+      ...about,
+    }
   }
   if (UPLOAD_ACTIONS.includes(action)) {
     const detail = textOf(input, 'filename') || textOf(input, 'media').split(/[/\\]/).pop()!
-    return { label: `Sent a file to ${name}`, detail, ...about }
+    return { label: `Sent a file to ${name}`, verb: 'send', detail, ...about }
   }
   const message = textOf(input, 'message')
-  return { label: `Sent to ${name}`, detail: plain(message), ...about, message }
+  return { label: `Sent to ${name}`, verb: 'send', detail: plain(message), ...about, message }
+}
+
+export function sendingByChannel(input: ToolInput): string {
+  const channel = textOf(input, 'channel') || textOf(input, 'channel_id')
+  return channel ? `sending a message on ${channel}` : 'sending a message'
 }
 
 /** The message that a companion sent through a channel with this call, when there is one. */

@@ -5,7 +5,7 @@ import { CheckIcon, CloseIcon, SendIcon } from '../../ui/icons.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { DetailsButton } from '../details-button.tsx'
 import { MDContent } from '../markdown/md-content.tsx'
-import { type CallProgress, callState, labelByNow } from './call-progress.ts'
+import { type CallProgress, callState } from './call-progress.ts'
 import { asToolInput } from './tool-input.ts'
 import { describeTool, relativeToFolder } from './tool-wording.ts'
 
@@ -20,15 +20,16 @@ export interface ToolCallProps {
 export function ToolCall({ row, progress, cwd }: ToolCallProps) {
   const [open, setOpen] = useState(false)
   const [raw, setRaw] = useState(false)
-  const { label, detail, channel, account, message } = describeTool(row.toolName, row.toolInput)
+  const { toolName, toolInput } = row
+  const { label, detail, channel, account, message } = describeTool(toolName, toolInput, callState(row, progress))
   const summary = relativeToFolder(detail, cwd)
   return (
     <div className="min-w-0">
       <QuietToggle open={open} onToggle={setOpen}>
         <ToolStatus row={row} progress={progress} />
         {channel !== undefined && <SendIcon size={13} className="shrink-0" />}
-        <span className="shrink-0" title={row.toolName}>
-          {labelByNow(label, callState(row, progress))}
+        <span className="shrink-0" title={toolName}>
+          {label}
           {account && ` (${account})`}
         </span>
         {summary && (

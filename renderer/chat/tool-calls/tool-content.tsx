@@ -9,7 +9,8 @@ import { savedImage } from '../runtime-markup.ts'
 import { callState, labelByNow } from './call-progress.ts'
 import { ToolCall, type ToolCallProps } from './tool-call.tsx'
 import { asToolInput, textOf } from './tool-input.ts'
-import { describeTool } from './tool-wording.ts'
+import { knownTool } from './tool-table.ts'
+import { makesSpeech } from './tool-wording.ts'
 
 /** A call with what it gave, in the form that suits it. */
 export function ToolWithAudio(props: ToolCallProps) {
@@ -18,21 +19,21 @@ export function ToolWithAudio(props: ToolCallProps) {
   const given = row.result && !row.result.isError ? row.result.content : ''
   const input = asToolInput(toolInput)
 
-  const gif = toolName === 'send_gif' && sentGif(given)
+  const shows = knownTool(toolName)?.shows
+  const gif = shows === 'gif' && sentGif(given)
   if (gif) return <GifMessage {...props} url={gif} />
-  const made = toolName === 'generate_image' && savedImage(given)
+  const made = shows === 'made-image' && savedImage(given)
   if (made)
     return (
       <WithDetails {...props}>
         <SavedImage path={made} alt={textOf(input, 'prompt') || 'Image'} />
       </WithDetails>
     )
-  if ((toolName === 'ViewImage' || toolName === 'view_image') && typeof input.path === 'string')
-    return <ViewedImage {...props} path={input.path} />
+  if (shows === 'viewed-image' && typeof input.path === 'string') return <ViewedImage {...props} path={input.path} />
 
   const sources = findAudio(given)
   if (sources.length === 0) return <ToolCall {...props} />
-  if (describeTool(toolName, toolInput).label === 'Made a voice message')
+  if (makesSpeech(toolName))
     return (
       <WithDetails {...props}>
         <AudioPlayers sources={sources} transcript={textOf(input, 'text') || textOf(input, 'prompt')} />
@@ -108,7 +109,7 @@ function ViewedImage({ path, ...tool }: ToolCallProps & { path: string }) {
       </div>
     )
   const name = path.split(/[/\\]/).pop()!
-  const looked = labelByNow(`Looked at ${name}`, callState(tool.row, tool.progress))
+  const looked = labelByNow(`Looked at ${name}`, 'look', callState(tool.row, tool.progress))
   return (
     <div className="flex flex-col items-start gap-2">
       {read?.src ? <Picture src={read.src} alt={name} title={looked} /> : <PicturePlaceholder />}

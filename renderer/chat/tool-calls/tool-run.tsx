@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import { Chevron, QuietToggle } from '../../ui/disclosure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
-import { type CallProgress, callState, labelByNow } from './call-progress.ts'
+import { type CallProgress, callState } from './call-progress.ts'
 import { summarizeRun } from './tool-runs.ts'
 import { describeTool } from './tool-wording.ts'
 
@@ -41,11 +41,11 @@ export function ToolRun({ rows, tools, live, progress, renderRow }: ToolRunProps
 }
 
 function Now({ tool, progress }: { tool: ToolRow; progress: CallProgress | undefined }) {
-  const { label, detail } = describeTool(tool.toolName, tool.toolInput)
+  const { label, detail } = describeTool(tool.toolName, tool.toolInput, callState(tool, progress))
   return (
     <span className="text-hint">
       {' · now: '}
-      {labelByNow(label, callState(tool, progress)).toLowerCase()}
+      {label.toLowerCase()}
       {detail && ` ${detail}`}
     </span>
   )

@@ -2,37 +2,12 @@
 import { capitalized } from '../../store/capitalized.ts'
 import type { ShownRow, ToolRow } from '../../store/rows/rows.ts'
 import { channelReply } from './channel-wording.ts'
+import { knownTool } from './tool-table.ts'
+import { SOUND } from './tool-verb.ts'
 import { describeTool } from './tool-wording.ts'
 
 /** The fewest calls that make a run. */
 const FOLD_FROM = 4
-
-/** What these gave is worth seeing by itself. */
-const NEVER_FOLD = [
-  'generate_image',
-  'send_gif',
-  'ViewImage',
-  'view_image',
-  'set_my_picture',
-  'AskUserQuestion',
-  'AskUserQuestionAsync',
-  'ask_user_question',
-  'voice_message',
-]
-
-const PLURAL: Record<string, (count: number) => string> = {
-  'Read a file': n => `read ${n} files`,
-  'Ran a command': n => `ran ${n} commands`,
-  'Edited a file': n => `edited ${n} files`,
-  'Wrote a file': n => `wrote ${n} files`,
-  'Searched inside files': n => `searched files ${n} times`,
-  'Looked through folders': n => `looked through folders ${n} times`,
-  'Searched the web': n => `searched the web ${n} times`,
-  'Opened a web page': n => `opened ${n} web pages`,
-  'Read a note': n => `read ${n} notes`,
-  'Updated memory': n => `updated memory ${n} times`,
-  'Looked at memory': n => `looked at memory ${n} times`,
-}
 
 export type TranscriptSegment =
   | { kind: 'row'; row: ShownRow; index: number }
@@ -42,11 +17,7 @@ export type TranscriptSegment =
 function foldable(row: ShownRow): row is ToolRow {
   if (row.kind !== 'tool_call') return false
   const { toolName, toolInput } = row
-  return (
-    !NEVER_FOLD.includes(toolName) &&
-    !/voice|speech|tts|elevenlabs/i.test(toolName) &&
-    channelReply(toolName, toolInput) === null
-  )
+  return knownTool(toolName)?.shows === undefined && !SOUND.test(toolName) && channelReply(toolName, toolInput) === null
 }
 
 export function segmentRows(rows: readonly ShownRow[]): TranscriptSegment[] {
@@ -80,18 +51,24 @@ export function segmentRows(rows: readonly ShownRow[]): TranscriptSegment[] {
 
 const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
 
-function phrase(label: string, count: number): string {
+function phrase(label: string, { count, several }: LikeCalls): string {
   if (count === 1) return lowerFirst(label)
-  return PLURAL[label]?.(count) ?? `${lowerFirst(label)} (${count}×)`
+  return several?.(count) ?? `${lowerFirst(label)} (${count}×)`
+}
+
+/** Calls that are told of alike. */
+interface LikeCalls {
+  count: number
+  several: ((count: number) => string) | undefined
 }
 
 export function summarizeRun(tools: readonly ToolRow[]): string {
-  const counts = new Map<string, number>()
+  const alike = new Map<string, LikeCalls>()
   for (const { toolName, toolInput } of tools) {
     const { label } = describeTool(toolName, toolInput)
-    counts.set(label, (counts.get(label) ?? 0) + 1)
+    alike.set(label, { count: (alike.get(label)?.count ?? 0) + 1, several: knownTool(toolName)?.several })
   }
-  const phrases = [...counts].sort(([, a], [, b]) => b - a).map(([label, count]) => phrase(label, count))
+  const phrases = [...alike].sort(([, a], [, b]) => b.count - a.count).map(([label, calls]) => phrase(label, calls))
   if (phrases.length === 1) return capitalized(phrases[0]!)
   const more = phrases.length > 3 ? ', …' : ''
   return `Used ${tools.length} tools · ${phrases.slice(0, 3).join(', ')}${more}`

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { ToolRow } from '../../store/rows/rows.ts'
 import { channelApp, channelOperation, channelOutcome, channelReply, channelTarget } from './channel-wording.ts'
-import { describeTool, relativeToFolder, toolSummary } from './tool-wording.ts'
+import { toolSummary } from './tool-input.ts'
+import { describeTool, relativeToFolder } from './tool-wording.ts'
 
 test.each([
   ['Read', { file_path: ' ', path: 'a.md' }, { label: 'Read a file', detail: 'a.md' }],

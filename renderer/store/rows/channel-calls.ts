@@ -1,7 +1,9 @@
 // Sends into a channel that a running turn has begun and whose result is still to come.
 import type { ShownRow, ToolRow } from './rows.ts'
 
-export const isChannelTool = (toolName: string) => toolName === 'MessageChannel' || toolName === 'message_channel'
+export const CHANNEL_TOOLS = ['MessageChannel', 'message_channel']
+
+export const isChannelTool = (toolName: string) => CHANNEL_TOOLS.includes(toolName)
 
 const isChannelSend = (row: ShownRow): row is ToolRow => row.kind === 'tool_call' && isChannelTool(row.toolName)
 
