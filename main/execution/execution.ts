@@ -7,9 +7,9 @@ import type { CloudLink } from '../live/cloud-link.ts'
 import type { Live } from '../live/live.ts'
 import type { Turn } from '../live/turn.ts'
 import { accountCheck, currentAccount } from './account.ts'
-import type { Announcer } from './announcer.ts'
 import type { ComputerListener, DesktopIdentity } from './computers/computer-listener.ts'
 import { recoverDelivery } from './delivery/recover-delivery.ts'
+import type { ExecutionBase } from './execution-base.ts'
 import { ExecutionStates } from './execution-states.ts'
 import { helperOwnership } from './helpers/helper-owner.ts'
 import { steerHelperObserver } from './helpers/remote-helpers.ts'
@@ -18,7 +18,7 @@ import { stopControls } from './moves/stop-controls.ts'
 import { HeldChats } from './owner/held-chats.ts'
 import { createExecutionObservationDiagnostics, UNAVAILABLE } from './owner/observation-log.ts'
 import {
-  FRESH_CHOICE_MS,
+  FRESH_SNAPSHOT_MS,
   harnessConnection,
   isFreshSnapshot,
   isFreshTime,
@@ -45,7 +45,7 @@ interface Reading {
   isFresh: boolean
 }
 
-export class Execution implements Announcer {
+export class Execution implements ExecutionBase {
   readonly live: Live
   readonly neighbours: Neighbours
   readonly states: ExecutionStates
@@ -201,7 +201,7 @@ export class Execution implements Announcer {
   #eligibility(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope) {
     const now = this.live.clock.now()
     const entry = soleStatus(reply, scope)
-    if (!entry || this.#isBusyHere(chatId) || !isFreshSnapshot(reply, now, FRESH_CHOICE_MS)) return NOT_ELIGIBLE
+    if (!entry || this.#isBusyHere(chatId) || !isFreshSnapshot(reply, now, FRESH_SNAPSHOT_MS)) return NOT_ELIGIBLE
     return {
       canMoveExecution: isIdle(entry),
       canFollowCurrentOwner:

@@ -12,7 +12,7 @@ import {
 } from '../../execution/computers/prepared-execution.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import type { Execution } from '../../execution/execution.ts'
-import { followsUnplaced } from '../../execution/owner/owner-routing.ts'
+import { followsUnplaced, lastReplyCovers, wasTakenFrom } from '../../execution/owner/owner-routing.ts'
 import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import type { Live } from '../../live/live.ts'
@@ -120,14 +120,9 @@ export async function admit(
 
 /** Whether something that the person did covers the conversation's present owner. */
 function hasConsent({ states }: Execution, state: ExecutionState, owner: string | null): boolean {
-  const { moveFrom, provenance, desktopConnectionId, selectedConnectionId, pendingDelivery } = state
-  const isFreeOr = (own: string | undefined) => owner === null || owner === own
-  return (
-    moveFrom?.connectionId === owner ||
-    (provenance === 'desktop' && isFreeOr(desktopConnectionId)) ||
-    (provenance === 'selected' && selectedConnectionId !== undefined && isFreeOr(selectedConnectionId)) ||
-    (owner === null && !pendingDelivery && states.conversationTarget(state.conversationId).kind === 'desktop')
-  )
+  const isFreeHere =
+    owner === null && !state.pendingDelivery && states.conversationTarget(state.conversationId).kind === 'desktop'
+  return wasTakenFrom(state, owner) || lastReplyCovers(state, owner) || isFreeHere
 }
 
 /** Null for this application's own runtime. A place that is away is never replaced by another. */

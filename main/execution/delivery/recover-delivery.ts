@@ -1,7 +1,7 @@
 import type { RuntimeScope } from '#letta-client'
 import type { CloudLink } from '../../live/cloud-link.ts'
 import { accountCheck } from '../account.ts'
-import type { Places } from '../owner/owner-routing.ts'
+import type { ExecutionFacts } from '../execution-base.ts'
 import {
   COMPLETION_NOT_SAVED,
   deliveryDiagnosticDetail,
@@ -15,7 +15,7 @@ import {
  * ended. Gives what the person should know of it.
  */
 export async function recoverDelivery(
-  { live, states }: Places,
+  { live, states }: ExecutionFacts,
   link: CloudLink,
   chatId: string,
   scope: RuntimeScope,

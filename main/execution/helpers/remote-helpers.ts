@@ -4,10 +4,15 @@ import { describeError } from '../../../bridge/describe-error.ts'
 import { observeRemoteHelpers } from '../../live/helper-feed-relay.ts'
 import type { RemoteHelperObserver } from '../../live/turn.ts'
 import { accountCheck } from '../account.ts'
-import type { Places } from '../owner/owner-routing.ts'
+import type { ExecutionFacts } from '../execution-base.ts'
 
 /** `owner` is the connection that was just seen to run the chat. */
-export function steerHelperObserver(places: Places, chatId: string, scope: RuntimeScope, owner: string | null): void {
+export function steerHelperObserver(
+  places: ExecutionFacts,
+  chatId: string,
+  scope: RuntimeScope,
+  owner: string | null,
+): void {
   const { live, states } = places
   const { remoteHelperObservers: observers, connection } = live
   const link = connection.cloudLink

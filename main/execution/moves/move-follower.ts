@@ -1,7 +1,7 @@
 // Finds out how far one move has come: by its receipt, and where there is none to be read, by who has the conversation.
 import type { CloudLink } from '../../live/cloud-link.ts'
 import type { Clock } from '../../system/clock.ts'
-import { FRESH_CHOICE_MS, harnessConnection, isFreshSnapshot, isQuiet, soleStatus } from '../owner/owner-evidence.ts'
+import { FRESH_SNAPSHOT_MS, harnessConnection, isFreshSnapshot, isQuiet, soleStatus } from '../owner/owner-evidence.ts'
 import { readRuntimeStatus } from '../owner/ownership.ts'
 import { type MoveChange, type MoveRecord, scopeOfMove } from './move-records.ts'
 import { PHASE_FOR_STATUS, readNativeTeleportStatus } from './teleports.ts'
@@ -51,7 +51,7 @@ export class MoveFollower {
     const scope = scopeOfMove(record)
     const reply = await readRuntimeStatus(this.#link, scope)
     const now = this.#clock.now()
-    const entry = isFreshSnapshot(reply, now, FRESH_CHOICE_MS) ? soleStatus(reply, scope) : null
+    const entry = isFreshSnapshot(reply, now, FRESH_SNAPSHOT_MS) ? soleStatus(reply, scope) : null
     if (entry && harnessConnection(entry) === record.targetConnectionId) return { phase: 'connecting' }
     this.#idleSince = entry && isQuiet(entry) ? (this.#idleSince ?? now) : null
     const isOver = this.#idleSince !== null && now - this.#idleSince >= IDLE_APART_MS

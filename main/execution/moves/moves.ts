@@ -3,7 +3,7 @@ import { describeError } from '../../../bridge/describe-error.ts'
 import type { MoveState } from '../../../bridge/records/execution.ts'
 import { every } from '../../system/every.ts'
 import { accountCheck } from '../account.ts'
-import type { Announcer } from '../announcer.ts'
+import type { ExecutionBase } from '../execution-base.ts'
 import { CLOUD_PLACE_ID, placeDeviceId, THIS_PC_PLACE_ID } from '../places/place-ids.ts'
 import { MoveFollower } from './move-follower.ts'
 import { assumedLocation, moveInFlight, moveSettled } from './move-phases.ts'
@@ -13,7 +13,7 @@ const MOVE_POLL_MS = 2000
 const MOVE_RESUME_MAX_AGE_MS = 24 * 60 * 60_000
 const OBSERVATION_FRESH_MS = 30_000
 
-interface Room extends Announcer {
+interface Room extends ExecutionBase {
   /** Takes over where a move has landed. */
   destinations: { adoptMoveDestination(move: MoveRecord): Promise<void>; endAll(reason: string): void }
 }

@@ -1,7 +1,7 @@
 // Whether Stop reaches what runs in a chat, and why not.
 import type { MoveControls } from '../../../bridge/records/execution.ts'
 import type { Turn } from '../../live/turn.ts'
-import type { Places } from '../owner/owner-routing.ts'
+import type { ExecutionFacts } from '../execution-base.ts'
 import { moveInFlight } from './move-phases.ts'
 import type { MoveRecord } from './move-records.ts'
 import type { Moves } from './moves.ts'
@@ -12,7 +12,7 @@ const AVAILABLE: MoveControls = { stop: 'available' }
 export const beganAfter = (turn: Turn | undefined, move: MoveRecord) =>
   turn !== undefined && turn.stream.startedAt > move.startedAt
 
-export function stopControls({ live, states, moves }: Places & { moves: Moves }, chatId: string): MoveControls {
+export function stopControls({ live, states, moves }: ExecutionFacts & { moves: Moves }, chatId: string): MoveControls {
   // A wait without a limit can always be ended.
   if (live.preparingActivity.has(chatId)) return AVAILABLE
   const turn = live.turns.get(chatId)

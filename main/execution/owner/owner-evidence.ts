@@ -35,8 +35,8 @@ interface Harness {
 
 const AHEAD_MS = 5000
 export const OLDEST_EVIDENCE_MS = 120_000
-/** What a choice of place rests on is no older than this. */
-export const FRESH_CHOICE_MS = 30_000
+/** A status that a choice of place or the end of a hold rests on is no older than this. */
+export const FRESH_SNAPSHOT_MS = 30_000
 export const IDLE = 'Conversation is idle; no active harness.'
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
@@ -100,6 +100,13 @@ export const isFreshSnapshot = ({ snapshot_at: at }: RuntimeStatusReply, now: nu
 export const harnessConnection = ({ active_harness: harness }: ConversationStatus): string | null =>
   isRecord(harness) && isText(harness.connection_id) ? harness.connection_id : null
 
+/** The conversation runs in a sandbox of Ruror Oviva, and not on a computer of the person's. */
+export function isSandbox({ active_harness: harness }: ConversationStatus): boolean {
+  if (!isRecord(harness)) return false
+  const { managed_sandbox, type, kind }: Harness = harness
+  return managed_sandbox === true || type === 'managed_sandbox' || kind === 'managed_sandbox'
+}
+
 /** What a reply says of a chat's place; `revision` is how new it is, when it tells. */
 export type Verdict =
   /** Older than what is known already. */
@@ -132,19 +139,15 @@ function judgeEntry(entry: ConversationStatus, now: number): Exclude<Verdict, { 
   }
   if (harness === null) return unknown('No active harness.')
   if (!isRecord(harness)) return { kind: 'blocked', detail: 'Malformed active harness.' }
-  if (!isText(harness.connection_id)) return unknown('No listener connection identity.')
-  return { kind: 'confirmed', observed: observation(harness, harness.connection_id, now) }
-}
-
-function observation(harness: Harness, connectionId: string, observedAt: number): ExecutionObservation {
-  const { managed_sandbox, type, kind, device_id: deviceId } = harness
-  const isSandbox = managed_sandbox === true || type === 'managed_sandbox' || kind === 'managed_sandbox'
-  const name = [harness.connection_name, harness.name].find(isText)
-  return {
-    kind: isSandbox ? 'cloud' : 'computer',
+  const { connection_id: connectionId, device_id: deviceId, connection_name, name }: Harness = harness
+  if (!isText(connectionId)) return unknown('No listener connection identity.')
+  const shownName = [connection_name, name].find(isText)
+  const observed: ExecutionObservation = {
+    kind: isSandbox(entry) ? 'cloud' : 'computer',
     connectionId,
     ...(isText(deviceId) && { deviceId }),
-    ...(name && { name }),
-    observedAt,
+    ...(shownName && { name: shownName }),
+    observedAt: now,
   }
+  return { kind: 'confirmed', observed }
 }

@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest'
 import type { ExecutionState } from '../../../bridge/records/execution.ts'
+import type { ExecutionFacts } from '../execution-base.ts'
 import { newExecutionState } from '../execution-states.ts'
 import { IDLE } from './owner-evidence.ts'
-import { type Places, withOwnerRouting } from './owner-routing.ts'
+import { withOwnerRouting } from './owner-routing.ts'
 
 const places = (cloudLink: object | null, target = 'desktop') =>
   ({
     live: { connection: { cloudLink }, turns: new Map(), destinationTurns: new Map() },
     states: { conversationTarget: () => ({ kind: target }) },
-  }) as unknown as Places
+  }) as unknown as ExecutionFacts
 
 const seen = (connectionId: string) => ({
   status: 'confirmed' as const,

@@ -1,47 +1,53 @@
-// Whether a chat's next message may start a reply here, or the person has to choose a place first.
+// Where a chat's next message goes. On Ruror Oviva one connection at a time has a conversation: its owner. That a chat is
+// open here must not take it away from another computer, which may be in the middle of something. So a message starts a
+// reply here only when nobody has the conversation, or when something that the person did covers its owner.
+import type { RuntimeScope } from '#letta-client'
 import type { ExecutionState, ExecutionView } from '../../../bridge/records/execution.ts'
-import type { Live } from '../../live/live.ts'
-import { isRecord } from '../../system/is-record.ts'
-import type { ExecutionStates } from '../execution-states.ts'
-import { harnessConnection, IDLE, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
-
-/** What the rules of this room look at. */
-export interface Places {
-  live: Live
-  states: ExecutionStates
-}
+import type { ExecutionFacts } from '../execution-base.ts'
+import { harnessConnection, IDLE, isSandbox, type RuntimeStatusReply, soleStatus } from './owner-evidence.ts'
 
 /** Adds who the chat's next message goes to; `currentOwner` is the connection that has the conversation now. */
 export function withOwnerRouting(
-  places: Places,
+  execution: ExecutionFacts,
   state: ExecutionState,
   currentOwner: string | null = state.status === 'confirmed' ? (state.observed?.connectionId ?? null) : null,
 ): ExecutionView {
-  const { live, states } = places
-  const { conversationId: chatId, status, provenance, moveFrom, selectedConnectionId } = state
+  const { live, states } = execution
+  const { conversationId: chatId, status, provenance, detail } = state
   const owner = status === 'confirmed' ? currentOwner : null
-  const uncertain =
-    status === 'blocked' || (status === 'unknown' && state.detail !== undefined && state.detail !== IDLE)
-  const isFree = (own: string | undefined) => !uncertain && (owner === null || owner === own)
+  // "Unknown" also stands for a chat that is known to be idle; its detail tells the two apart.
+  const isUncertain = status === 'blocked' || (status === 'unknown' && detail !== undefined && detail !== IDLE)
 
-  const explicitMove = moveFrom !== undefined && moveFrom.connectionId === currentOwner
-  const localOwner = provenance === 'desktop' && isFree(state.desktopConnectionId)
-  const selectedOwner = provenance === 'selected' && selectedConnectionId !== undefined && isFree(selectedConnectionId)
-  const explicitFollow = state.selected.kind === 'follow-owner' && provenance === 'owner'
-  const unownedHere = !uncertain && owner === null && states.conversationTarget(chatId).kind === 'desktop'
-  const placed = localOwner || selectedOwner || explicitMove
-  const unplacedFollow = !uncertain && !placed && followsUnplaced(places, state, owner)
+  const isPlaced = wasTakenFrom(state, currentOwner) || (!isUncertain && lastReplyCovers(state, owner))
+  const isFreeHere = !isUncertain && owner === null && states.conversationTarget(chatId).kind === 'desktop'
+  const isToldToFollow = state.selected.kind === 'follow-owner' && provenance === 'owner'
+  const followsByItself = !isUncertain && !isPlaced && followsUnplaced(execution, state, owner)
   const isPending = state.pendingDelivery !== undefined
-  const isSettled = placed || explicitFollow || unownedHere || unplacedFollow || isPending
+  const isSettled = isPlaced || isFreeHere || isToldToFollow || followsByItself || isPending
   return {
     ...state,
-    requiresDestination: live.connection.cloudLink !== null && !isSettled && !hasAcceptedDesktopTurn(places, state),
-    followsOwner: live.destinationTurns.has(chatId) || isPending || explicitFollow || unplacedFollow,
+    requiresDestination: live.connection.cloudLink !== null && !isSettled && !hasAcceptedDesktopTurn(execution, state),
+    followsOwner: live.destinationTurns.has(chatId) || isPending || isToldToFollow || followsByItself,
   }
 }
 
+/** The person chose the chat's place while this very owner had the conversation; null when nobody had. */
+export const wasTakenFrom = ({ moveFrom }: ExecutionState, owner: string | null): boolean =>
+  moveFrom !== undefined && moveFrom.connectionId === owner
+
+/** The chat's last message left from here, and since then nobody else has taken the conversation. */
+export function lastReplyCovers(state: ExecutionState, owner: string | null): boolean {
+  const { provenance, desktopConnectionId, selectedConnectionId } = state
+  if (provenance === 'desktop') return owner === null || owner === desktopConnectionId
+  return (
+    provenance === 'selected' &&
+    selectedConnectionId !== undefined &&
+    (owner === null || owner === selectedConnectionId)
+  )
+}
+
 /** The chat was never given a place, and a registered computer runs its conversation: its messages go there. */
-export function followsUnplaced({ states }: Places, state: ExecutionState, owner: string | null): boolean {
+export function followsUnplaced({ states }: ExecutionFacts, state: ExecutionState, owner: string | null): boolean {
   return (
     owner?.startsWith('conn-') === true &&
     state.selected.kind === 'default' &&
@@ -51,8 +57,11 @@ export function followsUnplaced({ states }: Places, state: ExecutionState, owner
   )
 }
 
-/** Whether the reply that runs here still counts as the conversation's owner. */
-function hasAcceptedDesktopTurn({ live, states }: Places, state: ExecutionState): boolean {
+/**
+ * Whether the reply that runs here still counts as the conversation's owner. The service learns of a reply a little late,
+ * and can't always be asked; without this the chat would demand a choice of place in the middle of its own reply.
+ */
+function hasAcceptedDesktopTurn({ live, states }: ExecutionFacts, state: ExecutionState): boolean {
   const { connection, control, settings } = live
   const turn = live.turns.get(state.conversationId)
   const accepted = turn?.desktopAcceptance
@@ -86,25 +95,18 @@ function hasAcceptedDesktopTurn({ live, states }: Places, state: ExecutionState)
 
 /** Forgets that a reply was accepted here when the service says otherwise. */
 export function reconcileDesktopAcceptance(
-  { live, states }: Places,
+  { live, states }: ExecutionFacts,
   chatId: string,
   reply: RuntimeStatusReply,
-  scope: { agent_id: string; conversation_id: string },
+  scope: RuntimeScope,
 ): void {
   const turn = live.turns.get(chatId)
   if (!turn?.desktopAcceptance) return
-  const [entry, ...others] = statusesOf(reply, scope.conversation_id)
-  const harness = entry?.active_harness
-  const confirmed =
+  const entry = soleStatus(reply, scope)
+  const isConfirmed =
+    entry !== null &&
     states.getExecutionState(chatId).status !== 'blocked' &&
-    reply.agent_id === scope.agent_id &&
-    entry !== undefined &&
-    others.length === 0 &&
-    entry.has_conflicting_listeners !== true &&
     harnessConnection(entry) === turn.desktopAcceptance.connectionId &&
-    isRecord(harness) &&
-    harness.managed_sandbox !== true &&
-    harness.type !== 'managed_sandbox' &&
-    harness.kind !== 'managed_sandbox'
-  if (!confirmed) turn.desktopAcceptance = undefined
+    !isSandbox(entry)
+  if (!isConfirmed) turn.desktopAcceptance = undefined
 }

@@ -16,6 +16,7 @@ import {
   OLDEST_EVIDENCE_MS,
   onlyBackgroundWork,
   type RuntimeStatusReply,
+  soleStatus,
   statusesOf,
 } from './owner-evidence.ts'
 
@@ -74,9 +75,8 @@ function ownerIn(reply: RuntimeStatusReply | null, scope: RuntimeScope, now: num
   if (reply?.agent_id !== scope.agent_id || !Array.isArray(reply.statuses)) {
     throw new AdmissionUnsettled('Cannot verify execution ownership; nothing was sent.')
   }
-  const [entry, ...others] = statusesOf(reply, scope.conversation_id)
-  const isClear = entry && others.length === 0 && entry.has_conflicting_listeners !== true
-  if (!isClear || !isFreshSnapshot(reply, now, OLDEST_EVIDENCE_MS)) {
+  const entry = soleStatus(reply, scope)
+  if (!entry || !isFreshSnapshot(reply, now, OLDEST_EVIDENCE_MS)) {
     throw new AdmissionUnsettled('Execution ownership is missing, conflicting or stale; nothing was sent.')
   }
   if (isUnowned(entry)) return null

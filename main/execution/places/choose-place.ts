@@ -4,8 +4,8 @@ import type { ExecutionTarget, ExecutionView } from '../../../bridge/records/exe
 import type { CloudLink } from '../../live/cloud-link.ts'
 import type { Live } from '../../live/live.ts'
 import { accountCheck } from '../account.ts'
-import type { Announcer } from '../announcer.ts'
-import { FRESH_CHOICE_MS, harnessConnection, isFreshSnapshot, isIdle, soleStatus } from '../owner/owner-evidence.ts'
+import type { ExecutionBase } from '../execution-base.ts'
+import { FRESH_SNAPSHOT_MS, harnessConnection, isFreshSnapshot, isIdle, soleStatus } from '../owner/owner-evidence.ts'
 import { withOwnerRouting } from '../owner/owner-routing.ts'
 import { admissionOwner, executionScope, readRuntimeStatus } from '../owner/ownership.ts'
 
@@ -20,7 +20,7 @@ export interface ChoiceOptions {
 }
 
 export async function choosePlace(
-  execution: Announcer,
+  execution: ExecutionBase,
   chatId: string,
   target: ExecutionTarget,
   { requireUnowned = false, assertStillValid }: ChoiceOptions,
@@ -71,7 +71,7 @@ export async function choosePlace(
   return execution.publish(chatId, withOwnerRouting(execution, state, owner))
 }
 
-function assertNothingUnderWay({ live, states }: Announcer, chatId: string): void {
+function assertNothingUnderWay({ live, states }: ExecutionBase, chatId: string): void {
   if (states.getExecutionState(chatId).pendingDelivery) {
     throw new Error(
       'Delivery is unresolved. Reconcile the retained input IDs in Letta before changing destination; selection cannot acknowledge or replay it.',
@@ -95,7 +95,8 @@ async function ownerOfIdle(
   requireUnowned: boolean,
 ): Promise<string | null> {
   const reply = await readRuntimeStatus(link, scope)
-  if (!isFreshSnapshot(reply, live.clock.now(), FRESH_CHOICE_MS)) throw new Error('Letta returned stale idle evidence.')
+  if (!isFreshSnapshot(reply, live.clock.now(), FRESH_SNAPSHOT_MS))
+    throw new Error('Letta returned stale idle evidence.')
   const entry = soleStatus(reply, scope)
   if (!entry || !isIdle(entry)) {
     throw new Error('Letta has not confirmed this exact conversation is idle. Its destination was not changed.')

@@ -4,8 +4,8 @@ import { describeError } from '../../../bridge/describe-error.ts'
 import type { DestinationWatch } from '../../live/turn.ts'
 import { helperAwareWebSocket } from '../../runtime/helper-aware-socket.ts'
 import { accountCheck, currentAccount } from '../account.ts'
-import type { Announcer } from '../announcer.ts'
 import { executionClient } from '../computers/registry.ts'
+import type { ExecutionBase } from '../execution-base.ts'
 import { type MoveRecord, moveKey } from '../moves/move-records.ts'
 import type { Moves } from '../moves/moves.ts'
 import { CLOUD_PLACE_ID } from '../places/place-ids.ts'
@@ -19,7 +19,7 @@ const NOT_TAKEN_OVER = 'Tallowmere could not take over watching this conversatio
 
 const deny = (message: string): PermissionAnswer => ({ behavior: 'deny', message, interrupt: true })
 
-type Room = Announcer & { moves: Moves }
+type Room = ExecutionBase & { moves: Moves }
 
 interface Watched {
   move: MoveRecord
