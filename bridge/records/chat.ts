@@ -89,6 +89,7 @@ export interface HistoryPage {
   hasMore: boolean
   running: boolean
   activity: string | null
+  activityPhase?: ActivityPhase | undefined
   approvals: ApprovalRequest[]
   usage: TurnUsage | null
 }

@@ -1,6 +1,6 @@
 // One command on its way: sent to the runtime, followed to its end, and further to the end of a reply that it set off.
 import type { AppServerClient, Frame, RuntimeScope } from '#letta-client'
-import type { ApprovalRequest } from '../../bridge/records/chat.ts'
+import type { ActivityPhase, ApprovalRequest } from '../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { CommandResult } from '../../bridge/requests/commands.ts'
 import type { CommandRunHandle } from '../live/turn.ts'
@@ -51,7 +51,7 @@ export interface CommandRunOptions {
   sending(requestId: string): void
   approvalRequested(request: ApprovalRequest): void
   approvalResolved(requestId: string): void
-  activity(text: string): void
+  activity(text: string, phase?: ActivityPhase): void
 }
 
 type Outcome = Omit<CommandResult, 'uncertain'>
@@ -175,7 +175,7 @@ export class CommandRun implements CommandRunHandle {
       await this.#awaitNews()
       if (this.#dropped) return false
       if (this.#pending.size > 0 || this.#loop === 'awaiting approval') {
-        activity('Waiting for your approval')
+        activity('Waiting for your approval', 'approval')
         continue
       }
       if (this.#looksSettled() && (await this.#isIdle())) return true

@@ -1,6 +1,7 @@
 // Slash commands that the runtime carries out in a chat: its own, and those that mods add.
 import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
+import type { ActivityPhase } from '../../bridge/records/chat.ts'
 import type { ChatCommandList, CommandResult } from '../../bridge/requests/commands.ts'
 import { assertWritableConversation } from '../chat/writable.ts'
 import { runtimeScope } from '../live/runtime-scope.ts'
@@ -142,7 +143,8 @@ export class Commands {
       throw new Error(`The runtime doesn't have a /${command.id} command for this chat. Nothing was sent.`)
     }
 
-    const tellActivity = (activity: string) => live.emit({ type: 'turn.activity', conversationId: chatId, activity })
+    const tellActivity = (activity: string, phase?: ActivityPhase) =>
+      live.emit({ type: 'turn.activity', conversationId: chatId, activity, ...(phase && { phase }) })
     const run = new CommandRun({
       client,
       scope,
@@ -155,8 +157,7 @@ export class Commands {
       sending: requestId => onSending({ lease, requestId }),
       activity: tellActivity,
       approvalRequested(request) {
-        const activity = 'Waiting for approval'
-        live.emit({ type: 'turn.activity', conversationId: chatId, activity, phase: 'approval' })
+        tellActivity('Waiting for approval', 'approval')
         live.emit({ type: 'approval.requested', conversationId: chatId, request })
       },
       approvalResolved: requestId => live.emit({ type: 'approval.resolved', conversationId: chatId, requestId }),

@@ -35,6 +35,7 @@ export interface LiveTranscript {
   approvals: Map<string, PendingApproval>
   /** Changed through `setActivity` alone. */
   activity: string | null
+  activityPhase?: ActivityPhase | undefined
   flushTimer: Timer | null
   /** For a reply to a message that the person didn't write. */
   markRows?(rows: ChatRow[]): ChatRow[]

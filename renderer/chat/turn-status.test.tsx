@@ -16,12 +16,12 @@ test('the line tells what is new aloud, and how long it takes without a word', (
   const { rerender } = render(<TurnStatus running={false} activity={null} rows={[]} />)
   const line = status()
   expect(line.textContent).toBe('')
-  rerender(<TurnStatus running activity="Thinking" rows={[]} />)
+  rerender(<TurnStatus running activity="Thinking" phase="thinking" rows={[]} />)
   expect([status(), line.textContent, line.getAttribute('aria-live')]).toEqual([line, 'Thinking…', 'polite'])
   wait(65)
   expect(line.getAttribute('aria-live')).toBe('off')
   expect(screen.getByText('1m 05s')).toBeTruthy()
-  rerender(<TurnStatus running activity="Responding" rows={[]} />)
+  rerender(<TurnStatus running activity="Responding" phase="writing" rows={[]} />)
   expect([line.textContent, line.getAttribute('aria-live')]).toEqual(['Writing…', 'polite'])
   expect(screen.queryByText('1m 05s')).toBeNull()
 })
@@ -35,7 +35,7 @@ test('a move that ended badly is told until it is dismissed, and again when it c
     location: 'source',
     revision: 1,
   }
-  const shown = (move: MoveState) => <TurnStatus running activity="Thinking" rows={[]} move={move} />
+  const shown = (move: MoveState) => <TurnStatus running activity="Thinking" phase="thinking" rows={[]} move={move} />
   const { rerender } = render(shown(move))
   expect(status().textContent).toBe("Couldn't move to Studio")
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss this notice' }))

@@ -77,7 +77,9 @@ function replyIn(live: Live, chatId: string): LiveTranscript | undefined {
   return live.turns.get(chatId) ?? (watch?.running ? watch : undefined)
 }
 
-function stateOf(live: Live, chatId: string): Pick<HistoryPage, 'running' | 'activity' | 'approvals' | 'usage'> {
+type ChatNow = Pick<HistoryPage, 'running' | 'activity' | 'activityPhase' | 'approvals' | 'usage'>
+
+function stateOf(live: Live, chatId: string): ChatNow {
   const turn = replyIn(live, chatId)
   const preparing = live.preparingTurns.has(chatId)
   const command = live.commandRuns.get(chatId)
@@ -88,6 +90,7 @@ function stateOf(live: Live, chatId: string): Pick<HistoryPage, 'running' | 'act
       live.destinationTurns.get(chatId)?.activity ??
       live.preparingActivity.get(chatId) ??
       (preparing ? 'Starting' : null),
+    activityPhase: turn?.activityPhase,
     approvals: turn ? [...turn.approvals.values()].map(({ request }) => request) : (command?.pending() ?? []),
     usage: live.usageByConversation.get(chatId) ?? null,
   }

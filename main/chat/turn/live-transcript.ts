@@ -1,7 +1,6 @@
 // What the window is told of a transcript while it grows. Whoever follows a reply elsewhere uses the same operations.
 import { randomUUID } from 'node:crypto'
 import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
-import { activityPhase } from '../../../bridge/chat/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
@@ -9,19 +8,22 @@ import { compactionRow, toChatRow } from '../history/chat-rows.ts'
 
 const ROW_FLUSH_MS = 40
 
-const ACTIVITY: Record<LoopStatus, string | null> = {
-  SENDING_API_REQUEST: 'Thinking',
-  WAITING_FOR_API_RESPONSE: 'Thinking',
-  PROCESSING_API_RESPONSE: 'Responding',
-  RETRYING_API_REQUEST: 'Retrying',
-  WAITING_ON_APPROVAL: 'Waiting for approval',
-  EXECUTING_CLIENT_SIDE_TOOL: 'Running tool',
-  EXECUTING_COMMAND: 'Running command',
-  WAITING_ON_INPUT: null,
+/** What a reply does: the words for it, and what they stand for. */
+export type Activity = [activity: string | null, phase?: ActivityPhase]
+
+const ACTIVITY: Record<LoopStatus, Activity> = {
+  SENDING_API_REQUEST: ['Thinking', 'thinking'],
+  WAITING_FOR_API_RESPONSE: ['Thinking', 'thinking'],
+  PROCESSING_API_RESPONSE: ['Responding', 'writing'],
+  RETRYING_API_REQUEST: ['Retrying', 'retry'],
+  WAITING_ON_APPROVAL: ['Waiting for approval', 'approval'],
+  EXECUTING_CLIENT_SIDE_TOOL: ['Running tool', 'tool'],
+  EXECUTING_COMMAND: ['Running command', 'tool'],
+  WAITING_ON_INPUT: [null],
 }
 
-/** Null when the runtime does nothing; undefined for a status of a newer runtime. */
-export const activityOf = (status: string): string | null | undefined =>
+/** Without words when the runtime does nothing; undefined for a status of a newer runtime. */
+export const activityOf = (status: string): Activity | undefined =>
   Object.hasOwn(ACTIVITY, status) ? ACTIVITY[status as LoopStatus] : undefined
 
 /** Sends the rows that changed. The accumulator gives a changed row as a new object, so no text is compared. */
@@ -51,7 +53,7 @@ export function beginAgain(
   transcript.retired.push(...transcript.sent.keys())
   transcript.accumulator.reset()
   transcript.sent.clear()
-  setActivity(live, transcript, `Retrying (${attempt}/${maxAttempts})`)
+  setActivity(live, transcript, `Retrying (${attempt}/${maxAttempts})`, 'retry')
 }
 
 /** For a record that may tell of earlier messages having been summarised. */
@@ -65,14 +67,10 @@ export function showCompaction(live: Live, transcript: LiveTranscript, record: M
   live.emit({ type: 'turn.rows', conversationId, rows: [compactionRow(record.id ?? randomUUID(), record.summary)] })
 }
 
-export function setActivity(
-  live: Live,
-  transcript: LiveTranscript,
-  activity: string | null,
-  phase: ActivityPhase | undefined = activityPhase(activity ?? ''),
-): void {
+export function setActivity(live: Live, transcript: LiveTranscript, ...[activity, phase]: Activity): void {
   if (transcript.activity === activity) return
   transcript.activity = activity
+  transcript.activityPhase = phase
   const { conversationId } = transcript
   live.emit({ type: 'turn.activity', conversationId, activity, ...(phase && { phase }) })
 }

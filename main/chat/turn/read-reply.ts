@@ -48,7 +48,7 @@ function take(live: Live, turn: RunningTurn, reply: ReadReply, message: StreamMe
       // The tool that runs then is the question itself.
       const asks = message.status === 'EXECUTING_CLIENT_SIDE_TOOL' && turn.approvals.size > 0
       const isMoving = turn.handoffBlocked || (turn.nativeTeleportPending && message.status !== 'WAITING_ON_APPROVAL')
-      if (activity !== undefined && !asks && !isMoving) turn.setActivity(activity)
+      if (activity !== undefined && !asks && !isMoving) turn.setActivity(...activity)
       return
     }
     case 'stream_event':

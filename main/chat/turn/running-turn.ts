@@ -32,6 +32,7 @@ export class RunningTurn implements Turn {
   readonly openedIn: PermissionMode
   usage: TurnUsage
   activity: string | null = 'Starting'
+  activityPhase: ActivityPhase | undefined = 'starting'
   stopped = false
   finished = false
   sessionClosed = false

@@ -33,7 +33,7 @@ export async function stopTurn(road: MessageRoad, chatId: string): Promise<void>
   }
   turn.stopped = true
   settleApprovals(live, turn, STOPPED_BY_USER)
-  turn.setActivity('Stopping')
+  turn.setActivity('Stopping', 'stopping')
   clock.after(STOP_GRACE_MS, () => turn.finish())
   await turn.session.abort().catch(() => {})
 }

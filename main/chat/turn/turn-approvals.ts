@@ -8,7 +8,7 @@ import type { Live } from '../../live/live.ts'
 import type { LiveTranscript, Turn } from '../../live/turn.ts'
 import { type AskPerson, QUESTION_TOOL_NAME } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { flushRows, setActivity } from './live-transcript.ts'
+import { type Activity, flushRows, setActivity } from './live-transcript.ts'
 
 const QUESTION = 'AskUserQuestion'
 const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
@@ -62,7 +62,12 @@ async function askPerson(live: Live, turn: Turn, request: ApprovalRequest): Prom
   // What the runtime streamed before it asked is read first, so that the call already stands in the chat.
   await afterReading()
   if (turn.stopped || turn.finished) return TURN_ENDED
-  return awaitAnswer(live, turn, request, request.toolName === QUESTION ? 'Waiting for your answer' : undefined)
+  return awaitAnswer(
+    live,
+    turn,
+    request,
+    request.toolName === QUESTION ? ['Waiting for your answer', 'question'] : undefined,
+  )
 }
 
 /** Shows the request below what was streamed so far, until the person has answered it or the reply is over. */
@@ -70,12 +75,12 @@ export function awaitAnswer(
   live: Live,
   transcript: LiveTranscript,
   request: ApprovalRequest,
-  activity?: string,
+  activity?: Activity,
 ): Promise<PermissionAnswer> {
   const { promise, resolve: answer } = Promise.withResolvers<PermissionAnswer>()
   transcript.approvals.set(request.requestId, { request, answer })
   flushRows(live, transcript)
-  if (activity) setActivity(live, transcript, activity)
+  if (activity) setActivity(live, transcript, ...activity)
   live.emit({ type: 'approval.requested', conversationId: transcript.conversationId, request })
   return promise
 }
@@ -90,8 +95,8 @@ export function respondApproval(
   const watch = live.destinationWatch(chatId)
   if (watch?.approvals.has(requestId)) {
     handOn(live, watch, requestId, decision)
-    if (watch.approvals.size === 0 && watch.activity === 'Waiting for approval')
-      setActivity(live, watch, 'Running tool')
+    if (watch.approvals.size === 0 && watch.activityPhase === 'approval')
+      setActivity(live, watch, 'Running tool', 'tool')
     return
   }
   if (live.destinationTurns.has(chatId)) throw new Error('Answer this approval on the current destination in Letta.')

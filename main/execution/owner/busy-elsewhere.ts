@@ -47,7 +47,7 @@ export async function waitWhileBusyElsewhere(
       live.emit({ type: 'turn.activity', conversationId, activity: BUSY_ELSEWHERE_ACTIVITY })
       await wait(BUSY_CHECK_MS, undefined, { signal }).catch(throwIfStopped)
     }
-    if (waited) live.emit({ type: 'turn.activity', conversationId, activity: 'Starting' })
+    if (waited) live.emit({ type: 'turn.activity', conversationId, activity: 'Starting', phase: 'starting' })
   } finally {
     live.preparingActivity.delete(conversationId)
     if (waited) execution.announce(conversationId)

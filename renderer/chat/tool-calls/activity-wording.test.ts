@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
 import { activityKey, describeActivity, elapsedLabel, firstClause } from './activity-wording.ts'
 
@@ -11,20 +12,24 @@ const call = (toolName: string, toolInput = {}, done = false): ShownRow => ({
   status: done ? 'complete' : 'running',
   ...(done && { result: { content: '', isError: false } }),
 })
-const say = (label: string, seconds = 0, rows: ShownRow[] = [], offset = 0) =>
-  describeActivity({ label }, rows, seconds, offset)
+const say = (phase: ActivityPhase, seconds = 0, rows: ShownRow[] = [], offset = 0) =>
+  describeActivity({ label: 'Running tool', phase }, rows, seconds, offset)
+const words = (label: string) => describeActivity({ label }, [], 0, 0)
 
 test('what the main process reports is told in friendlier words, and the rest on demand', () => {
-  expect(say('Thinking').text).toBe('Thinking…')
-  expect(say('Thinking', 7).text).toBe('Mulling it over…')
-  expect(say('Thinking', 39, [], 7).text).toBe('Pondering…')
-  expect(say('Thinking', 40).text).toBe("Still thinking… this one's chewy")
-  expect(say('Thinking', 42).text).toBe('Deep in it…')
-  expect(say('Responding', 700).text).toBe('Writing…')
-  expect(say('Retrying (2/3)')).toEqual({ text: 'Retrying (2/3)…', detail: undefined })
+  expect(say('thinking').text).toBe('Thinking…')
+  expect(say('thinking', 7).text).toBe('Mulling it over…')
+  expect(say('thinking', 39, [], 7).text).toBe('Pondering…')
+  expect(say('thinking', 40).text).toBe("Still thinking… this one's chewy")
+  expect(say('thinking', 42).text).toBe('Deep in it…')
+  expect(say('writing', 700).text).toBe('Writing…')
+  expect(describeActivity({ label: 'Retrying (2/3)', phase: 'retry' }, [], 0, 0)).toEqual({
+    text: 'Retrying (2/3)…',
+    detail: undefined,
+  })
   const waiting = 'Waiting for the current destination; approvals and Stop are available there'
-  expect(say(waiting)).toEqual({ text: 'Waiting for the current destination…', detail: waiting })
-  expect(say('Ready?')).toEqual({ text: 'Ready?', detail: null })
+  expect(words(waiting)).toEqual({ text: 'Waiting for the current destination…', detail: waiting })
+  expect(words('Ready?')).toEqual({ text: 'Ready?', detail: null })
   expect(describeActivity({ label: 'Anything', phase: 'question', detail: 'Why' }, [], 0, 0)).toEqual({
     text: 'Waiting for your answer…',
     detail: 'Why',
@@ -50,15 +55,15 @@ test.each([
   ['getCurrentTime', {}, 'Using get current time…'],
   ['__', {}, 'Working on it…'],
 ])('while %s runs, the line says so', (name, input, text) => {
-  expect(say('Running tool', 0, [call(name, input)]).text).toBe(text)
+  expect(say('tool', 0, [call(name, input)]).text).toBe(text)
 })
 
 test('a tool that is done is no longer told of, and the next one counts anew', () => {
   const done = [call('get_weather', {}, true)]
-  expect(say('Running tool', 0, done).text).toBe('Working on it…')
-  expect(say('Running command', 0, done).text).toBe('Running a command…')
-  expect(say('Running tool', 7, [call('get_weather')]).text).toBe('Still checking the weather…')
-  const key = (rows: ShownRow[]) => activityKey({ label: 'Running tool' }, rows)
+  expect(say('tool', 0, done).text).toBe('Working on it…')
+  expect(describeActivity({ label: 'Running command', phase: 'tool' }, done, 0, 0).text).toBe('Running a command…')
+  expect(say('tool', 7, [call('get_weather')]).text).toBe('Still checking the weather…')
+  const key = (rows: ShownRow[]) => activityKey({ label: 'Running tool', phase: 'tool' }, rows)
   expect([key([call('Read')]), key([call('Bash')]), key(done)]).toEqual(['tool:Read', 'tool:Bash', 'tool:'])
 })
 

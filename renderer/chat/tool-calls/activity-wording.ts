@@ -1,5 +1,4 @@
 // What the companion is doing, in friendly words that change while it takes long.
-import { activityPhase } from '../../../bridge/chat/activity-phase.ts'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import { capitalized } from '../../store/capitalized.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
@@ -49,7 +48,8 @@ export interface Activity {
   detail?: string | null
 }
 
-export const phaseOf = ({ label, phase }: Activity): Phase => phase || activityPhase(label) || 'other'
+/** "Starting" is the window's own word, until the main process says what the turn does. */
+export const phaseOf = ({ label, phase }: Activity): Phase => phase ?? (label === 'Starting' ? 'starting' : 'other')
 
 /** The companion itself is at work, and waits for nobody. */
 export const isWorking = (phase: Phase) => ['starting', 'thinking', 'writing', 'tool', 'retry'].includes(phase)

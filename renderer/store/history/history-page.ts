@@ -59,7 +59,8 @@ export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: Pag
 function turnFields(chat: ChatState, page: HistoryPage, rows: ChatState['rows'], running: boolean): Partial<ChatState> {
   if (running) {
     const liveChannelCallIds = unansweredCalls(rows, chat.liveChannelCallIds ?? [])
-    return { running, liveChannelCallIds, activity: chat.activity ?? page.activity }
+    const { activity, activityPhase = null } = page
+    return { running, liveChannelCallIds, ...(chat.activity === null && { activity, activityPhase }) }
   }
   const { liveChannelCallIds, activity, activityPhase, activityDetail } = NO_TURN
   return { running, liveChannelCallIds, activity, activityPhase, activityDetail }

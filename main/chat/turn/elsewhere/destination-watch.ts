@@ -8,9 +8,11 @@ import {
   type TranscriptRow,
 } from '#letta-client'
 import { describeError } from '../../../../bridge/describe-error.ts'
+import type { ActivityPhase } from '../../../../bridge/records/chat.ts'
 import type { DestinationWatch, PendingApproval, Timer, Turn, WatchedPlace } from '../../../live/turn.ts'
 import type { MessageRoad } from '../../message-road.ts'
 import {
+  type Activity,
   activityOf,
   beginAgain,
   flushRows,
@@ -33,6 +35,7 @@ export class WatchedDestination implements DestinationWatch {
   readonly approvals = new Map<string, PendingApproval>()
   retired: string[] = []
   activity: string | null = null
+  activityPhase: ActivityPhase | undefined
   flushTimer: Timer | null = null
   running = false
 
@@ -66,11 +69,11 @@ export class WatchedDestination implements DestinationWatch {
     }
   }
 
-  #takeActivity(activity: string | null | undefined): void {
-    if (activity === null) this.#endTurn()
-    if (!activity || this.#isOwnReply()) return
+  #takeActivity(activity: Activity | undefined): void {
+    if (activity?.[0] === null) this.#endTurn()
+    if (!activity?.[0] || this.#isOwnReply()) return
     this.beginTurn()
-    if (!this.#stopped) setActivity(this.#road.live, this, activity)
+    if (!this.#stopped) setActivity(this.#road.live, this, ...activity)
   }
 
   #takeContent(message: StreamMessage): void {
@@ -115,9 +118,9 @@ export class WatchedDestination implements DestinationWatch {
   showAgain(): void {
     if (!this.running) return
     const { emit } = this.#road.live
-    const { conversationId, activity } = this
+    const { conversationId, activity, activityPhase: phase } = this
     emit({ type: 'turn.started', conversationId })
-    emit({ type: 'turn.activity', conversationId, activity })
+    emit({ type: 'turn.activity', conversationId, activity, ...(phase && { phase }) })
     for (const { request } of this.approvals.values()) {
       emit({ type: 'approval.requested', conversationId, request }, { quiet: true })
     }
@@ -162,7 +165,7 @@ export class WatchedDestination implements DestinationWatch {
     }
     if (this.#isOwnReply()) return undefined
     this.beginTurn()
-    return awaitAnswer(live, this, approvalRequest(toolName, input, context), 'Waiting for approval')
+    return awaitAnswer(live, this, approvalRequest(toolName, input, context), ['Waiting for approval', 'approval'])
   }
 
   stop(): void {
@@ -171,7 +174,7 @@ export class WatchedDestination implements DestinationWatch {
     if (this.#stopped) return
     this.#stopped = true
     settleApprovals(live, this, STOPPED_BY_USER)
-    setActivity(live, this, 'Stopping')
+    setActivity(live, this, 'Stopping', 'stopping')
     this.#stopTimer = live.clock.after(STOP_GRACE_MS, () => {
       // The reply didn't end as a stopped one, and the person has to read why.
       this.#stopped = false
