@@ -22,8 +22,11 @@ export interface ModelRequest {
 export type ModelEvent =
   /** `at`: the part of the answer that it belongs to; else the last one of its kind goes on. */
   | { type: 'text' | 'thinking'; text: string; at?: number }
-  /** The answer as it is stored, with its calls and signatures; `note` is what the provider needs to know of it later. */
-  | { type: 'whole'; content: AssistantMessage['content']; api: string; note?: object }
+  /**
+   * The answer as it is stored, with its calls and signatures; `note` is what the provider needs to know of it later.
+   * `cutOff`: why its calls aren't whole, as a sentence. None of them may run.
+   */
+  | { type: 'whole'; content: AssistantMessage['content']; api: string; note?: object; cutOff?: string }
   /** With `result` the model's own side has already run the tool. */
   | {
       type: 'toolCall'
@@ -93,6 +96,9 @@ export class TooLong extends ModelFailure {
     this.needed = told.needed
   }
 }
+
+/** In place of the arguments of a call that can't be read, or wasn't written to its end. */
+export const UNREADABLE = 'unreadable_arguments'
 
 /** The answer is good as far as it came. */
 export class CutOff extends ModelFailure {}

@@ -1,7 +1,7 @@
 // The heart of a turn: the model answers, its tools run, it reads their results, until it has nothing more to call.
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
-import { type Model, type ModelEvent, ModelFailure, plainText, TooLong } from '../models/model.ts'
+import { type Model, type ModelEvent, ModelFailure, plainText, TooLong, UNREADABLE } from '../models/model.ts'
 import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
@@ -10,9 +10,12 @@ import { failureText } from '../system/failure-text.ts'
 import { untilAborted } from '../system/until-aborted.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { Repeats } from './repeats.ts'
 
 const MAX_TRIES = 4
 const MAX_STEPS = 300
+/** Answers in a row that end in the middle of a call. */
+const MOST_CUT_OFF = 3
 const RETRY_DELAYS = [1_000, 4_000, 10_000]
 
 export interface Exchange {
@@ -49,12 +52,17 @@ export interface Exchange {
 
 type GivenResults = Map<string, Extract<ModelEvent, { type: 'toolCall' }>>
 
+const NOT_WHOLE =
+  'Nothing was done: your answer reached the length that it may have before this call was whole. Do it in smaller steps, a long file part by part.'
+
 export async function converse(exchange: Exchange): Promise<void> {
+  const repeats = new Repeats()
+  let cutOffs = 0
   try {
     for (let step = 0; ; step++) {
       exchange.signal.throwIfAborted()
       await exchange.beforeStep()
-      const { message, given } = await answerWithRetries(exchange)
+      const { message, given, cutOff } = await answerWithRetries(exchange)
       const calls = message.content.filter(part => part.type === 'toolCall')
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
@@ -62,10 +70,22 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (calls.length === 0) return
       if (step >= MAX_STEPS)
         throw new ModelFailure(`The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
+      cutOffs = cutOff ? cutOffs + 1 : 0
+      if (cutOff) {
+        if (cutOffs === MOST_CUT_OFF) throw new ModelFailure(cutOff)
+        const results = calls.map(call => toolResult(exchange.store, call, failed(NOT_WHOLE)))
+        await append(exchange, results)
+        continue
+      }
       exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
-      const outcomes = await Promise.allSettled(calls.map(call => runCall(exchange, call, given.get(call.id))))
-      const failed = outcomes.find(outcome => outcome.status === 'rejected')
-      if (failed) throw failed.reason
+      repeats.nextAnswer()
+      const outcomes = await Promise.allSettled(calls.map(call => runCall(exchange, call, given.get(call.id), repeats)))
+      const broken = outcomes.find(outcome => outcome.status === 'rejected')
+      if (broken) throw broken.reason
+      if (repeats.stuckWith)
+        throw new ModelFailure(
+          `${exchange.model.name} went on calling ${repeats.stuckWith} with the same result, and was stopped.`,
+        )
     }
   } finally {
     const reason = exchange.signal.aborted
@@ -150,7 +170,7 @@ function tellRetry(exchange: Exchange, attempt: number, { message }: ModelFailur
 async function answerOnce(
   exchange: Exchange,
   attempt: number,
-): Promise<{ message: AssistantMessage; given: GivenResults }> {
+): Promise<{ message: AssistantMessage; given: GivenResults; cutOff: string | undefined }> {
   const { store, model, signal, messages, tools } = exchange
   const message: AssistantMessage = {
     id: store.newMessageId(),
@@ -166,6 +186,7 @@ async function answerOnce(
   const date = new Date(message.timestamp).toISOString()
   const given: GivenResults = new Map()
   let usage = { input: 0, output: 0 }
+  let cutOff: string | undefined
   exchange.phase('SENDING_API_REQUEST')
   const system = await exchange.system()
   exchange.phase('WAITING_FOR_API_RESPONSE')
@@ -186,6 +207,7 @@ async function answerOnce(
       else if (event.type === 'whole') {
         message.content = event.content
         message.api = event.api
+        cutOff = event.cutOff
         if (event.note) message.metadata = { provider: event.note }
       } else if (event.type === 'toolCall') {
         message.content.push({ type: 'toolCall', id: event.id, name: event.name, arguments: event.arguments })
@@ -197,7 +219,7 @@ async function answerOnce(
     throw error
   }
   message.usage = { ...usage, totalTokens: usage.input + usage.output }
-  if (message.content.some(part => part.type === 'toolCall')) message.stopReason = 'toolUse'
+  if (message.content.some(part => part.type === 'toolCall')) message.stopReason = cutOff ? 'length' : 'toolUse'
   if (hasSaidSomething(message)) {
     await append(exchange, [message], true)
     tellCalls(exchange, message)
@@ -211,7 +233,7 @@ async function answerOnce(
     prompt_tokens: usage.input,
     completion_tokens: usage.output,
   })
-  return { message, given }
+  return { message, given, cutOff }
 }
 
 function addText(
@@ -273,7 +295,11 @@ async function runCall(
   exchange: Exchange,
   call: ToolCallPart,
   given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
+  repeats: Repeats,
 ): Promise<void> {
+  const finish = (result: ToolResult) =>
+    append(exchange, [toolResult(exchange.store, call, repeats.note(call, result))])
+  if (call.arguments[UNREADABLE]) return finish(failed(`The arguments can’t be read: ${call.arguments[UNREADABLE]}`))
   const found = exchange.tools.find(({ name }) => name === call.name)
   const tool: Tool | undefined = given?.result
     ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }
@@ -283,7 +309,7 @@ async function runCall(
   else {
     const decision = given?.result && !given.asks ? null : await exchange.permit(tool, call, given?.asks === true)
     if (decision?.behavior === 'deny') {
-      await append(exchange, [toolResult(exchange.store, call, failed(decision.message || 'Denied by the user.'))])
+      await finish(failed(decision.message || 'Denied by the user.'))
       if (decision.interrupt) exchange.interrupt()
       return
     }
@@ -302,7 +328,7 @@ async function runCall(
     }
   }
   exchange.signal.throwIfAborted()
-  await append(exchange, [toolResult(exchange.store, call, result)])
+  await finish(result)
 }
 
 const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })

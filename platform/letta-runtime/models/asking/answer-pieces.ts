@@ -2,7 +2,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import type { AssistantMessageEvent, AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import type { AssistantMessage, StoredMessage } from '../../store/store.ts'
-import type { ModelEvent } from '../model.ts'
+import { type ModelEvent, UNREADABLE } from '../model.ts'
 import { plainCallId } from './sent-messages.ts'
 
 export type Piece = Extract<ModelEvent, { type: 'text' | 'thinking' }> & { at: number }
@@ -46,9 +46,22 @@ export function storedParts({ content }: LibraryAnswer, earlier: StoredMessage[]
     const isNew = call.id !== '' && !ids.has(call.id) && !/^(?:call_?|tool_?)?\d{1,3}$/.test(call.id)
     const id = isNew ? call.id : plainCallId(crypto.randomUUID())
     ids.add(id)
-    // The tool itself tells the model what is wrong with them.
-    const input = argumentsError ? { unreadable_arguments: argumentsError } : call.arguments
+    const input = argumentsError ? { [UNREADABLE]: argumentsError } : call.arguments
     return { ...call, id, name: call.name || 'unnamed', arguments: input }
+  })
+}
+
+/** How much of a call that was cut off says what it was about. */
+const SHOWN = 1_000
+
+/** An answer that reached its length in the middle of a call; a model that doesn't see what it tried tries it again. */
+export function cutOffCalls(parts: AssistantMessage['content']): AssistantMessage['content'] {
+  const last = parts.findLast(part => part.type === 'toolCall')
+  return parts.map(part => {
+    if (part !== last) return part
+    const written = String(last.arguments[UNREADABLE] ?? JSON.stringify(last.arguments))
+    const shown = written.replace(/^[\s\S]*?Received arguments:\n/, '').slice(0, SHOWN)
+    return { ...last, arguments: { [UNREADABLE]: `${shown.toWellFormed()}…` } }
   })
 }
 

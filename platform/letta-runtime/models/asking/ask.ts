@@ -7,7 +7,7 @@ import { untilAborted } from '../../system/until-aborted.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'
-import { piecesOf, storedParts, untold } from './answer-pieces.ts'
+import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
 import { explanation, sentence } from './explanation.ts'
 import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-model.ts'
@@ -22,6 +22,7 @@ import {
 } from './refusals.ts'
 import { sentMessages } from './sent-messages.ts'
 import { sentTools } from './sent-tools.ts'
+import { WholeCalls } from './whole-calls.ts'
 import { Wire } from './wire.ts'
 
 const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
@@ -36,6 +37,9 @@ const SILENCES: Record<string, string> = {
   UND_ERR_SOCKET: 'it hung up',
   ECONNRESET: 'it hung up',
 }
+
+const BROKEN_OFF =
+  /stream ended|could not parse|not valid JSON|in JSON at|unfinished tool call|finish_reason: error|server-sent event/i
 
 interface Question {
   list: ModelList
@@ -106,6 +110,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const { context, messages, sent } = contextFor(question, model)
   const wire = new Wire(endpoint, key, model.api)
   const chat = model.api === 'openai-completions' ? new ChatPieces() : undefined
+  const calls = new WholeCalls()
   const reasoning = levelFor(model, request.effort)
   const stream = (await interfaceOf(model)).streamSimple(model, context, {
     // Of a plan's token the library reads the account; any other key is put in on the wire.
@@ -116,7 +121,10 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     transport: 'sse',
     cacheRetention: 'short',
     ...(reasoning && { reasoning }),
-    ...(chat && { onProviderStreamEvent: (chunk: unknown) => chat.mend(chunk as Chunk) }),
+    onProviderStreamEvent(event: unknown) {
+      if (chat) chat.mend(event as Chunk)
+      else if (model.api === 'anthropic-messages') calls.read(event as object)
+    },
     onPayload(payload) {
       if (chat) sent.fields = mendRequest(payload as ChatRequest, messages, name, lessons.without ?? [])
       else sent.fields = mendReasoning(payload as Reasoning, lessons.without ?? [])
@@ -147,7 +155,11 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const { input, cacheRead, cacheWrite, output } = answer.usage
   const read = input + cacheRead + cacheWrite
   yield { type: 'usage', input: read, output }
-  const failure = failureIn(answer, wire, question)
+  const failure = failureIn(answer, wire, calls, question)
+  if (failure instanceof CutOff && content.some(({ type }) => type === 'toolCall')) {
+    yield { type: 'whole', content: cutOffCalls(content), api: model.api, cutOff: failure.message }
+    return undefined
+  }
   if (failure) throw failure instanceof TooLong ? learnSize(question, failure) : failure
   // The server was given more room since it last refused.
   if (read > (lessons.window ?? Infinity)) known.learn(name, { window: undefined })
@@ -188,7 +200,7 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
 const isPicture = ({ type }: { type: string }) => type === 'image'
 
 /** Why an answer that began is not a whole one. */
-function failureIn(answer: LibraryAnswer, wire: Wire, { list: { endpoint }, name, key }: Question) {
+function failureIn(answer: LibraryAnswer, wire: Wire, calls: WholeCalls, { list: { endpoint }, name, key }: Question) {
   const { stopReason, rawStopReason = '', errorMessage = '' } = answer
   if (stopReason === 'length')
     return new CutOff(`The answer was cut off: ${name} reached the length that it may write.`)
@@ -196,8 +208,10 @@ function failureIn(answer: LibraryAnswer, wire: Wire, { list: { endpoint }, name
     const why = rawStopReason === 'refusal' ? explanation(errorMessage, [key]) : ''
     return new ModelFailure(sentence(`${endpoint.title} stopped the answer with its content filter`, why))
   }
+  const told = stopReason === 'error' && wire.failure
+  if (told) return failureOf(told, endpoint, key)
   const hasNoEnd = answer.api === 'openai-completions' && stopReason !== 'error' && !rawStopReason && !wire.sawEnd
-  if (wire.isBroken || hasNoEnd || /stream ended|could not parse|not valid JSON|in JSON at/i.test(errorMessage)) {
+  if (wire.isBroken || hasNoEnd || !calls.areWhole || BROKEN_OFF.test(errorMessage)) {
     return new ModelFailure(`${endpoint.title} broke off its answer.`, { retryable: true })
   }
   return stopReason === 'error' ? failureOf({ body: errorMessage }, endpoint, key) : undefined

@@ -62,7 +62,8 @@ export class ChatPieces {
     const parts = Array.isArray(delta.content) ? delta.content : []
     const inParts = parts.map(part => textIn(part.thinking)).join('')
     this.cameInParts ||= inParts !== ''
-    const { thinking, text } = this.tags.take(textIn(delta.content ?? ''), Boolean(reason))
+    const refusal = typeof delta.refusal === 'string' ? delta.refusal : ''
+    const { thinking, text } = this.tags.take(textIn(delta.content ?? '') + refusal, Boolean(reason))
     delta.content = text
     if (inParts || thinking) delta.reasoning_content = inParts + thinking
     for (const call of delta.tool_calls ?? []) this.mendCall(call)

@@ -1,4 +1,5 @@
 // Each provider is played with its own interface, and refuses what the real one refuses.
+import { readdirSync } from 'node:fs'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../../cloud/index.ts'
 import type { Json } from '../../protocol/frames.ts'
@@ -353,11 +354,6 @@ const FAILURES: [model: string, reply: Reply, error: string, kept?: string | und
     'The answer was cut off: any reached the length that it may write.',
     'Once upon',
   ],
-  [
-    'any',
-    chatStream([{ tool_calls: [{ index: 0, id: 'a', function: { name: 'Write', arguments: '{"file' } }] }], 'length'),
-    'The answer was cut off: any reached the length that it may write.',
-  ],
   ['any', chatStream([], 'content_filter'), 'OpenAI stopped the answer with its content filter.'],
   ['any', chatStream([{ reasoning_content: 'Hm.' }, { content: '\n' }]), 'any ended its turn without an answer.'],
   [
@@ -448,6 +444,69 @@ test('what goes wrong is said in one sentence, and what was read of the answer s
   }
 })
 
+/** A call whose second half never comes. */
+const HALF_CALL = [
+  { type: 'message_start', message: { id: 'msg_1', role: 'assistant', usage: {} } },
+  {
+    type: 'content_block_start',
+    index: 0,
+    content_block: { type: 'tool_use', id: 'toolu_half', name: 'Bash', input: {} },
+  },
+  {
+    type: 'content_block_delta',
+    index: 0,
+    delta: { type: 'input_json_delta', partial_json: '{"command":"echo half > made' },
+  },
+]
+const ITS_END = [
+  { type: 'message_delta', delta: { stop_reason: 'tool_use' }, usage: { output_tokens: 20 } },
+  { type: 'message_stop' },
+]
+
+test.each([
+  ['never ends', events([...HALF_CALL, ...ITS_END])],
+  [
+    'gives way to another answer',
+    events([...HALF_CALL, ...HALF_CALL, { type: 'content_block_stop', index: 0 }, ...ITS_END]),
+  ],
+])('a call that %s isn’t run', async (_, broken) => {
+  const routes = { '/models': listOf('any'), '/messages': inTurn(broken, messagesStream({ text: 'Whole.' })) }
+  const { client, server } = await connected('anthropic', '/v1', routes)
+  const settings = { mode: 'unrestricted', cwd: server.home, execution_settings: { model: 'anthropic/any' } }
+  const chat = await client.newChat(settings)
+  const frames = await client.say(chat, 'Hello')
+  expect(deltasOf(frames, 'retry')).toHaveLength(1)
+  expect(deltasOf(frames, 'tool_call_message')).toEqual([])
+  expect(textOf(frames)).toBe('Whole.')
+  expect(readdirSync(server.home)).not.toContain('made')
+})
+
+test('a model sees which call was too long for it, and a chat doesn’t go on for ever with such calls', async () => {
+  const piece = { index: 0, id: 'a', function: { name: 'Write', arguments: '{"file_path":"long.txt","content":"Once' } }
+  const long = chatStream([{ tool_calls: [piece] }], 'length')
+  const routes = { '/models': listOf('any'), '/completions': inTurn(long, says('In parts, then.'), long) }
+  const { client, chatWith, chats } = await connected(OTHER, '/v1', routes)
+  const chat = await chatWith('any')
+  expect(textOf(await client.say(chat, 'Write it'))).toBe('In parts, then.')
+  const [call, result] = chats()[1]!.body.messages.slice(-2)
+  expect(call.tool_calls[0].function.arguments).toContain('long.txt')
+  expect(result.content).toMatch(/^Nothing was done/)
+  const error = 'The answer was cut off: any reached the length that it may write.'
+  expect((await client.say(chat, 'Again')).at(-1)).toMatchObject({ success: false, error })
+  expect(chats()).toHaveLength(5)
+})
+
+test('a refusal in a field of its own is what the companion says', async () => {
+  const refusing = chatStream([{ refusal: 'I can’t help' }, { refusal: ' with that.' }])
+  const { client, chatWith } = await connected(OTHER, '/v1', {
+    '/models': listOf('any'),
+    '/completions': () => refusing,
+  })
+  expect(textOf(await client.say(await chatWith('any'), 'Hello'))).toBe('I can’t help with that.')
+})
+
+const inTheMiddle = (error: Json) => chunks(piece({ content: 'Half' }), { error })
+
 test.each([
   ['is cut', OTHER, { ...chunks(piece({ content: 'Half' })), end: 'cut' as const }, says('Whole.')],
   ['ends without an end', OTHER, chunks(piece({ content: 'Half' })), says('Whole.')],
@@ -457,6 +516,9 @@ test.each([
     events([{ type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }]),
     messagesStream({ text: 'Whole.' }),
   ],
+  ['meets a server’s fault', OTHER, inTheMiddle({ message: 'Sorry.', type: 'server_error' }), says('Whole.')],
+  ['meets a fault on its way', OTHER, inTheMiddle({ message: 'Provider returned error', code: 502 }), says('Whole.')],
+  ['ends with an error', OTHER, chatStream([{ content: 'Half' }], 'error'), says('Whole.')],
 ])('an answer that %s is asked for again where the person sees it', async (_, id, broken, whole) => {
   const answer = inTurn(broken, whole)
   const { client, chatWith } = await connected(id, '/v1', {

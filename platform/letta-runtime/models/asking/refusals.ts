@@ -82,7 +82,8 @@ function numberIn(text: string, pattern: RegExp): number | undefined {
 
 const NO_CREDIT =
   /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
-const PASSES = /overload|rate.?limit|time.?out|timed out|server.error|api_error|unavailable|try again|network_error/i
+const PASSES =
+  /overload|rate.?limit|time.?out|timed out|server.error|api_error|unavailable|try again|network_error|"code":"?(?:408|429|5\d\d)\b/i
 
 export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: string | undefined): ModelFailure {
   const { status, body, retryAfter = waitNamedIn(body) } = refusal

@@ -8,6 +8,9 @@ import type { Refusal } from './refusals.ts'
 const HEADERS = /^(?:accept|content-(?:type|encoding)|user-agent|anthropic-(?:version|beta)|openai-beta)$/
 const PLAN_HEADERS = ['originator', 'chatgpt-account-id']
 
+/** In bytes: a failure in the middle of an answer is its last event. */
+const KEPT = 16_384
+
 export class Wire {
   refusal: Refusal | undefined
   /** Why nobody answered. */
@@ -16,7 +19,8 @@ export class Wire {
   private readonly endpoint: Endpoint
   private readonly key: string | undefined
   private readonly isChat: boolean
-  private tail = ''
+  /** The latest pieces of the answer. */
+  private latest: Uint8Array[] = []
 
   constructor(endpoint: Endpoint, key: string | undefined, api: string) {
     this.endpoint = endpoint
@@ -26,7 +30,30 @@ export class Wire {
 
   /** Whether a stream of the chat interface came to its last line. */
   get sawEnd(): boolean {
-    return this.tail.includes('[DONE]')
+    return this.tail.slice(-32).includes('[DONE]')
+  }
+
+  /** A failure that came in the middle of the answer; of its type and code the library keeps nothing. */
+  get failure(): Refusal | undefined {
+    const said = this.tail.split('\n').findLast(line => /^data:.*"error"/.test(line))
+    try {
+      const event = JSON.parse(said?.slice('data:'.length) ?? '{}')
+      const error = event.error ?? event.response?.error ?? event.choices?.[0]?.error
+      if (error) return { body: JSON.stringify({ error }) }
+      return event.type === 'error' ? { body: JSON.stringify(event) } : undefined
+    } catch {
+      return undefined
+    }
+  }
+
+  private get tail(): string {
+    return Buffer.concat(this.latest).toString()
+  }
+
+  private keep(piece: Uint8Array): void {
+    this.latest.push(piece.slice(-KEPT))
+    let size = this.latest.reduce((sum, { length }) => sum + length, 0)
+    while (size - this.latest[0]!.length >= KEPT) size -= this.latest.shift()!.length
   }
 
   fetch: typeof fetch = async (url, init) => {
@@ -59,7 +86,7 @@ export class Wire {
           throw error
         })
         if (!value) return controller.close()
-        this.tail = (this.tail + Buffer.from(value.subarray(-32)).toString('latin1')).slice(-32)
+        this.keep(value)
         controller.enqueue(value)
       },
       cancel: reason => reader.cancel(reason),
@@ -71,7 +98,7 @@ export class Wire {
     try {
       const answer = JSON.parse(text)
       if (Array.isArray(answer.choices)) {
-        this.tail = '[DONE]'
+        this.keep(Buffer.from('[DONE]'))
         return new Response(asStream(answer))
       }
     } catch {

@@ -1,0 +1,39 @@
+// Notices a model that goes in circles: calls that were made before, in the same words and with the same result.
+import { hash } from 'node:crypto'
+import type { ToolCallPart } from '../store/store.ts'
+import type { ToolResult } from '../tools/tool.ts'
+
+/** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
+const TOLD = { failed: 2, done: 4 }
+const MOST = { failed: 6, done: 20 }
+
+export class Repeats {
+  /** Set once the turn should end. */
+  stuckWith: string | null = null
+  /** Each call with its result, and the answer that made it first. */
+  private readonly seen = new Map<string, number>()
+  private answer = 0
+  private inARow = 0
+
+  nextAnswer(): void {
+    this.answer++
+  }
+
+  /** The result as the model gets it. */
+  note({ name, arguments: input }: ToolCallPart, result: ToolResult): ToolResult {
+    const mark = hash('sha256', JSON.stringify([name, input, result.content]))
+    const first = this.seen.get(mark)
+    if (first === undefined) this.inARow = 0
+    if (first === undefined || first === this.answer) {
+      this.seen.set(mark, this.answer)
+      return result
+    }
+    this.inARow++
+    const kind = result.isError ? 'failed' : 'done'
+    if (this.inARow >= MOST[kind]) this.stuckWith = name
+    if (this.inARow < TOLD[kind]) return result
+    const text =
+      '[You have made this very call before, with this very result. Making it again changes nothing: do something else, or tell the person what is in the way.]'
+    return { ...result, content: [...result.content, { type: 'text', text }] }
+  }
+}
