@@ -15,6 +15,7 @@ import type {
 import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
+import { FewAtATime } from '../system/few-at-a-time.ts'
 import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
@@ -62,6 +63,9 @@ interface Waiting {
 /** How often a queue that found no room on the disk looks again. */
 const LOOK_FOR_ROOM_MS = 2000
 
+/** Each asks a model of its own accord, and a foolish one sends dozens. */
+const HELPERS_AT_ONCE = 4
+
 export class ChatLoop {
   readonly scope: Scope
   mode: PermissionMode = 'standard'
@@ -71,6 +75,7 @@ export class ChatLoop {
   readonly approvals: Approvals
   readonly clientTools: ClientTools
   readonly subagents = new Map<string, Subagent & { stop: AbortController }>()
+  readonly helpers = new FewAtATime(HELPERS_AT_ONCE)
   /** What tools reported after their turn and the running turn has yet to read. */
   notices: UserMessage[] = []
   /** Ends work beside the turns, such as a compaction. */

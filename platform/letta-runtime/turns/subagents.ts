@@ -72,7 +72,7 @@ export async function sendHelper(
     subagent_type: task.type,
     description: task.description,
     prompt: task.prompt,
-    status: 'running',
+    status: 'pending',
     model: place.conversation.model ?? place.agent.model ?? '',
     is_background: task.background,
     start_time: Date.now(),
@@ -86,13 +86,24 @@ export async function sendHelper(
   makeRoom(loop.subagents)
   loop.subagents.set(subagent.subagent_id, subagent)
   loop.subagentsChanged()
-  return await work(runtime, loop, place, subagent, AbortSignal.any([place.signal, stop.signal]))
+  const signal = AbortSignal.any([place.signal, stop.signal])
+  const change = (fields: Partial<Subagent>) => {
+    Object.assign(subagent, fields, { duration_ms: Date.now() - subagent.start_time })
+    loop.subagentsChanged()
+  }
+  try {
+    return await loop.helpers.run(() => work(runtime, loop, place, subagent, change, signal), signal)
+  } catch (error) {
+    const stopped = signal.aborted
+    change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : messageOf(error) })
+    throw stopped ? new Error('The helper was stopped.') : error
+  }
 }
 
 function makeRoom(subagents: ChatLoop['subagents']): void {
   for (const [id, { status }] of subagents) {
     if (subagents.size < MAX_LISTED) return
-    if (status !== 'running') subagents.delete(id)
+    if (status !== 'running' && status !== 'pending') subagents.delete(id)
   }
 }
 
@@ -101,14 +112,12 @@ async function work(
   loop: ChatLoop,
   place: Omit<Place, 'chat' | 'messages' | 'stop' | 'note'>,
   subagent: Subagent & { stop: AbortController },
+  change: (fields: Partial<Subagent>) => void,
   signal: AbortSignal,
 ): Promise<string> {
   const { store } = runtime
   let note: OpenTurn | undefined
-  const change = (fields: Partial<Subagent>) => {
-    Object.assign(subagent, fields, { duration_ms: Date.now() - subagent.start_time })
-    loop.subagentsChanged()
-  }
+  subagent.start_time = Date.now()
   try {
     const { agent } = place
     const conversation = await store.createConversation(agent.id, {
@@ -118,7 +127,7 @@ async function work(
       ...(place.conversation.model && { model: place.conversation.model }),
     })
     const chat = { agent_id: agent.id, conversation_id: conversation.id }
-    change({ conversation_id: conversation.id })
+    change({ status: 'running', conversation_id: conversation.id })
     note = runtime.openTurns.open(chat)
     const exchange = await newExchange(runtime, loop, {
       agent,
@@ -150,11 +159,6 @@ async function work(
     change({ status: 'completed' })
     const last = exchange.messages.findLast(message => message.role === 'assistant')
     return (last && plainText(last)) || 'The helper ended without a word.'
-  } catch (error) {
-    const stopped = signal.aborted
-    const message = messageOf(error)
-    change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : message })
-    throw stopped ? new Error('The helper was stopped.') : error
   } finally {
     note?.close()
   }

@@ -269,7 +269,7 @@ test('a helper works beside the chat with its own stream and reports', async () 
   const states = frames
     .filter(({ type }) => type === 'update_subagent_state')
     .map(({ subagents }) => (subagents as Json[])[0]!)
-  expect(states[0]).toMatchObject({ status: 'running', description: 'Count files' })
+  expect(states[0]).toMatchObject({ status: 'pending', description: 'Count files' })
   expect(states.at(-1)).toMatchObject({ status: 'completed', tool_calls: 1, error: null })
   // Its conversation isn't one of the person's.
   const { conversations } = await client.request('conversation_list', {
