@@ -7,7 +7,7 @@ import { manualRecovery } from './copies/manual-recovery.ts'
 import { copyObserver, type ObserverNeeds } from './copies/observe-copy.ts'
 import { createRecoveryReceiptStore } from './copies/receipts.ts'
 import { type HandoverNeeds, handoverRequests } from './handover/handover-requests.ts'
-import { type CutoverSources, createAppCutoverHooks } from './handover/inspection/cutover-hooks.ts'
+import { createAppCutoverHooks, type HandoverSources } from './handover/inspection/handover-hooks.ts'
 import { passingWork } from './passing-work.ts'
 import { runChatReplayFromArgv } from './replay/chat-replay.ts'
 import { type RestoreNeeds, restoreRequests } from './restore/restore-requests.ts'
@@ -29,7 +29,7 @@ export function createRecovery(needs: Needs, userData = userDataPath()) {
     openStore: () => needs.backupFolder.openStore(),
   }
   const handover = handoverRequests(needs, receipts, userData)
-  const cutoverSources: CutoverSources = {
+  const handoverSources: HandoverSources = {
     sourceSnapshot: ({ source }) => needs.backupRuns.captureSourceSnapshot(source.agentId),
     targetReadback: observer.readRecoveryTarget,
     idle: observer.targetIdle,
@@ -56,7 +56,7 @@ export function createRecovery(needs: Needs, userData = userDataPath()) {
     },
     initRecovery(): void {
       const plansFolder = join(userData, 'recovery-handover-plans')
-      handover.configureRecoveryHandover(createAppCutoverHooks(needs, cutoverSources, plansFolder))
+      handover.configureRecoveryHandover(createAppCutoverHooks(needs, handoverSources, plansFolder))
       historyRegistry.configureHistoryRegistry(join(userData, 'recovery-history.json'), () => historyEvidence(receipts))
     },
     configureRecoveryEvents(sender: typeof send): void {

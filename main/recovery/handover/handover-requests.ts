@@ -6,8 +6,8 @@ import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ReceiptStore } from '../copies/receipts.ts'
 import type { MutationGate } from '../mutation-gate.ts'
 import { passingWork } from '../passing-work.ts'
-import type { CutoverHooks } from './inspection/cutover-hooks.ts'
-import { createCutoverService } from './journal/cutover-service.ts'
+import type { HandoverHooks } from './inspection/handover-hooks.ts'
+import { createCutoverService } from './journal/handover-service.ts'
 import type { LiveSystem } from './live-system.ts'
 import { createAppCutoverAdapter } from './mutations/app-adapter.ts'
 
@@ -18,7 +18,7 @@ export interface HandoverNeeds extends LiveSystem {
 
 export function handoverRequests(needs: HandoverNeeds, receipts: ReceiptStore, userData: string) {
   const { recovery: gate, connectionIdentity } = needs
-  let hooks: CutoverHooks | undefined
+  let hooks: HandoverHooks | undefined
 
   function receipt(id: string): RecoveryReceipt {
     const found = receipts.get(id)
@@ -36,7 +36,7 @@ export function handoverRequests(needs: HandoverNeeds, receipts: ReceiptStore, u
   }
 
   return {
-    configureRecoveryHandover(given: CutoverHooks): void {
+    configureRecoveryHandover(given: HandoverHooks): void {
       hooks = given
     },
     previewRecoveryHandover: (receiptId: string) =>

@@ -18,23 +18,23 @@ export interface LiveSystem {
 }
 
 /** A Telegram or Discord bot. */
-export interface Listener {
+export interface BotId {
   channelId: ChannelId
   accountId: string
 }
 
 /** An account or a route as the gateway lists it, with the bot that it belongs to. */
-export type OfListener = Fields & Listener
+export type OfBot = Fields & BotId
 
 /** All schedules, bots and routes, of every companion. */
 export interface LiveState {
   tasks: Fields[]
-  accounts: OfListener[]
-  routes: OfListener[]
+  accounts: OfBot[]
+  routes: OfBot[]
 }
 
 export const isOf =
-  ({ channelId, accountId }: Listener) =>
+  ({ channelId, accountId }: BotId) =>
   (item: { channelId?: unknown; accountId?: unknown }) =>
     item.channelId === channelId && item.accountId === accountId
 
@@ -63,25 +63,25 @@ export async function reviveGateway({ channels }: LiveSystem): Promise<void> {
   })
 }
 
-const withListener = (channelId: ChannelId, items: Fields[]): OfListener[] =>
+const withBotId = (channelId: ChannelId, items: Fields[]): OfBot[] =>
   items.map(item => ({ ...item, channelId, accountId: text(item.account_id) }))
 
 export async function accountsOn(system: LiveSystem, channelId: ChannelId, label = 'Runtime accounts') {
   const { accounts } = await cutoverChannelRequest(system, 'channel_accounts_list', { channel_id: channelId })
-  return withListener(channelId, rows(accounts, label))
+  return withBotId(channelId, rows(accounts, label))
 }
 
 export async function routesOn(system: LiveSystem, channelId: ChannelId, accountId?: string) {
   const scope = { channel_id: channelId, ...(accountId && { account_id: accountId }) }
   const { routes } = await cutoverChannelRequest(system, 'channel_routes_list', scope)
-  return withListener(channelId, rows(routes, 'Runtime routes'))
+  return withBotId(channelId, rows(routes, 'Runtime routes'))
 }
 
 export async function tasksOf({ live }: LiveSystem, agentId: string): Promise<Fields[]> {
   return rows((await live.control.request('cron_list', { agent_id: agentId })).tasks, 'Schedule')
 }
 
-export async function readLiveState(system: LiveSystem, planned: Listener[]): Promise<LiveState> {
+export async function readLiveState(system: LiveSystem, planned: BotId[]): Promise<LiveState> {
   const tasks = rows((await system.live.control.request('cron_list', {})).tasks, 'Runtime schedules')
   const state: LiveState = { tasks, accounts: [], routes: [] }
   // Asking would start the gateway, which then runs for nothing until the application ends.
@@ -98,7 +98,7 @@ export async function readLiveState(system: LiveSystem, planned: Listener[]): Pr
 }
 
 /** The application's own record of the bot, when it runs it on that connection. */
-export function ownBotRecord({ channels }: LiveSystem, { accountId }: Listener, connection: string) {
+export function ownBotRecord({ channels }: LiveSystem, { accountId }: BotId, connection: string) {
   const record = channels.bots.records.get(accountId)
   return record?.owner === 'tallowmere' && record.connection === connection ? record : undefined
 }

@@ -3,8 +3,8 @@ import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { channelBinding, channelConfigFingerprint } from '../../../backup/sources/channel-inventory.ts'
 import { sanitizeBackupState } from '../../../backup/sources/sanitize-state.ts'
 import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../inventory.ts'
-import type { Stage } from '../journal/cutover-adapter.ts'
-import { isOf, type LiveState, type LiveSystem, type OfListener, ownBotRecord } from '../live-system.ts'
+import type { Stage } from '../journal/handover-adapter.ts'
+import { isOf, type LiveState, type LiveSystem, type OfBot, ownBotRecord } from '../live-system.ts'
 import { type HandoverPlan, isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { hasFields, INERT_SCHEDULE, isPending, marker, scheduleConfig } from '../planning/schedule-copies.ts'
 
@@ -26,7 +26,7 @@ export async function censusBlockers(census: Census): Promise<string[]> {
   const expected = { ...census, routes: census.routes.filter(route => !mayHaveCome(census, route)) }
   return [
     ...bindings(census),
-    ...listeners(expected, bots),
+    ...botsOnRecord(expected, bots),
     ...routes(expected),
     ...sourceSchedules(census, schedules),
     ...targetSchedules(census),
@@ -42,7 +42,7 @@ export function lockedCopyBlockers({ receipt, plan, accounts }: Census): string[
 }
 
 /** A bot that runs makes routes by itself. */
-function mayHaveCome({ receipt, plan, stage }: Census, route: OfListener): boolean {
+function mayHaveCome({ receipt, plan, stage }: Census, route: OfBot): boolean {
   if (stage === 'handover' || !isFurtherRoute(plan, route)) return false
   return stage === 'rollback' || route.agent_id === receipt.target.agentId
 }
@@ -61,24 +61,24 @@ function* bindings({ receipt, plan, accounts }: Census) {
   }
 }
 
-function* listeners(census: Census, captured: Fields[]) {
+function* botsOnRecord(census: Census, captured: Fields[]) {
   const { system, receipt, plan, accounts, routes } = census
-  for (const listener of plan.accounts) {
-    if (!ownBotRecord(system, listener, receipt.source.connection)) {
+  for (const bot of plan.accounts) {
+    if (!ownBotRecord(system, bot, receipt.source.connection)) {
       yield 'Source channel account is not owned by this connection'
     }
-    const listed = accounts.filter(isOf(listener))
+    const listed = accounts.filter(isOf(bot))
     if (typeof only(listed)?.running !== 'boolean') yield 'Source listener activity is unknown'
-    const original = only(captured.filter(isOf(listener)))
+    const original = only(captured.filter(isOf(bot)))
     if (!original || !listed[0] || !isConfiguredAs(census, listed[0], original)) {
       yield 'Listener configuration diverged from the snapshot'
     }
-    const isUnowned = (route: OfListener) => !plan.routes.some(planned => isInChat(planned)(route))
-    if (routes.filter(isOf(listener)).some(isUnowned)) yield 'Source account also serves an unowned route'
+    const isUnowned = (route: OfBot) => !plan.routes.some(planned => isInChat(planned)(route))
+    if (routes.filter(isOf(bot)).some(isUnowned)) yield 'Source account also serves an unowned route'
   }
 }
 
-function isConfiguredAs({ system, receipt }: Census, account: OfListener, original: Fields): boolean {
+function isConfiguredAs({ system, receipt }: Census, account: OfBot, original: Fields): boolean {
   // Stopping a bot disables it, and binding a Discord bot leads all its channels to the main chat.
   const hasBegun = system.fences.isAgentRecoveryFenced(receipt.source.agentId)
   const chatMode = system.live.settings.channelChatMode(account.accountId)

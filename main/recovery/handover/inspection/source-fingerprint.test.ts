@@ -40,7 +40,7 @@ function viewOf(change: (companion: Companion) => unknown = () => {}): SnapshotV
   }
 }
 
-const planOf = (view: SnapshotView) => makePlan(receipt, view, async listeners => listeners.map(() => true))
+const planOf = (view: SnapshotView) => makePlan(receipt, view, async bots => bots.map(() => true))
 
 const bot = (fields: object) => (now: Companion) => Object.assign(now.bots[0]!, fields)
 const rebound = { binding: { agentId: 'copy', conversationId: 'default' }, ownerAgentId: 'copy', chatMode: 'main' }

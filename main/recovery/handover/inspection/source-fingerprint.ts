@@ -68,7 +68,7 @@ const isWhatRemainsOf = (before: Fields[], now: Fields[]) =>
   ![...before, ...now].some(item => item.error) && now.every(item => before.some(other => equal(other, item)))
 
 function botBefore({ receipt, plan }: Comparison, before: Fields[], bot: Fields): Fields {
-  const planned = plan.accounts.find(listener => isOf(listener)(bot))
+  const planned = plan.accounts.find(known => isOf(known)(bot))
   const original = planned && before.find(isOf(planned))
   if (!planned || !original) return bot
   const { running, binding, ownerAgentId, claimed, chatMode, enabled } = original

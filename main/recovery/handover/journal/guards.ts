@@ -2,20 +2,20 @@
 import type { HandoverAction, HandoverJournal } from '../../../../bridge/records/handover.ts'
 import {
   activatesTarget,
-  type CutoverAdapter,
+  type HandoverAdapter,
   same,
   sourceHasChanged,
   sourceRests,
   stageOf,
   targetHasNewData,
   targetRests,
-} from './cutover-adapter.ts'
+} from './handover-adapter.ts'
 
-const inspect = (adapter: CutoverAdapter, journal: HandoverJournal) =>
+const inspect = (adapter: HandoverAdapter, journal: HandoverJournal) =>
   adapter.inspect(journal.receipt, stageOf(journal, adapter.hasAttempted))
 
 /** Without an action, it is the check of a preview. */
-export async function check(adapter: CutoverAdapter, journal: HandoverJournal, action?: HandoverAction) {
+export async function check(adapter: HandoverAdapter, journal: HandoverJournal, action?: HandoverAction) {
   const { receipt } = journal
   const stored = adapter.receipt(receipt.id)
   if (JSON.stringify(stored) !== JSON.stringify(receipt) || stored.verified !== true) {
@@ -41,7 +41,7 @@ export async function check(adapter: CutoverAdapter, journal: HandoverJournal, a
   }
 }
 
-export async function verifySingleWriter(adapter: CutoverAdapter, journal: HandoverJournal): Promise<void> {
+export async function verifySingleWriter(adapter: HandoverAdapter, journal: HandoverJournal): Promise<void> {
   const { receipt, direction } = journal
   const seen = await inspect(adapter, journal)
   if (seen.blockers.length > 0 || !same(seen.source, receipt.source) || !same(seen.target, receipt.target)) {

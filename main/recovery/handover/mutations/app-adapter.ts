@@ -9,16 +9,16 @@ import type {
   HandoverStep,
 } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import type { CutoverHooks } from '../inspection/cutover-hooks.ts'
+import type { HandoverHooks } from '../inspection/handover-hooks.ts'
 import {
   activatesTarget,
-  type CutoverAdapter,
+  type HandoverAdapter,
   sourceHasChanged,
   sourceRests,
   stageOf,
   targetHasNewData,
   targetRests,
-} from '../journal/cutover-adapter.ts'
+} from '../journal/handover-adapter.ts'
 import { type LiveSystem, reviveGateway } from '../live-system.ts'
 import { recordFolder } from '../record-folder.ts'
 import { carryOut } from './carry-out.ts'
@@ -33,7 +33,7 @@ export interface HandoverOperation {
   complete: boolean
 }
 
-type Hooks = CutoverHooks & Pick<CutoverAdapter, 'receipt'>
+type Hooks = HandoverHooks & Pick<HandoverAdapter, 'receipt'>
 
 /** Once `quitting` is aborted, no further change begins. */
 export function createAppCutoverAdapter(
@@ -41,7 +41,7 @@ export function createAppCutoverAdapter(
   hooks: Hooks,
   system: LiveSystem,
   quitting: AbortSignal,
-): CutoverAdapter {
+): HandoverAdapter {
   const { settings } = system.live
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   const logs = recordFolder<HandoverOperation>(directory, '.operation.json', 'Invalid operation ID')

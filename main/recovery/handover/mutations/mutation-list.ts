@@ -3,7 +3,7 @@ import type { HandoverAction } from '../../../../bridge/records/handover.ts'
 import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
 import { text } from '../inventory.ts'
-import { isOf, type Listener, type LiveState, type OfListener, readLiveState } from '../live-system.ts'
+import { type BotId, isOf, type LiveState, type OfBot, readLiveState } from '../live-system.ts'
 import { isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { findCopy, isPending } from '../planning/schedule-copies.ts'
 import type { HandoverMutation, StepContext } from './mutation.ts'
@@ -25,12 +25,12 @@ export function sourceBefore({ system, receipt, plan }: StepContext): SourceBefo
   }
 }
 
-const listenerOf = ({ channelId, accountId }: Listener) => ({ channelId, accountId })
+const botIdOf = ({ channelId, accountId }: BotId) => ({ channelId, accountId })
 
 const fence = (agentId: string, fenced: boolean): HandoverMutation => ({ kind: 'fence', agentId, fenced })
 
-const turned = (listeners: Listener[], running: boolean): HandoverMutation[] =>
-  listeners.map(listener => ({ kind: 'account', ...listenerOf(listener), running }))
+const turned = (bots: BotId[], running: boolean): HandoverMutation[] =>
+  bots.map(bot => ({ kind: 'account', ...botIdOf(bot), running }))
 
 export async function mutations(
   action: HandoverAction,
@@ -68,10 +68,10 @@ function configureTarget({ receipt, plan }: StepContext): HandoverMutation[] {
       { kind: 'configure-schedule', sourceId },
     )
   }
-  for (const bot of plan.accounts) list.push({ kind: 'binding', ...listenerOf(bot), ...bot.targetBinding })
+  for (const bot of plan.accounts) list.push({ kind: 'binding', ...botIdOf(bot), ...bot.targetBinding })
   for (const route of plan.routes) {
     const to = { agentId: receipt.target.agentId, conversationId: route.targetConversationId }
-    list.push({ kind: 'route', ...listenerOf(route), chatId: route.chatId, ...to })
+    list.push({ kind: 'route', ...botIdOf(route), chatId: route.chatId, ...to })
   }
   return list
 }
@@ -110,8 +110,8 @@ function restoreSource(context: StepContext, state: LiveState, before: SourceBef
   const { agentId } = receipt.source
   const bots = remainingBots(context, state)
   /** The gateway can neither move nor remove the routes of a chat that has several. */
-  const hasTopics = (chat: Listener & { chatId: string }) => state.routes.filter(isInChat(chat)).length > 1
-  const chatOf = (route: OfListener) => ({ ...listenerOf(route), chatId: text(route.chat_id) })
+  const hasTopics = (chat: BotId & { chatId: string }) => state.routes.filter(isInChat(chat)).length > 1
+  const chatOf = (route: OfBot) => ({ ...botIdOf(route), chatId: text(route.chat_id) })
   const toCopy = state.routes.filter(route => route.agent_id === receipt.target.agentId && bots.some(isOf(route)))
   const stuck = toCopy.map(chatOf).filter(hasTopics)
   const list: HandoverMutation[] = []
@@ -121,14 +121,14 @@ function restoreSource(context: StepContext, state: LiveState, before: SourceBef
     const forgetPerson = state.accounts.find(isOf(chat))?.dm_policy === 'pairing'
     if (!hasTopics(chat)) list.push({ kind: 'remove-route', ...chat, forgetPerson })
   }
-  for (const bot of bots) list.push({ kind: 'binding', ...listenerOf(bot), ...bot.sourceBinding })
+  for (const bot of bots) list.push({ kind: 'binding', ...botIdOf(bot), ...bot.sourceBinding })
   for (const bot of bots) {
     const targets = before?.discordChats[bot.accountId]
-    if (targets) list.push({ kind: 'discord-chats', ...listenerOf(bot), targets })
+    if (targets) list.push({ kind: 'discord-chats', ...botIdOf(bot), targets })
   }
   for (const route of plan.routes.filter(route => bots.some(isOf(route)) && !hasTopics(route))) {
     const to = { agentId, conversationId: route.sourceConversationId }
-    list.push({ kind: 'route', ...listenerOf(route), chatId: route.chatId, ...to })
+    list.push({ kind: 'route', ...botIdOf(route), chatId: route.chatId, ...to })
   }
   // The fence goes before anything starts: else one bot that can't start would keep the source locked.
   list.push(

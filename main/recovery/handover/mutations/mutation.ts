@@ -1,7 +1,7 @@
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
-import type { Stage } from '../journal/cutover-adapter.ts'
-import type { Listener, LiveSystem } from '../live-system.ts'
+import type { Stage } from '../journal/handover-adapter.ts'
+import type { BotId, LiveSystem } from '../live-system.ts'
 import type { Binding, HandoverPlan } from '../planning/handover-plan.ts'
 
 /** One change of the live system, small enough to be read back. */
@@ -12,12 +12,12 @@ export type HandoverMutation =
   | { kind: 'stage-schedule'; sourceId: string }
   | { kind: 'copy-schedule-state'; sourceId: string; paused: boolean }
   | { kind: 'configure-schedule'; sourceId: string }
-  | ({ kind: 'account'; running: boolean } & Listener)
-  | ({ kind: 'binding' } & Listener & Binding)
-  | ({ kind: 'route'; chatId: string } & Listener & Binding)
+  | ({ kind: 'account'; running: boolean } & BotId)
+  | ({ kind: 'binding' } & BotId & Binding)
+  | ({ kind: 'route'; chatId: string } & BotId & Binding)
   // Only in a rollback:
-  | ({ kind: 'remove-route'; chatId: string; forgetPerson: boolean } & Listener)
-  | ({ kind: 'discord-chats'; targets: DiscordChatTargets } & Listener)
+  | ({ kind: 'remove-route'; chatId: string; forgetPerson: boolean } & BotId)
+  | ({ kind: 'discord-chats'; targets: DiscordChatTargets } & BotId)
 
 export type MutationOf<Kind> = Extract<HandoverMutation, { kind: Kind }>
 

@@ -4,7 +4,7 @@ import { channelBinding } from '../../../backup/sources/channel-inventory.ts'
 import { addressOf } from '../../../channels/bots/bots.ts'
 import { approvedSenders } from '../../../channels/bots/pairing-store.ts'
 import { only } from '../inventory.ts'
-import { accountsOn, isOf, type Listener, ownBotRecord, routesOn, tasksOf } from '../live-system.ts'
+import { accountsOn, type BotId, isOf, ownBotRecord, routesOn, tasksOf } from '../live-system.ts'
 import { isInChat } from '../planning/handover-plan.ts'
 import { findCopy, hasFields, isPending, scheduleConfig } from '../planning/schedule-copies.ts'
 import type { HandoverMutation, MutationOf, StepContext } from './mutation.ts'
@@ -32,7 +32,7 @@ async function holds(mutation: HandoverMutation, context: StepContext): Promise<
     case 'configure-schedule':
       return copyHolds(mutation, context)
     default:
-      return listenerHolds(mutation, context)
+      return botHolds(mutation, context)
   }
 }
 
@@ -56,7 +56,7 @@ async function copyHolds(mutation: Extract<HandoverMutation, { sourceId: string 
   return copy?.status === 'paused' || (stage === 'rollback' && !isPending(copy))
 }
 
-async function listenerHolds(mutation: Extract<HandoverMutation, Listener>, context: StepContext): Promise<Holds> {
+async function botHolds(mutation: Extract<HandoverMutation, BotId>, context: StepContext): Promise<Holds> {
   const { system, stage } = context
   const { settings } = system.live
   const listed = (await accountsOn(system, mutation.channelId)).filter(isOf(mutation))

@@ -2,20 +2,20 @@
 import type { ChannelId } from '../../../../bridge/records/channels.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { type Fields, json, object, only, rows, type SnapshotView, text } from '../inventory.ts'
-import { isOf, type Listener, type OfListener } from '../live-system.ts'
+import { type BotId, isOf, type OfBot } from '../live-system.ts'
 
 export interface Binding {
   agentId: string
   conversationId: string
 }
 
-export interface PlannedListener extends Listener {
+export interface PlannedBot extends BotId {
   sourceBinding: Binding
   targetBinding: Binding
   originallyRunning: boolean
 }
 
-interface PlannedRoute extends Listener {
+interface PlannedRoute extends BotId {
   chatId: string
   sourceConversationId: string
   targetConversationId: string
@@ -39,16 +39,16 @@ export interface ScheduleCopy {
 export interface HandoverPlan {
   /** The ids of those that were active. */
   sourceSchedules: string[]
-  accounts: PlannedListener[]
+  accounts: PlannedBot[]
   routes: PlannedRoute[]
   scheduleCopies: ScheduleCopy[]
 }
 
-/** A listener with whether it ran when the snapshot was taken. */
-export type CapturedListener = Listener & { running: unknown }
+/** A bot with whether it ran when the snapshot was taken. */
+export type CapturedBot = BotId & { running: unknown }
 
-/** Says of each listener, in their order, whether it ran before the handover. */
-type Activity = (listeners: CapturedListener[]) => Promise<boolean[]>
+/** Says of each bot, in their order, whether it ran before the handover. */
+type Activity = (bots: CapturedBot[]) => Promise<boolean[]>
 
 export async function makePlan(
   receipt: RecoveryReceipt,
@@ -58,15 +58,15 @@ export async function makePlan(
   const schedules = rows(await json(view, 'schedules.json'), 'Source schedules')
   const extras = object(await json(view, 'extras.json'))
   const routes = rows(extras.channelRoutes, 'Source routes').map(route => plannedRoute(receipt, route))
-  const bots = rows(extras.channelBots, 'Source listeners')
-  const listeners = bots.map(bot => plannedListener(receipt, bot))
-  if (![...listeners, ...routes].every(item => only(listeners.filter(isOf(item))))) {
+  const captured = rows(extras.channelBots, 'Source listeners')
+  const bots = captured.map(bot => plannedBot(receipt, bot))
+  if (![...bots, ...routes].every(item => only(bots.filter(isOf(item))))) {
     throw new Error('Source listener inventory is incomplete or ambiguous')
   }
-  const running = await activity(listeners.map((listener, index) => ({ ...listener, running: bots[index]!.running })))
+  const running = await activity(bots.map((bot, index) => ({ ...bot, running: captured[index]!.running })))
   return {
     sourceSchedules: schedules.filter(({ status }) => status === 'active').map(({ id }) => text(id)),
-    accounts: listeners.map((listener, index) => ({ ...listener, originallyRunning: running[index]! })),
+    accounts: bots.map((bot, index) => ({ ...bot, originallyRunning: running[index]! })),
     routes,
     scheduleCopies: schedules
       .filter(({ status }) => status === 'active' || status === 'paused')
@@ -96,7 +96,7 @@ function plannedRoute(receipt: RecoveryReceipt, route: Fields): PlannedRoute {
   }
 }
 
-function plannedListener(receipt: RecoveryReceipt, bot: Fields): Omit<PlannedListener, 'originallyRunning'> {
+function plannedBot(receipt: RecoveryReceipt, bot: Fields): Omit<PlannedBot, 'originallyRunning'> {
   const { source, target } = receipt
   const binding = object(bot.binding)
   const conversationId = text(binding.conversationId)
@@ -131,9 +131,9 @@ function scheduleCopy(receipt: RecoveryReceipt, schedule: Fields): ScheduleCopy 
   }
 }
 
-export const isInChat = (chat: Listener & { chatId: string }) => (route: OfListener) =>
+export const isInChat = (chat: BotId & { chatId: string }) => (route: OfBot) =>
   isOf(chat)(route) && route.chat_id === chat.chatId
 
 /** A route that one of the planned bots has got since: to another chat, or to a topic of a known one. */
-export const isFurtherRoute = ({ accounts, routes }: HandoverPlan, route: OfListener) =>
+export const isFurtherRoute = ({ accounts, routes }: HandoverPlan, route: OfBot) =>
   accounts.some(isOf(route)) && (Boolean(route.thread_id) || !routes.some(planned => isInChat(planned)(route)))

@@ -4,11 +4,11 @@ import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
 import { listAgents } from '../../../companions/list-agents.ts'
 import { assertRecoveryReadback, type RecoveryReadback } from '../../readback.ts'
 import type { SnapshotView } from '../inventory.ts'
-import type { HandoverInspection, Stage } from '../journal/cutover-adapter.ts'
+import type { HandoverInspection, Stage } from '../journal/handover-adapter.ts'
 import { type LiveSystem, readLiveState } from '../live-system.ts'
 import { baseline } from '../planning/baseline.ts'
+import { botActivity } from '../planning/bot-activity.ts'
 import { makePlan } from '../planning/handover-plan.ts'
-import { listenerActivity } from '../planning/listener-activity.ts'
 import { automationOff, type Census, censusBlockers, lockedCopyBlockers } from './census.ts'
 import { sourceFingerprint } from './source-fingerprint.ts'
 
@@ -18,20 +18,20 @@ const NO_EXCLUSIVE_OWNERSHIP =
 /** An incremental snapshot counts only its new ones, so these notes differ though nothing has changed. */
 const COUNTING_NOTE = /^\d+ (pictures? left out|attachments could not be captured)/
 
-export interface CutoverSources {
+export interface HandoverSources {
   sourceSnapshot(receipt: RecoveryReceipt): Promise<SourceSnapshot>
   targetReadback(receipt: RecoveryReceipt): Promise<RecoveryReadback>
   idle(agentId: string): Promise<boolean>
 }
 
-export type CutoverHooks = ReturnType<typeof createAppCutoverHooks>
+export type HandoverHooks = ReturnType<typeof createAppCutoverHooks>
 
-export function createAppCutoverHooks(system: LiveSystem, sources: CutoverSources, plansFolder: string) {
+export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSources, plansFolder: string) {
   const { live, program, fences } = system
   const { settings } = live
 
   const planFrom = (receipt: RecoveryReceipt, view: SnapshotView) =>
-    makePlan(receipt, view, listeners => listenerActivity(system, plansFolder, receipt, listeners))
+    makePlan(receipt, view, bots => botActivity(system, plansFolder, receipt, bots))
 
   /** Fails without the source. */
   async function whoRemains({ source, target }: RecoveryReceipt): Promise<{ isCopyDeleted: boolean }> {

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import type { HandoverAction, HandoverOutcome } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
-import type { CutoverAdapter, HandoverInspection, Stage } from './cutover-adapter.ts'
-import { createCutoverService } from './cutover-service.ts'
+import type { HandoverAdapter, HandoverInspection, Stage } from './handover-adapter.ts'
+import { createCutoverService } from './handover-service.ts'
 
 const FORWARD: HandoverAction[] = ['fence-source', 'configure-target', 'select-target', 'enable-target']
 const BACKWARD: HandoverAction[] = ['fence-target', 'restore-source']
@@ -35,7 +35,7 @@ function played() {
     world.failing = ''
     throw new Error('Its own words.')
   }
-  const adapter: CutoverAdapter = {
+  const adapter: HandoverAdapter = {
     receipt: () => structuredClone(receipt),
     async inspect(_receipt, stage) {
       world.now += 1000

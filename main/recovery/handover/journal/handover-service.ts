@@ -9,8 +9,8 @@ import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
 import { breathe } from '../../../system/breathe.ts'
 import { recordIdsIn } from '../../copies/receipts.ts'
 import { recordFolder } from '../record-folder.ts'
-import { type CutoverAdapter, same } from './cutover-adapter.ts'
 import { check, verifySingleWriter } from './guards.ts'
+import { type HandoverAdapter, same } from './handover-adapter.ts'
 
 const PREVIEW_VALID_MS = 15 * 60_000
 const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
@@ -32,7 +32,7 @@ interface Options {
   quitting?: AbortSignal
 }
 
-export function createCutoverService(directory: string, adapter: CutoverAdapter, options: Options = {}) {
+export function createCutoverService(directory: string, adapter: HandoverAdapter, options: Options = {}) {
   const { now = Date.now, quitting } = options
   mkdirSync(directory, { recursive: true, mode: 0o700 })
   const journals = recordFolder<HandoverJournal>(directory, '.json', 'Invalid handover ID')

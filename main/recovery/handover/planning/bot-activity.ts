@@ -2,53 +2,53 @@
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { isRecord } from '../../../system/is-record.ts'
 import { only } from '../inventory.ts'
-import { accountsOn, isOf, type Listener, type LiveSystem, ownBotRecord, settledChannels } from '../live-system.ts'
+import { accountsOn, type BotId, isOf, type LiveSystem, ownBotRecord, settledChannels } from '../live-system.ts'
 import { recordFolder } from '../record-folder.ts'
-import type { CapturedListener } from './handover-plan.ts'
+import type { CapturedBot } from './handover-plan.ts'
 
 type Activity = Record<string, boolean>
 
-const keyOf = ({ channelId, accountId }: Listener) => `${channelId}/${accountId}`
+const nameInFile = ({ channelId, accountId }: BotId) => `${channelId}/${accountId}`
 
-export async function listenerActivity(
+export async function botActivity(
   system: LiveSystem,
   directory: string,
   receipt: RecoveryReceipt,
-  listeners: CapturedListener[],
+  bots: CapturedBot[],
 ): Promise<boolean[]> {
   const files = recordFolder<Activity>(directory, '.accounts.json', 'Invalid receipt ID')
   const stored = files.read(receipt.id)
-  const activity = stored === undefined ? await observe(system, receipt, listeners) : stored
+  const activity = stored === undefined ? await observe(system, receipt, bots) : stored
   // With a bot switched since the snapshot no handover can begin. Kept, that state would outlast the person's switching
   // it back, and a later handover would start a bot that was off.
-  if (stored === undefined && listeners.every(listener => activity[keyOf(listener)] === listener.running)) {
+  if (stored === undefined && bots.every(bot => activity[nameInFile(bot)] === bot.running)) {
     files.write(receipt.id, activity)
   }
-  const isWhole = isRecord(activity) && listeners.every(listener => typeof activity[keyOf(listener)] === 'boolean')
-  if (!isWhole || Object.keys(activity).length !== listeners.length) {
+  const isWhole = isRecord(activity) && bots.every(bot => typeof activity[nameInFile(bot)] === 'boolean')
+  if (!isWhole || Object.keys(activity).length !== bots.length) {
     throw new Error('Original listener inventory changed')
   }
-  return listeners.map(listener => activity[keyOf(listener)]!)
+  return bots.map(bot => activity[nameInFile(bot)]!)
 }
 
-async function observe(system: LiveSystem, { source, target }: RecoveryReceipt, listeners: Listener[]) {
+async function observe(system: LiveSystem, { source, target }: RecoveryReceipt, bots: BotId[]) {
   const { fences, live } = system
   const isUntouched =
     !fences.isAgentRecoveryFenced(source.agentId) &&
     live.settings.getSettings().agentId === source.agentId &&
     fences.isAgentRecoveryFenced(target.agentId)
   if (!isUntouched) throw new Error('Original listener state was not captured before handover')
-  if (listeners.length > 0) await settledChannels(system)
+  if (bots.length > 0) await settledChannels(system)
   const activity: Activity = {}
-  for (const listener of listeners) {
-    const record = ownBotRecord(system, listener, source.connection)
+  for (const bot of bots) {
+    const record = ownBotRecord(system, bot, source.connection)
     if (!record) throw new Error('Source listener ownership unknown')
-    const accounts = await accountsOn(system, listener.channelId, 'Source accounts')
-    const running = only(accounts.filter(isOf(listener)))?.running
+    const accounts = await accountsOn(system, bot.channelId, 'Source accounts')
+    const running = only(accounts.filter(isOf(bot)))?.running
     if (typeof running !== 'boolean' || running !== record.wanted) {
       throw new Error('Source listener state is unresolved')
     }
-    activity[keyOf(listener)] = running
+    activity[nameInFile(bot)] = running
   }
   return activity
 }

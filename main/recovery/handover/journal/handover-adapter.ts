@@ -33,7 +33,7 @@ export interface HandoverInspection {
   blockers: string[]
 }
 
-export interface CutoverAdapter {
+export interface HandoverAdapter {
   receipt(id: string): RecoveryReceipt
   inspect(receipt: RecoveryReceipt, stage: Stage): Promise<HandoverInspection>
   /** Fails, with nothing changed, when there is no source to go back to or its bots can't be reached. */
@@ -45,7 +45,7 @@ export interface CutoverAdapter {
   reconcile(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<HandoverOutcome>
 }
 
-export function stageOf({ direction, steps }: HandoverJournal, hasAttempted: CutoverAdapter['hasAttempted']): Stage {
+export function stageOf({ direction, steps }: HandoverJournal, hasAttempted: HandoverAdapter['hasAttempted']): Stage {
   if (direction === 'rollback') return 'rollback'
   return steps.some(step => step.action === 'enable-target' && hasAttempted(step)) ? 'enabling' : 'handover'
 }
