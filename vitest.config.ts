@@ -26,7 +26,7 @@ export default defineConfig({
         ...shared,
         test: {
           name: 'node',
-          include: ['{bridge,main,platform,scripts}/**/*.test.ts'],
+          include: ['{ground,bridge,main,platform,scripts}/**/*.test.ts'],
           globalSetup: 'scripts/warm-up.fixture.ts',
           env,
           expect,

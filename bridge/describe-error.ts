@@ -1,4 +1,4 @@
-import { parseJson } from './parse-json.ts'
+import { parseJson } from '../ground/parse-json.ts'
 
 const DEEPEST = 8
 

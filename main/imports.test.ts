@@ -6,10 +6,11 @@ const root = resolve(import.meta.dirname, '..')
 
 /** What each part of the project may import, beside itself. */
 const parts: Record<string, string[]> = {
-  bridge: [],
-  main: ['bridge', '#letta-client'],
-  renderer: ['bridge'],
-  platform: [],
+  ground: [],
+  bridge: ['ground'],
+  main: ['bridge', 'ground', '#letta-client'],
+  renderer: ['bridge', 'ground'],
+  platform: ['ground'],
 }
 
 /** Each room knows the lines below its own; those of one line may know each other, one way. */
@@ -79,6 +80,13 @@ test('imports go one way, from part to part and from room to room', () => {
   })
   expect(asText(wrongWay)).toEqual([])
   expect(imports.length).toBeGreaterThan(1000)
+})
+
+test('what the page loads does without Node', () => {
+  const loaded = new Set(sources.filter(path => path.startsWith('renderer/')))
+  for (const path of loaded) for (const { from, to } of imports) if (from === path) loaded.add(to)
+  const needsNode = (path: string) => /\.tsx?$/.test(path) && importsOf(path).some(to => /^(node:|electron$)/.test(to))
+  expect([...loaded].filter(needsNode)).toEqual([])
 })
 
 test('the product imports nothing that is there for tests', () => {

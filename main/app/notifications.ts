@@ -1,6 +1,6 @@
 import { Notification, type NotificationConstructorOptions } from 'electron'
-import { cutText } from '../../bridge/cut-text.ts'
 import type { AppEvent } from '../../bridge/events.ts'
+import { cutText } from '../../ground/cut-text.ts'
 
 /** What notifications need to know; about a chat only what is known at that moment. */
 interface NotificationContext {

@@ -1,4 +1,4 @@
-import { DISK_FULL, isDiskFull } from '../system/error-code.ts'
+import { DISK_FULL, isDiskFull } from '../../ground/error-code.ts'
 import { BackupSourceError, backupSourceFailure, type SourceOperation } from './source-error.ts'
 
 /** A failure whose message the person is to read. Of any other, a backup shows nothing but a fixed sentence. */

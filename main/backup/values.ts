@@ -1,5 +1,5 @@
 // Tests and small operations on JSON values that came from a file or a backend.
-import { isRecord } from '../system/is-record.ts'
+import { isRecord } from '../../ground/is-record.ts'
 
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 

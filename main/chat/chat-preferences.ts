@@ -9,10 +9,10 @@ import type {
   ChatPreferencePatch,
   ChatPreferencesView,
 } from '../../bridge/requests/chat-preferences.ts'
+import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { isMissing } from '../../ground/error-code.ts'
 import type { Settings } from '../settings/settings-store.ts'
-import { writeFileAtomically } from '../system/atomic-file.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { isMissing } from '../system/error-code.ts'
 import { sha256 } from '../system/sha256.ts'
 
 const UNREADABLE = 'Chat organisation data is unreadable or from an unsupported version. Nothing was changed.'

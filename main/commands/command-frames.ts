@@ -1,7 +1,7 @@
 // The frames that the runtime sends while a command runs, in the words of this room.
 import type { Frame, RuntimeScope } from '#letta-client'
 import type { ApprovalRequest } from '../../bridge/records/chat.ts'
-import { isRecord } from '../system/is-record.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import { type Command, commandInputLine, isRecompile } from './command-line.ts'
 
 /** How the runtime said that a command ended. */

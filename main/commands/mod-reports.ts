@@ -1,10 +1,10 @@
 // What lies beside the mods of this computer: the registry of mod packages, and the runtime's latest report. Both are
 // written by others, so every field is looked at.
 import { join } from 'node:path'
-import { parseJson } from '../../bridge/parse-json.ts'
 import type { ModDiagnostics, ModPackage } from '../../bridge/requests/mods.ts'
+import { fieldsOf } from '../../ground/is-record.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 import { diagnosticsFile, PACKAGES_REGISTRY_FILENAME } from '../runtime/mods-folders.ts'
-import { fieldsOf } from '../system/is-record.ts'
 import { readModFile } from './mod-files.ts'
 
 const MAX_JSON_BYTES = 2 * 1024 * 1024

@@ -1,7 +1,7 @@
 // Everything that can be done with connectors, put together from the room's parts.
 import type { connectToolServer } from '#letta-client'
-import { messageOf } from '../../bridge/message-of.ts'
 import type { Connector, ConnectorInput, ConnectorTool, ConnectorVoice } from '../../bridge/requests/connectors.ts'
+import { messageOf } from '../../ground/message-of.ts'
 import type { CloudAccess } from '../providers/cloud-api.ts'
 import type { StoredConnector } from '../settings/connector-settings.ts'
 import type { Settings } from '../settings/settings-store.ts'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { ExecutionState } from '../../bridge/records/execution.ts'
-import { isRecord } from '../system/is-record.ts'
+import { isRecord } from '../../ground/is-record.ts'
 
 export const nonBlank = z.string().refine(value => value.trim() !== '')
 const finite = z.number()

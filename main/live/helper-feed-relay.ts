@@ -1,9 +1,9 @@
 // The helpers of a chat that another computer runs, as Ruror Oviva passes its news on.
 import WebSocket from 'ws'
-import { parseJson } from '../../bridge/parse-json.ts'
+import { isRecord } from '../../ground/is-record.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
-import { isRecord } from '../system/is-record.ts'
 import { type HelperFeed, namesHelper } from './helper-feed.ts'
 
 const PING_MS = 10_000

@@ -1,6 +1,6 @@
 // How the runtime's news of a helper become its record.
 import type { ChatHelper, HelperStep } from '../../bridge/records/chat.ts'
-import { isRecord } from '../system/is-record.ts'
+import { isRecord } from '../../ground/is-record.ts'
 
 const MAX_STEPS = 150
 const MAX_CALL = 600

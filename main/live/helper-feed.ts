@@ -4,10 +4,10 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ChatHelper } from '../../bridge/records/chat.ts'
+import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import type { HelperRecords } from '../runtime/helper-aware-socket.ts'
-import { writeFileAtomically } from '../system/atomic-file.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { isRecord } from '../system/is-record.ts'
 import { foldEntry, foldStep, isRunning, newHelper, speaksOfWork } from './helper-feed-steps.ts'
 
 const MAX_HELPERS_PER_CHAT = 40

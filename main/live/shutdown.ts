@@ -1,7 +1,7 @@
+import { unlessAborted } from '../../ground/unless-aborted.ts'
 import type { RuntimeManager } from '../runtime/runtime-manager.ts'
 import type { OwnedWork } from '../system/quit-part.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import { unlessAborted } from '../system/unless-aborted.ts'
 import type { Live } from './live.ts'
 
 const TIMED_OUT = 'Shutdown timed out; installation is blocked until owned processes have exited.'

@@ -1,7 +1,7 @@
 // What a failed request to Ruror Oviva means, and reading again when it may pass.
-import { cutText } from '../../bridge/cut-text.ts'
+import { cutText } from '../../ground/cut-text.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import { type Clock, pause, systemClock } from '../system/clock.ts'
-import { isRecord } from '../system/is-record.ts'
 import { withoutSecrets } from '../system/without-secrets.ts'
 
 const LONGEST_MESSAGE = 300

@@ -1,5 +1,5 @@
 // The runtime has rules for what a memory may hold, and refuses a change that breaks them with a long text for companions.
-import { messageOf } from '../../bridge/message-of.ts'
+import { messageOf } from '../../ground/message-of.ts'
 
 const REFUSAL = /Memory validation\s+(?:failed|blocked)/
 const TEXT_START = 'Memory validation'

@@ -6,9 +6,9 @@ import {
   type MemorySaveOutcome,
   REVIEW_MARKER,
 } from '../../bridge/requests/memory.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import type { ControlConnection, ControlLease } from '../runtime/control-connection.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { isRecord } from '../system/is-record.ts'
 import { localOverview } from './memory-status.ts'
 
 const REVIEW_TIMEOUT_MS = 120_000

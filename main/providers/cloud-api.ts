@@ -1,8 +1,9 @@
 // Calls to the REST interface of the person's account on Ruror Oviva.
-import { parseJson } from '../../bridge/parse-json.ts'
+
+import { isRecord } from '../../ground/is-record.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 import type { CloudAuth } from '../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../system/clock.ts'
-import { isRecord } from '../system/is-record.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
 const LIMIT_MS = 30_000

@@ -3,11 +3,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AppEvent, SignInState } from '../../bridge/events.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { listProcesses } from '../../ground/process-tree.ts'
 import { callerOf } from '../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../platform/cloud/index.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
-import { listProcesses } from '../system/programs/process-tree.ts'
 import { providersFixture } from './providers.fixture.ts'
 
 const CHATGPT = 'openai-codex-oauth'

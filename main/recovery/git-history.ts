@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { type BigIntStats, lstatSync, mkdirSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../system/patient-rename.ts'
+import { renamePatientlySync } from '../../ground/files-in-use.ts'
 import { storeTree } from './git-tree.ts'
 import { passingWork } from './passing-work.ts'
 
@@ -99,14 +99,14 @@ export class RecoveryGitHistory {
     if (scaffold) {
       const isSame = found?.isDirectory() && found.dev === scaffold.dev && found.ino === scaffold.ino
       if (!isSame) throw new Error('Recovery Git scaffold was replaced')
-      renamePatiently(place, aside)
+      renamePatientlySync(place, aside)
     } else if (found) {
       throw new Error('Recovery Git destination already exists')
     }
     try {
-      renamePatiently(this.#own('repo'), place)
+      renamePatientlySync(this.#own('repo'), place)
     } catch (error) {
-      if (scaffold && !statusOf(place)) renamePatiently(aside, place)
+      if (scaffold && !statusOf(place)) renamePatientlySync(aside, place)
       throw error
     }
   }

@@ -3,9 +3,9 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { z } from 'zod'
-import { parseJson } from '../../bridge/parse-json.ts'
-import { writeFileAtomically } from '../system/atomic-file.ts'
-import { isMissing } from '../system/error-code.ts'
+import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { isMissing } from '../../ground/error-code.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 
 /** Of a history volume as the conversion names it. */
 const HISTORY_ARCHIVE_ID = /^history-[0-9a-f]{24}$/

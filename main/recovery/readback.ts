@@ -1,7 +1,7 @@
 import type { ReadbackArtifact } from '../../bridge/records/recovery.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import { isHash } from '../backup/digests.ts'
 import { isCount, isFilledText } from '../backup/values.ts'
-import { isRecord } from '../system/is-record.ts'
 
 /** A finished copy as it was read from where it lives. */
 export interface RecoveryReadback {

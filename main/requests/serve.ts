@@ -9,7 +9,7 @@ import type { ExecutionComputer } from '../../bridge/records/settings.ts'
 import { EVENT_CHANNEL, type IpcReply, requestChannel } from '../../bridge/reply.ts'
 import type { Handlers } from '../../bridge/request.ts'
 import type { RequestName, requestSchemas } from '../../bridge/requests/index.ts'
-import { DISK_FULL, isDiskFull } from '../system/error-code.ts'
+import { DISK_FULL, isDiskFull } from '../../ground/error-code.ts'
 
 export interface Gates {
   /** Runs a change while no recovery copy is being made, and holds recovery back meanwhile. */

@@ -1,7 +1,7 @@
 // What the runtime says about one chat when its state is asked for: whether it's idle, its helpers, its device status.
 import type { AppServerClient, DeviceStatus, Frame, RuntimeScope } from '#letta-client'
+import { isRecord } from '../../ground/is-record.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { isRecord } from '../system/is-record.ts'
 import type { ControlConnection } from './control-connection.ts'
 
 const SYNC_LIMIT_MS = 5000

@@ -4,8 +4,8 @@
 import WebSocket from 'ws'
 import type { SocketClass } from '#letta-client'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
-import { parseJson } from '../../bridge/parse-json.ts'
-import { isRecord } from '../system/is-record.ts'
+import { isRecord } from '../../ground/is-record.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 
 export interface HelperRecords {
   /** Takes what the runtime says of a chat's helpers. */

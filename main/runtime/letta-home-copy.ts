@@ -2,7 +2,7 @@
 import { cp, lstat, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import { errorCode } from '../system/error-code.ts'
+import { errorCode } from '../../ground/error-code.ts'
 
 /** Can be made anew. */
 const SKIP_AT_TOP = ['cache', '.cache', 'logs', 'tmp']

@@ -5,9 +5,9 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { writeFileAtomically } from '../system/atomic-file.ts'
-import { fieldsOf, recordOrNull } from '../system/is-record.ts'
-import { commandLine, isPid, processExists } from '../system/programs/process-tree.ts'
+import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { fieldsOf, recordOrNull } from '../../ground/is-record.ts'
+import { commandLine, isPid, processExists } from '../../ground/process-tree.ts'
 
 type Fields = Record<string, unknown>
 

@@ -1,7 +1,8 @@
 // What Ruror Oviva says of a schedule and its runs, with every value checked and bounded before it is used.
-import { cutText } from '../../bridge/cut-text.ts'
+
 import type { CloudSchedule, ScheduleRun } from '../../bridge/requests/schedules.ts'
-import { isRecord, recordOrNull } from '../system/is-record.ts'
+import { cutText } from '../../ground/cut-text.ts'
+import { isRecord, recordOrNull } from '../../ground/is-record.ts'
 
 const ONE_TIME_DONE_AFTER_MS = 60_000
 const MAX_PROMPT = 200_000

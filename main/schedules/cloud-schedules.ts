@@ -1,11 +1,12 @@
 // The schedules that Ruror Oviva keeps and fires. They are only read.
-import { cutText } from '../../bridge/cut-text.ts'
+
 import type { Backend } from '../../bridge/records/settings.ts'
 import type { CloudSchedule, ScheduleRun } from '../../bridge/requests/schedules.ts'
+import { cutText } from '../../ground/cut-text.ts'
+import { recordOrNull } from '../../ground/is-record.ts'
 import { callCloud, unanswered } from '../providers/cloud-api.ts'
 import type { CloudAuth } from '../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../system/clock.ts'
-import { recordOrNull } from '../system/is-record.ts'
 import { ANOTHER_COMPANION, boundedText, requiredId, toCloudRun, toCloudSchedule } from './cloud-schedule-records.ts'
 import { byName } from './runtime-schedules.ts'
 

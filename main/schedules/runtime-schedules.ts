@@ -2,8 +2,8 @@
 import { localZone } from '../../bridge/calendar-time.ts'
 import { isMainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Schedule, ScheduleInput, SchedulePatch, ScheduleRun } from '../../bridge/requests/schedules.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
-import { isRecord } from '../system/is-record.ts'
 
 const RUNS_LISTED = 20
 

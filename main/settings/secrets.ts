@@ -1,4 +1,4 @@
-import { isRecord } from '../system/is-record.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import type { SealedText } from './stored-settings.ts'
 
 /** The operating system's keychain; Electron's `safeStorage` is one. */

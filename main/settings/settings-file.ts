@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { writeFileAtomically } from '../system/atomic-file.ts'
-import { isMissing } from '../system/error-code.ts'
-import { isRecord } from '../system/is-record.ts'
+import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { isMissing } from '../../ground/error-code.ts'
+import { isRecord } from '../../ground/is-record.ts'
 import type { StoredSettings } from './stored-settings.ts'
 
 /** `settings.json`: read once, then served from memory, and written whole on every change. */

@@ -1,5 +1,5 @@
 // Foreign text may repeat what was sent: a refusal quotes the request, a program prints its environment.
-import { cutText } from '../../bridge/cut-text.ts'
+import { cutText } from '../../ground/cut-text.ts'
 
 const REDACTED = '[redacted]'
 const LONGEST_CLOUD_ERROR = 200

@@ -1,5 +1,5 @@
-import { cutText } from '../../bridge/cut-text.ts'
 import type { GifFilter } from '../../bridge/records/settings.ts'
+import { cutText } from '../../ground/cut-text.ts'
 import { type AgentTool, answered, textArgument } from './agent-tool.ts'
 import { LONGEST_QUERY, searchGif } from './gif-service.ts'
 

@@ -6,8 +6,8 @@ import { z } from 'zod'
 import { isBase64 } from '../../bridge/base64.ts'
 import type { AgentLook, Looks } from '../../bridge/records/agents.ts'
 import type { LookStyle } from '../../bridge/requests/looks.ts'
-import { writeFileAtomically } from '../system/atomic-file.ts'
-import { isMissing } from '../system/error-code.ts'
+import { writeFileAtomically } from '../../ground/atomic-file.ts'
+import { isMissing } from '../../ground/error-code.ts'
 import { pictureKind } from './picture-kind.ts'
 
 const DEFAULT_BLUR = 14

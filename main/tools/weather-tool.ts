@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { cutText } from '../../bridge/cut-text.ts'
+import { cutText } from '../../ground/cut-text.ts'
 import { buildValue } from '../settings/build-values.ts'
 import { type AgentTool, answered, textArgument } from './agent-tool.ts'
 import { forecast, writeReport } from './weather-report.ts'

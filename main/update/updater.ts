@@ -6,8 +6,8 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { renamePatientlySync } from '../../ground/files-in-use.ts'
 import { readCapped } from '../system/guarded-download.ts'
-import { renamePatiently } from '../system/patient-rename.ts'
 import { type Installer, isNewer, RECORD_NAME, type Release, readReleaseRecord } from './release-record.ts'
 
 const RECORD_LIMIT = 2 ** 20
@@ -132,7 +132,7 @@ export class Updater extends EventEmitter<Events> {
       if (received !== size || hash.digest('hex') !== sha256) {
         throw new Error("The downloaded installer isn't the one that was released. It was deleted.")
       }
-      renamePatiently(partial, path)
+      renamePatientlySync(partial, path)
     } finally {
       await rm(partial, { force: true })
     }

@@ -1,7 +1,7 @@
 // Loaded with `node --import`: from here on `import … from 'electron'` gives the module beside this file.
 import { registerHooks } from 'node:module'
 import { isMainThread } from 'node:worker_threads'
-import { followComputersZone } from '../computers-zone.ts'
+import { followComputersZone } from '../../ground/computers-zone.ts'
 import { startEarly } from './chromium/chromium.ts'
 
 const module = new URL('./index.ts', import.meta.url).href

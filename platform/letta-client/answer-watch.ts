@@ -3,8 +3,8 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { fetchPatiently } from '../fetch-patiently.ts'
-import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
+import { fetchPatiently } from '../../ground/fetch-patiently.ts'
+import { unlessAborted } from '../../ground/unless-aborted.ts'
 import { LettaError } from './errors.ts'
 
 /** For the library to read what came last in a stream. */
@@ -29,7 +29,7 @@ export class AnswerWatch {
     const answer = this.#sending.run(call, send, () => {
       call.isResumable = true
     })
-    return untilAborted(answer, call.lost.signal).finally(() => this.#waiting.delete(call))
+    return unlessAborted(answer, call.lost.signal).finally(() => this.#waiting.delete(call))
   }
 
   /** Over streamable HTTP each call has a stream of its own. */

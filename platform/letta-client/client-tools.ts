@@ -1,5 +1,5 @@
+import { messageOf } from '../../ground/message-of.ts'
 import type { ExternalToolCallFrame } from '../letta-runtime/protocol/pushed-frames.ts'
-import { messageOf } from '../letta-runtime/system/failure-text.ts'
 import type { ClientTool, ClientToolResult } from './contract.ts'
 import type { Line } from './line.ts'
 import { failure, resultFrame } from './tool-result.ts'

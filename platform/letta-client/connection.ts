@@ -1,7 +1,7 @@
 import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from 'ws'
 import { WebSocket as PlainSocket } from 'ws'
 import type { Request } from '../letta-runtime/protocol/requests.ts'
-import { readFrame } from '../letta-runtime/system/json-values.ts'
+import { readFrame } from '../letta-runtime/system/read-frame.ts'
 import type { AppServerClient, AppServerOptions, Frame, RuntimeScope, ServerInfo } from './contract.ts'
 import { LettaConnectionError, LettaError, LettaTimeoutError, openingFailure } from './errors.ts'
 

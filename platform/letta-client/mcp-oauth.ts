@@ -9,7 +9,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js'
-import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
+import { unlessAborted } from '../../ground/unless-aborted.ts'
 import type { ToolServerSignIn, ToolServerTokens } from './contract.ts'
 import { LettaError } from './errors.ts'
 
@@ -58,7 +58,7 @@ export async function authorizeMcpServerWithStorage(request: ToolServerSignIn): 
   try {
     const options = { serverUrl, fetchFn, ...(await whatItAsksFor(serverUrl, fetchFn)) }
     await auth(provider, options)
-    await auth(provider, { ...options, authorizationCode: await untilAborted(redirect.code, signal) })
+    await auth(provider, { ...options, authorizationCode: await unlessAborted(redirect.code, signal) })
     const { access_token, refresh_token, expires_in } = (await load<OAuthTokens>('tokens'))!
     const { client_id, client_secret } = (await load<OAuthClientInformationMixed>('client'))!
     return {

@@ -1,6 +1,6 @@
+import { messageOf } from '../../ground/message-of.ts'
 import type { ControlRequestFrame, PushedFrame } from '../letta-runtime/protocol/pushed-frames.ts'
 import type { ApprovalDecision, InputRequest } from '../letta-runtime/protocol/requests.ts'
-import { messageOf } from '../letta-runtime/system/failure-text.ts'
 import type { PermissionAnswer, PermissionCallback } from './contract.ts'
 import { chatOf } from './line.ts'
 

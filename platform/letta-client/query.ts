@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { parseJson } from '../letta-runtime/system/json-values.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 import type {
   AgentClient,
   PermissionCallback,

@@ -9,8 +9,8 @@ import {
   McpError,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js'
-import { fetchPatiently } from '../fetch-patiently.ts'
-import { untilAborted } from '../letta-runtime/system/until-aborted.ts'
+import { fetchPatiently } from '../../ground/fetch-patiently.ts'
+import { unlessAborted } from '../../ground/unless-aborted.ts'
 import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
 import { LettaError } from './errors.ts'
@@ -31,8 +31,8 @@ export async function connectToolServer(
   client.onerror = answers.notice
   try {
     // Told of the signal, the client would begin to close by itself, and nobody could wait for the end of that.
-    await untilAborted(client.connect(transport, NO_LIMIT), signal)
-    const tools = await untilAborted(listTools(client), signal)
+    await unlessAborted(client.connect(transport, NO_LIMIT), signal)
+    const tools = await unlessAborted(listTools(client), signal)
     return {
       name: config.name,
       tools,
@@ -92,7 +92,7 @@ async function listTools(client: Client): Promise<Tool[]> {
 async function hangUp(client: Client, transport: Transport): Promise<void> {
   // The session on the server ends with a request of its own, which not every server knows or answers.
   if (transport instanceof StreamableHTTPClientTransport) {
-    await untilAborted(transport.terminateSession(), AbortSignal.timeout(SESSION_END_MS)).catch(() => {})
+    await unlessAborted(transport.terminateSession(), AbortSignal.timeout(SESSION_END_MS)).catch(() => {})
   }
   await client.close()
 }

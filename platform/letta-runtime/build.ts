@@ -16,9 +16,10 @@ const sha256 = (data: string | Buffer) => hash('sha256', data)
 
 /** The digest of all that the script is made from. */
 function digestOfSources(): string {
-  const paths = globSync('**/*.{ts,mjs}', { cwd: import.meta.dirname, exclude: ['**/*.test.ts'] }).sort()
+  const made = ['platform/letta-runtime/**/*.{ts,mjs}', 'ground/*.ts']
+  const paths = globSync(made, { cwd: root, exclude: ['**/*.test.ts'] }).sort()
   const installed = readFileSync(join(root, 'package-lock.json'))
-  const parts = paths.map(path => `${path}\n${sha256(readFileSync(join(import.meta.dirname, path)))}`)
+  const parts = paths.map(path => `${path}\n${sha256(readFileSync(join(root, path)))}`)
   return sha256([...parts, sha256(installed)].join('\n'))
 }
 

@@ -1,10 +1,11 @@
 // The runtime program: a server that keeps agents and runs their turns, and a few commands beside it.
+
+import { messageOf } from '../../ground/message-of.ts'
 import { parseCommandLine } from './command-line.ts'
 import { searchMessages } from './commands/search-messages.ts'
 import { signIn } from './commands/sign-in.ts'
 import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
-import { messageOf } from './system/failure-text.ts'
 import { endWhenLeftAlone } from './system/left-alone.ts'
 
 const USAGE = 'Usage: letta.js [--backend local|api] server | messages search | connect | channel-gateway'

@@ -1,11 +1,11 @@
 // How a request reaches the function that serves it, and how its reply leaves.
 import { setTimeout as wait } from 'node:timers/promises'
+import { isRecord } from '../../ground/is-record.ts'
 import type { Connection } from './audience.ts'
 import type { Faults } from './faults.ts'
 import type { Reply, Scope } from './protocol/frames.ts'
 import type { Runtime } from './runtime.ts'
 import { failureText } from './system/failure-text.ts'
-import { isRecord } from './system/json-values.ts'
 import type { Chats } from './turns/chats.ts'
 
 export type Frame = Record<string, unknown> & { type: string; request_id?: string }

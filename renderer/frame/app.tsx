@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { messageOf } from '../../bridge/message-of.ts'
+import { messageOf } from '../../ground/message-of.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'

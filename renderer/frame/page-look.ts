@@ -1,7 +1,7 @@
 // How the page looks as a whole: its text size, and the colour of the selected companion. Until both are known again, a
 // start keeps what the last one ended with, so that nothing changes size or colour before the person's eyes.
 import { useEffect, useLayoutEffect } from 'react'
-import { parseJson } from '../../bridge/parse-json.ts'
+import { parseJson } from '../../ground/parse-json.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { remember, remembered } from '../ui/remembered.ts'
 

@@ -1,5 +1,5 @@
-import { messageOf } from '../../bridge/message-of.ts'
 import type { ExecutionTarget } from '../../bridge/records/execution.ts'
+import { messageOf } from '../../ground/message-of.ts'
 import type { ExecutionActions } from './actions.ts'
 import { isRetryOfSamePlace, moveInFlight } from './move-phases.ts'
 import type { StoreTools } from './store-tools.ts'

@@ -1,7 +1,8 @@
 // Lifts pictures, sounds and files out of messages into pieces of their own, and lists every one that it met. An
 // attachment that can't be had stays in its message as it was; it never fails a backup.
+
+import { isRecord } from '../../../ground/is-record.ts'
 import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { safeUrl } from '../backup-error.ts'
 import { REFERENCE_ENDING } from '../store/chat-chunks.ts'
 import {

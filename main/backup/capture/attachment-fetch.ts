@@ -3,7 +3,7 @@
 import { lookup } from 'node:dns/promises'
 import { get } from 'node:https'
 import { isIPv4 } from 'node:net'
-import { unlessAborted } from '../../system/unless-aborted.ts'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 
 export const MAX_BYTES = 20 * 1024 * 1024
 const MAX_REDIRECTS = 3

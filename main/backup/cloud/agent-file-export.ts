@@ -1,4 +1,4 @@
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { sha256 } from '../../system/sha256.ts'
 import { canonical } from '../digests.ts'
 import { causesOf, failureStatus, isConnectionFailure, isTimeout } from '../source-error.ts'

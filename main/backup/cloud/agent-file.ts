@@ -1,6 +1,6 @@
 // An Agent File is Letta's export of a companion with one chat and its context. What is stored of it can't act by
 // itself and holds no credential.
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { isFilledText, withoutSecretKeys } from '../values.ts'
 
 type Item = Record<string, unknown> & { id: string }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { BackupSourceError, backupSourceFailure, type SourceContext } from '../source-error.ts'
 import { fieldsOf, isFilledText } from '../values.ts'
 import type { PassageQuery } from './cloud-rest.ts'

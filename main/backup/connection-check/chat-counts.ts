@@ -1,6 +1,6 @@
 // Counts what a chat's record and rows are like. Only names from these lists ever reach a report.
 import type { CaptureDiagnosticChat } from '../../../bridge/records/connection-check.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 
 const MESSAGE_TYPES = [
   ...['system_message', 'user_message', 'assistant_message', 'reasoning_message', 'hidden_reasoning_message'],

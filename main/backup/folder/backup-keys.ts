@@ -1,13 +1,13 @@
 // This computer's key ring: the data key of every backup folder that it has opened, sealed by protected storage.
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { parseJson } from '../../../bridge/parse-json.ts'
+import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { errorCode, isMissing } from '../../../ground/error-code.ts'
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { protectedStorageMessage } from '../../settings/secrets.ts'
 import type { Settings } from '../../settings/settings-store.ts'
-import { writeFileAtomically } from '../../system/atomic-file.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
-import { errorCode, isMissing } from '../../system/error-code.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { flushFolderIfPossible, indentedJson } from '../store/folder-files.ts'
 
 /** A key could not be kept. */

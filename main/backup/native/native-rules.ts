@@ -1,5 +1,5 @@
 // How a broken rule of native state is told, and the tests that many of its rules share.
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { isFilledText } from '../values.ts'
 
 export type Fields = Record<string, unknown>

@@ -1,6 +1,7 @@
 // A native archive inside a snapshot: a manifest, and a piece for each file.
-import { parseJson } from '../../../bridge/parse-json.ts'
-import { isRecord } from '../../system/is-record.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { isSafeRestorePath } from '../safe-paths.ts'
 import type { PortableView } from '../store/portable-view.ts'

@@ -1,9 +1,10 @@
 // The backups that run or wait: one at a time, and at most one for each companion.
-import { cutText } from '../../../bridge/cut-text.ts'
+
 import type { AppEvent } from '../../../bridge/events.ts'
 import type { BackupCheck, BackupInfo } from '../../../bridge/requests/backups.ts'
-import { errorCode } from '../../system/error-code.ts'
-import { OneAtATime } from '../../system/one-at-a-time.ts'
+import { cutText } from '../../../ground/cut-text.ts'
+import { errorCode } from '../../../ground/error-code.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { BackupError, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
@@ -82,7 +83,7 @@ export class BackupRuns {
   }
 
   async whenEnded(): Promise<void> {
-    await Promise.allSettled([this.#queue.whenEnded(), ...this.#throwAwayRuns])
+    await Promise.allSettled([this.#queue.idle(), ...this.#throwAwayRuns])
     for (const folder of this.#temporaryFolders) await this.#remove(folder)
   }
 

@@ -2,7 +2,7 @@
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { Schedule, ScheduleRun } from '../../../bridge/requests/schedules.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { safeBackupError, safeUrl } from '../backup-error.ts'
 import type { ExtrasSection } from '../captured-parts.ts'
 import type { ChannelInventory } from './channel-inventory.ts'

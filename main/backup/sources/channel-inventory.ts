@@ -1,8 +1,9 @@
 // Which Telegram and Discord chats lead to a companion, and which bots answer for it. Of a bot's configuration, which
 // holds its token, only a fingerprint is kept.
+
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Channels } from '../../channels/create-channels.ts'
 import type { Settings } from '../../settings/settings-store.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { sha256 } from '../../system/sha256.ts'
 import { canonical } from '../digests.ts'
 import { isFilledText, withoutFields } from '../values.ts'

@@ -1,6 +1,7 @@
 // A chat is stored as chunks of JSON lines, and a record that lists them.
+
+import { isRecord } from '../../../ground/is-record.ts'
 import { breathe } from '../../system/breathe.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash } from '../digests.ts'
 import { linesOf } from '../lines.ts'

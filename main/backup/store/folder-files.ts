@@ -3,10 +3,10 @@
 import { closeSync, existsSync, mkdirSync, openSync, readdirSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { syncRecoveryDirectory, writeFileAtomically } from '../../system/atomic-file.ts'
+import { syncRecoveryDirectory, writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { errorCode, isMissing } from '../../../ground/error-code.ts'
+import { renamePatientlySync } from '../../../ground/files-in-use.ts'
 import { temporaryBeside } from '../../system/durable-file.ts'
-import { errorCode, isMissing } from '../../system/error-code.ts'
-import { renamePatiently } from '../../system/patient-rename.ts'
 
 export const indentedJson = (value: unknown) => JSON.stringify(value, null, 2)
 
@@ -34,7 +34,7 @@ export async function writeAtomic(path: string, content: string | AsyncIterable<
     } finally {
       closeSync(file)
     }
-    renamePatiently(temporary, path)
+    renamePatientlySync(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

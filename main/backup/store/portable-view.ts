@@ -1,8 +1,9 @@
 // In a folder, pieces are named under its key. The portable view names them by their plain SHA-256, also inside the
 // pieces that refer to pictures, so that a snapshot can be compared and proven without the folder.
-import { parseJson } from '../../../bridge/parse-json.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { breathe } from '../../system/breathe.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { jsonDigest } from '../../system/sha256.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash, objectHash } from '../digests.ts'

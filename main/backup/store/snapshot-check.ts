@@ -1,7 +1,7 @@
 // Reads a snapshot back: every piece, every picture that its chats name, and whether its parts agree. Changes nothing.
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { breathe } from '../../system/breathe.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { freeNow } from '../free-now.ts'
 import { IdSet } from '../id-set.ts'
 import { isCount, isFilledText } from '../values.ts'

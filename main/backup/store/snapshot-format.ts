@@ -1,5 +1,5 @@
 // A snapshot is a header and a list of entries, each naming a piece.
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash } from '../digests.ts'
 import { isCount, isFilledText } from '../values.ts'

@@ -1,10 +1,10 @@
 // The snapshots of a backup folder. Each file has its header twice: readable, for listings, and sealed with the entries.
 import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { parseJson } from '../../../bridge/parse-json.ts'
 import type { BackupCompanion } from '../../../bridge/requests/recovery.ts'
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { breathe } from '../../system/breathe.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { chunkReferences } from './chat-chunks.ts'

@@ -1,8 +1,9 @@
 // Who may send a bot direct messages, and the people who ask to.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ChannelAccess, ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
 import type { ChannelPairing } from '../../../bridge/requests/channels.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { toAccount } from './account-view.ts'
 import { findAccount } from './accounts.ts'
 import { addressOf, type BotAddress, type Bots, listOf, mainChatOf, textOf, withOwnedBot } from './bots.ts'

@@ -5,7 +5,7 @@ import {
   type ChannelId,
   type ChannelSummary,
 } from '../../../bridge/records/channels.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { type Bots, listOf, textOf } from './bots.ts'
 
 const token = { key: 'token', label: 'Bot token', type: 'secret', required: true }

@@ -1,6 +1,7 @@
 // Disconnects chats from their bot: one that the person names, and those that lead to a chat that was archived.
-import { messageOf } from '../../../bridge/message-of.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+
+import { fieldsOf } from '../../../ground/is-record.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { setChannelAccess } from './access.ts'
 import { findAccount } from './accounts.ts'
 import { type BotAddress, type Bots, listOf, textOf } from './bots.ts'

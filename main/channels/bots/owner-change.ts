@@ -1,8 +1,9 @@
 // Gives a bot to a companion: claimed, moved, or put right after a move that was cut off. It is off before its owner
 // changes, and a move is on record before its steps, so whatever stops it leaves a way to finish or undo it.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { BotReassignPreview, Reassignment } from '../../../bridge/requests/channels.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { boundAgentId, toAccount } from './account-view.ts'
 import { findAccount, freshAccount } from './accounts.ts'
 import { type BotTransfer, UNFINISHED_MOVE } from './bot-records.ts'

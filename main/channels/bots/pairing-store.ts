@@ -1,8 +1,8 @@
 // The gateway's file of who was approved on which bot. The gateway adds to it; the application only takes out.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isMissing } from '../../system/error-code.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isMissing } from '../../../ground/error-code.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { type BotAddress, type Bots, textOf } from './bots.ts'
 import { replaceGatewayFile } from './parking.ts'
 

@@ -1,7 +1,8 @@
 // The application's permission mode, as Discord bots are told it.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ChannelId } from '../../../bridge/records/channels.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { GatewayAccount } from './account-view.ts'
 import { freshAccount } from './accounts.ts'
 import { addressOf, type Bots, textOf } from './bots.ts'

@@ -1,6 +1,7 @@
 // Each time the gateway comes up, every bot is compared with its record, and started, parked or left alone.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { boundAgentId, type GatewayAccount, nameOf } from './account-view.ts'
 import { freshAccount, gatewayAccounts } from './accounts.ts'
 import { type BotOwnershipRecord, NO_RECORD } from './bot-records.ts'

@@ -1,8 +1,9 @@
 // The chats of bots and where they lead, read in three strengths.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import { CHANNEL_IDS, type ChannelId } from '../../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../../bridge/requests/channels.ts'
-import { fieldsOf, isRecord } from '../../system/is-record.ts'
+import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { type BotAddress, type Bots, listOf, textOf } from './bots.ts'
 
 export type GatewayRoute = Record<string, unknown> & { account_id: string; chat_id: string; agent_id: string }

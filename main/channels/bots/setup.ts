@@ -1,7 +1,7 @@
 // A new bot for a companion: made, recorded, bound and started, or gone again.
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { NewBot } from '../../../bridge/requests/channels.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { toAccount } from './account-view.ts'
 import { listChannelAccounts } from './accounts.ts'
 import { addressOf, type Bots, mainChatOf, textOf } from './bots.ts'

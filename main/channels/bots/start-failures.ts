@@ -1,6 +1,7 @@
 // Why a bot didn't start: in words for the person, and whether another try can help.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ChannelId } from '../../../bridge/records/channels.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 
 const TOKEN_REFUSED = /401|unauthori[sz]ed|invalid token|TokenInvalid/i
 const INTENTS_REFUSED = /disallowed intents|privileged intent/i

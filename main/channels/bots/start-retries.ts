@@ -1,6 +1,6 @@
 // A bot that should run and didn't start, mostly for want of a network, is tried again until it does.
 
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { withoutBotContext } from '../gateway/bot-queue.ts'
 import { boundAgentId } from './account-view.ts'
 import { freshAccount } from './accounts.ts'

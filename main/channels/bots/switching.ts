@@ -1,7 +1,8 @@
 // Starts and stops a bot. Whether it is wanted is written before the gateway is asked, so that the next start of the
 // gateway makes up for a failure. One that is stopped is disabled first: the gateway starts whatever is enabled.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { toAccount } from './account-view.ts'
 import { channelsOfBot } from './accounts.ts'
 import { UNFINISHED_MOVE } from './bot-records.ts'

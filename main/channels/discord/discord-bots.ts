@@ -1,6 +1,7 @@
 // What the operations on Discord bots work with, and a bot's settings in the gateway.
+
+import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import type { ChatModeHelpers } from '../../live/higher-rooms.ts'
-import { fieldsOf, isRecord } from '../../system/is-record.ts'
 import { addressOf, type Bots } from '../bots/bots.ts'
 import type { DiscordReader } from './discord-reader.ts'
 

@@ -1,7 +1,7 @@
 // Learns from Discord, with a bot's own token, which servers and channels the bot is in.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf, isRecord } from '../../system/is-record.ts'
+import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { freshAccount } from '../bots/accounts.ts'
 import { addressOf, type Bots, listOf, textOf } from '../bots/bots.ts'

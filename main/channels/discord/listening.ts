@@ -1,6 +1,6 @@
 // Turns a Discord bot off and on in single channels. The policy from before the first mute is given back after the last.
 import type { MutedChannel } from '../../../bridge/records/channels.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { withOwnedBot } from '../bots/bots.ts'
 import { type DiscordBots, discordBot, readConfig, undoAfter, writeConfig } from './discord-bots.ts'
 import { channelIsGone, TALKABLE } from './discord-reader.ts'

@@ -1,7 +1,7 @@
 // What a Discord bot may do in each server and channel, and how it treats other bots there.
 import { type ChannelAccount, PLACE_MODES, type PlaceMode } from '../../../bridge/records/channels.ts'
 import type { CompanionParticipation, DiscordPlaces } from '../../../bridge/requests/channels.ts'
-import { fieldsOf } from '../../system/is-record.ts'
+import { fieldsOf } from '../../../ground/is-record.ts'
 import { toAccount } from '../bots/account-view.ts'
 import { withOwnedBot } from '../bots/bots.ts'
 import { type DiscordBots, readConfig, writeConfig } from './discord-bots.ts'

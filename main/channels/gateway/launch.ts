@@ -3,12 +3,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
+import { endProcessTree, hasEnded } from '../../../ground/process-tree.ts'
 import type { RuntimeBackend } from '../../live/cloud-link.ts'
 import { withoutVariables } from '../../runtime/child-environment.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { InstalledAt } from '../../runtime/runtime-folder.ts'
 import type { RuntimeEndpoint } from '../../runtime/runtime-manager.ts'
-import { endProcessTree, hasEnded } from '../../system/programs/process-tree.ts'
 
 /** The runtime that the gateway belongs to. */
 export type GatewayTarget = RuntimeEndpoint & RuntimeBackend

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { errorCode } from '../../system/error-code.ts'
+import { errorCode } from '../../../ground/error-code.ts'
 import { recordPath } from './lease.ts'
 import { readOwnerRecord } from './lease-verdict.ts'
 

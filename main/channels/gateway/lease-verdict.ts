@@ -1,8 +1,8 @@
 // What a lease that is found in place is worth. A process that can't be judged is never taken for gone.
 import { readFileSync } from 'node:fs'
-import { isMissing } from '../../system/error-code.ts'
+import { isMissing } from '../../../ground/error-code.ts'
+import { isPid } from '../../../ground/process-tree.ts'
 import { type ProcessProbe, probeProcess } from '../../system/programs/process-probe.ts'
-import { isPid } from '../../system/programs/process-tree.ts'
 import { type OwnerRecord, recordPath } from './lease.ts'
 
 /** A process that began so much later than the record says is another one with the same id. */

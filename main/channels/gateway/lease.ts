@@ -2,9 +2,9 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../../system/atomic-file.ts'
+import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { errorCode } from '../../../ground/error-code.ts'
 import type { Clock } from '../../system/clock.ts'
-import { errorCode } from '../../system/error-code.ts'
 
 export interface OwnerRecord {
   ownerPid: number

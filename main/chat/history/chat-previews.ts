@@ -1,7 +1,7 @@
 import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
-import { shortLine } from '../../../bridge/cut-text.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
+import { shortLine } from '../../../ground/cut-text.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
 import type { Live } from '../../live/live.ts'
 import { projectHistory } from './chat-rows.ts'

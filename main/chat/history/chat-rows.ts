@@ -1,8 +1,8 @@
 // A transcript as the window shows it, whether it was read or is being written.
 import { type ApprovalRecord, createTranscript, type MessageRecord, type TranscriptRow } from '#letta-client'
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
-import { cutText } from '../../../bridge/cut-text.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { isReminderNote } from '../../schedules/reminders/reminder-wording.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000

@@ -1,6 +1,6 @@
 import { withNamedGifs } from '../../../bridge/chat/message-markup.ts'
-import { cutText } from '../../../bridge/cut-text.ts'
 import type { Attachment } from '../../../bridge/records/chat.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 
 const TITLE_MAX_CHARS = 60
 

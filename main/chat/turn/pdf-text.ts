@@ -1,5 +1,5 @@
-import { cutText } from '../../../bridge/cut-text.ts'
 import type { Attachment } from '../../../bridge/records/chat.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 
 const MAX_PAGES = 300
 const MAX_CHARS = 200_000

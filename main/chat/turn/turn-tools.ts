@@ -1,6 +1,6 @@
 // What the application lends to a companion for one reply.
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
-import { unlessAborted } from '../../system/unless-aborted.ts'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import { createQuestionTool } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'

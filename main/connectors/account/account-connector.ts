@@ -1,6 +1,6 @@
 // A tool server of the account, as the connectors screen lists it.
 import type { Connector, ConnectorTool } from '../../../bridge/requests/connectors.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { estimatedTokens } from '../tools/tool-choice.ts'
 import type { AccountRecord, ToolList } from './account-lists.ts'
 

@@ -1,9 +1,10 @@
 // The lists of the person's account on Ruror Oviva. One counts only when it has proved to be complete.
-import { messageOf } from '../../../bridge/message-of.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { callCloud, pathSegment, unanswered } from '../../providers/cloud-api.ts'
 import type { CloudAuth } from '../../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../../system/clock.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { redactCloudError } from '../../system/without-secrets.ts'
 
 const CALL_LIMIT_MS = 30_000

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { listProcesses, processExists } from '../../../ground/process-tree.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
-import { listProcesses, processExists } from '../../system/programs/process-tree.ts'
 import { AGENT, connectorsFixture, textOf, warnings } from '../fixture/connectors.ts'
 import { scriptedClient } from '../fixture/played-servers.ts'
 import { everythingLine, everythingOnTheWeb } from '../fixture/real-servers.ts'

@@ -1,7 +1,8 @@
 // What a person and a companion are told when a tool server fails.
-import { cutText } from '../../../bridge/cut-text.ts'
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import { UV_INSTALL_PAGE } from '../../../bridge/services/uv-page.ts'
+import { cutText } from '../../../ground/cut-text.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { keysOf } from './connector-keys.ts'

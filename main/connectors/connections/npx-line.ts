@@ -1,8 +1,8 @@
 // Command lines that only ask npx for one package, and the npm that lies beside npx.
 import { existsSync, readFileSync } from 'node:fs'
 import { join, win32 } from 'node:path'
+import { isRecord } from '../../../ground/is-record.ts'
 import { pathEntries } from '../../runtime/search-path.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 const NPX_NAMES = ['npx', 'npx.cmd', 'npx.exe']
 /** With one of these, npx would fetch something else or from elsewhere than a plain install does. */

@@ -1,6 +1,6 @@
 // Signing a web connector in and out.
 import type { authorizeMcpServerWithStorage } from '#letta-client'
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { ConnectorSignIn, StoredConnector } from '../../settings/connector-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { Clock } from '../../system/clock.ts'

@@ -1,6 +1,7 @@
 // Asks a tool server where its people sign in (RFC 9728), and that server how (RFC 8414, OpenID Connect Discovery).
+
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { isBrowserUrl, isSameSite, withoutTrailingSlashes } from './addresses.ts'
 

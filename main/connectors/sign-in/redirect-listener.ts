@@ -1,8 +1,8 @@
 // Where the browser comes back to when the person has signed in.
 import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
-import { cutText } from '../../../bridge/cut-text.ts'
-import { unlessAborted } from '../../system/unless-aborted.ts'
+import { cutText } from '../../../ground/cut-text.ts'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { withoutTrailingSlashes } from './addresses.ts'
 

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ConnectorImport } from '../../../bridge/requests/connectors.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { ConnectorList } from './connector-list.ts'
 import { type FoundServer, readServer, textMap } from './server-json.ts'
 

@@ -1,7 +1,7 @@
 // Servers as other programs and their makers' instructions write them down.
 import { randomUUID } from 'node:crypto'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { isWebAddress } from './connector-target.ts'
 
 /** A connector that isn't switched on for anybody yet. */

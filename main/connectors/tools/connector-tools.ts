@@ -1,6 +1,6 @@
 // The connectors' tools as a reply gets them.
 import type { ClientToolResult, ToolServerTool } from '#letta-client'
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { withoutKnownSecrets } from '../../system/without-secrets.ts'
 import { type AgentTool, errorResult, textResult } from '../../tools/agent-tool.ts'

@@ -1,8 +1,8 @@
 // A companion reads text and sees pictures; whatever else a server answers with becomes one of those, or nothing.
 import type { ClientToolResult, ToolServerResult } from '#letta-client'
-import { messageOf } from '../../../bridge/message-of.ts'
-import { errorCode } from '../../system/error-code.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { errorCode } from '../../../ground/error-code.ts'
+import { isRecord } from '../../../ground/is-record.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { VoiceFolder } from '../voice/voice-folder.ts'
 
 type Item = ClientToolResult['content'][number]

@@ -1,9 +1,9 @@
 // The speech service answers with text, in which there is JSON or a list for people.
 import type { ToolServerResult } from '#letta-client'
-import { cutText } from '../../../bridge/cut-text.ts'
-import { parseJson } from '../../../bridge/parse-json.ts'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { cutText } from '../../../ground/cut-text.ts'
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 
 const MOST_VOICES = 200
 const LONGEST_NAME = 60

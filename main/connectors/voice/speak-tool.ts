@@ -1,8 +1,8 @@
 // Tallowmere's own tool for voice messages, and the voice that a connector's other tools speak with.
 import type { ToolServerTool } from '#letta-client'
 import { DEFAULT_VOICE_MODEL } from '../../../bridge/services/voice-model.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 /** A server that offers this one gets `voice_message` beside it. */
 export const GENERATE_SPEECH = 'creative_generate_speech'

@@ -2,8 +2,8 @@
 import { mkdirSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorCode } from '../../../ground/error-code.ts'
 import type { Clock } from '../../system/clock.ts'
-import { errorCode } from '../../system/error-code.ts'
 
 const AUDIO_EXT = new Map([
   ['audio/wav', 'wav'],

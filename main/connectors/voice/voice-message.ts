@@ -1,9 +1,9 @@
 // A voice message: the service is asked for speech, waited for, and its audio fetched into the voice folder.
 import type { ToolServer } from '#letta-client'
-import { cutText } from '../../../bridge/cut-text.ts'
-import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConnectorVoice } from '../../../bridge/requests/connectors.ts'
 import { DEFAULT_VOICE_MODEL } from '../../../bridge/services/voice-model.ts'
+import { cutText } from '../../../ground/cut-text.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { type Clock, pause } from '../../system/clock.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'

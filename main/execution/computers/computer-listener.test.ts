@@ -3,10 +3,10 @@
 import type { ChildProcess } from 'node:child_process'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { endProcessTree } from '../../../ground/process-tree.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
-import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { ComputerListener } from './computer-listener.ts'
 
 const identity = { name: 'Study', deviceId: 'device-study', account: 'one' }

@@ -3,11 +3,11 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import type { Readable } from 'node:stream'
 import type { ComputerStatus } from '../../../bridge/records/connection.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { RuntimeBackend } from '../../live/cloud-link.ts'
 import type { ComputerIdentity } from '../../live/higher-rooms.ts'
 import { withoutVariables } from '../../runtime/child-environment.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 export type ListenerProgram = Pick<LettaProgram, 'executable' | 'resolveLettaCli' | 'runtimeChildEnv'>
 

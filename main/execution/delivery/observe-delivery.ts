@@ -1,8 +1,8 @@
 // What became of a message that Ruror Oviva has accepted: its super-run, then that one's first run, then the reply.
 import { z } from 'zod'
 import type { PendingDelivery } from '../../../bridge/records/execution.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { callService, servicePath } from '../account.ts'
 import { assertDeliverable, belongingTo, DELIVERY_LIMIT_MS, deliveryId } from './enqueue.ts'
 

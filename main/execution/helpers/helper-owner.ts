@@ -1,5 +1,5 @@
 import type { RuntimeScope } from '#letta-client'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { harnessConnection, isFreshTime, type RuntimeStatusReply, statusesOf } from '../owner/owner-evidence.ts'
 
 export interface HelperOwnership {

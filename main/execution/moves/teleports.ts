@@ -1,8 +1,8 @@
 // Ruror Oviva calls the move of a running conversation a teleport, and gives a receipt for it.
 import { z } from 'zod'
 import type { RuntimeScope } from '#letta-client'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { callService, isRefusal, servicePath } from '../account.ts'
 import { nonBlank } from '../stored-states.ts'
 import type { MovePhase } from './move-phases.ts'

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
-import { unlessAborted } from '../../system/unless-aborted.ts'
 import type { Execution } from '../execution.ts'
 import { isStoppedByPerson, stopReason } from '../stop-reason.ts'
 import { AdmissionUnsettled, busyElsewhere, statusReadNeedsThePerson } from './ownership.ts'

@@ -1,7 +1,7 @@
 // Lines for the log file about what was seen of chats on Ruror Oviva: shapes and ages only, no names or ids.
 import type { ExecutionView } from '../../../bridge/records/execution.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { IDLE, type RuntimeStatusReply, statusesOf } from './owner-evidence.ts'
 
 const WINDOW_MS = 60_000

@@ -1,7 +1,7 @@
 // What Ruror Oviva says about who runs a conversation, and how much of it can be believed.
 import type { RuntimeScope } from '#letta-client'
 import type { ExecutionObservation } from '../../../bridge/records/execution.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 
 /** The runtime status of one agent. It comes from outside, so no field can be counted on. */
 export interface RuntimeStatusReply {

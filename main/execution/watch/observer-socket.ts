@@ -1,6 +1,6 @@
 // Who only watches a destination must not act as its owner. Every frame of such a session is reviewed before it leaves.
 import type { SocketClass } from '#letta-client'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 
 const OWNER_ONLY_FRAMES = ['change_device_state', 'runtime_external_tools_update']
 

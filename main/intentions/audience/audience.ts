@@ -1,8 +1,8 @@
 // Who can read a conversation. It counts as private only when the channel service has answered, and no bot reaches it.
 import { mainChatAgent, mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Channels } from '../../channels/create-channels.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 export const PRIVATE_CHAT = 'This conversation is private to this desktop app.'
 

@@ -1,6 +1,7 @@
 // What the noticing model is told, and the form in which it must answer.
-import { cutText } from '../../../bridge/cut-text.ts'
+
 import type { Followup } from '../../../bridge/records/followups.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { localReading } from '../wall-clock.ts'
 
 export const MAX_DECISIONS = 4

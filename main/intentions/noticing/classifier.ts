@@ -1,7 +1,7 @@
 // Asks a model about one message, in a conversation of its own that is archived afterwards. It is never asked twice.
 import type { FollowupScope } from '../../../bridge/records/followups.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { settledWithin } from '../../system/settled-within.ts'
 import type { ArchiveOutcome, ClassifierReservation } from '../store/classifier-jobs.ts'
 import { CAPTURE_SCHEMA, CAPTURE_SYSTEM_PROMPT, type CaptureRequest, captureUserMessage } from './capture-prompt.ts'

@@ -1,6 +1,6 @@
 // A model's answer is held against what it was shown. What doesn't fit is dropped, and every instant is worked out here.
 import type { FollowupInput, FollowupPatch } from '../../../bridge/records/followups.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { isText } from '../store/value-rules.ts'
 import { DAY_MS, HOUR_MS, iso, isValidTimezone, isZonedTime, resolveLocalDateTime } from '../wall-clock.ts'
 import { type CaptureRequest, MAX_ACTION, MAX_DECISIONS, MAX_REASON, MAX_SUMMARY } from './capture-prompt.ts'

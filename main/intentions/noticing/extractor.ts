@@ -1,7 +1,8 @@
 // The simple time-phrase reader, for when no model can be asked. It knows one kind of sentence, and would rather miss
 // an appointment than misread one.
-import { cutText } from '../../../bridge/cut-text.ts'
+
 import type { FollowupInput } from '../../../bridge/records/followups.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import {
   DAY_MS,
   HOUR_MS,

@@ -1,7 +1,7 @@
 // What can be said of the database's files when it doesn't open, without naming them.
 import { lstatSync, type Stats, statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { errorCode } from '../../system/error-code.ts'
+import { errorCode } from '../../../ground/error-code.ts'
 
 export const IN_MEMORY = ':memory:'
 

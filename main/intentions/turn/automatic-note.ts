@@ -1,6 +1,7 @@
 // The few lines with which a companion begins a reply knowing what is kept in mind.
-import { cutText, oneLine } from '../../../bridge/cut-text.ts'
+
 import { type Followup, isClosed } from '../../../bridge/records/followups.ts'
+import { cutText, oneLine } from '../../../ground/cut-text.ts'
 import { isZonedTime, localReading } from '../wall-clock.ts'
 
 const MAX_ITEMS = 3

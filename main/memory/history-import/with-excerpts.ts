@@ -1,5 +1,5 @@
-import { cutText } from '../../../bridge/cut-text.ts'
 import type { MemoryOverview } from '../../../bridge/requests/memory.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { FOLDER } from './files/history-indexes.ts'
 
 /** Room for the heading. */

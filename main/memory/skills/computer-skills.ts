@@ -3,9 +3,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SkillSummary } from '../../../bridge/requests/skills.ts'
+import { renamePatientlySync } from '../../../ground/files-in-use.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { ControlConnection } from '../../runtime/control-connection.ts'
-import { OneAtATime } from '../../system/one-at-a-time.ts'
-import { renamePatiently } from '../../system/patient-rename.ts'
 import type { DownloadedSkill } from './download-skill.ts'
 import { skillFolder, skillLinkName, strictlyInside } from './skill-names.ts'
 
@@ -74,16 +74,16 @@ async function writeSkill(folder: string, files: DownloadedSkill['files']): Prom
 /** Without a pause in which the folder would be missing. Gives back what puts the former one in its place again. */
 function replaceFolder(folder: string, fresh: string, former: string): () => void {
   const hadOne = existsSync(folder)
-  const bringBack = () => hadOne && renamePatiently(former, folder)
-  if (hadOne) renamePatiently(folder, former)
+  const bringBack = () => hadOne && renamePatientlySync(former, folder)
+  if (hadOne) renamePatientlySync(folder, former)
   try {
-    renamePatiently(fresh, folder)
+    renamePatientlySync(fresh, folder)
   } catch (error) {
     bringBack()
     throw error
   }
   return () => {
-    renamePatiently(folder, fresh)
+    renamePatientlySync(folder, fresh)
     bringBack()
   }
 }

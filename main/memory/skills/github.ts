@@ -1,9 +1,9 @@
 // The little of GitHub that skills need: a repository's list of files, a commit, a file.
 import type { SkillSource } from '../../../bridge/requests/skills.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { buildValue } from '../../settings/build-values.ts'
 import type { Clock } from '../../system/clock.ts'
 import { DownloadTooBig, readCapped } from '../../system/guarded-download.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 
 export const MAX_FILE_BYTES = 1024 * 1024

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import type { SkillSummary } from '../../../bridge/requests/skills.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { checkLocalPath, resolveWithoutNetwork } from '../../system/local-path.ts'
 import { readSkillNeeds } from './skill-text.ts'
 

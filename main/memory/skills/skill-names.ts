@@ -1,6 +1,7 @@
 // A skill's names come from a stranger and end up as paths on any system.
-import { cutText } from '../../../bridge/cut-text.ts'
+
 import { memoryPathProblem } from '../../../bridge/memory-path.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 
 const LONGEST_PATH = 400

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { chmod, mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buildValues } from '../../../bridge/build-values.ts'
-import { renamePatiently } from '../../system/patient-rename.ts'
+import { renamePatientlySync } from '../../../ground/files-in-use.ts'
 import { extractArchive, listArchive, unsafeEntries } from './codex-archive.ts'
 import { download, type Fetch } from './codex-download.ts'
 import {
@@ -67,7 +67,7 @@ export async function installCodex(options: InstallOptions): Promise<string> {
     await unpack(archive, staging, codexEntryPoint(triple), options)
     // A folder of that name has lost its program, and would be in the way for good.
     await rm(folder, WHOLLY)
-    renamePatiently(staging, folder)
+    renamePatientlySync(staging, folder)
     onProgress(1)
     return join(folder, codexEntryPoint(triple))
   } catch (error) {

@@ -1,4 +1,4 @@
-import { errorCode } from '../../system/error-code.ts'
+import { errorCode } from '../../../ground/error-code.ts'
 
 /** Its message is written for the person. */
 export class CodexInstallError extends Error {}

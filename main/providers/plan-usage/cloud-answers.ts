@@ -1,6 +1,6 @@
 // The account spells the fields of a plan in several ways. Here they become what the runtime would have sent.
 import type { GptResetOutcome } from '../../../bridge/records/plan-usage.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { isCount } from './usage-wire.ts'
 
 type Answer = Record<string, unknown>

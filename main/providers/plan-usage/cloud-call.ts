@@ -1,8 +1,9 @@
 // One question about the plan to the person's account, and its failures in words.
-import { parseJson } from '../../../bridge/parse-json.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import type { CloudAuth } from '../../settings/sign-in/letta-sign-in.ts'
 import type { Clock } from '../../system/clock.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { foreignWords } from '../../system/without-secrets.ts'
 import { providerError } from '../cloud-api.ts'

@@ -3,9 +3,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { GptUsageReading, GptUsageSnapshot } from '../../../bridge/records/plan-usage.ts'
 import { CHATGPT_PROVIDER_IDS, CHATGPT_PROVIDER_NAMES } from '../../../bridge/services/chatgpt-plan.ts'
-import { isMissing } from '../../system/error-code.ts'
-import { isRecord } from '../../system/is-record.ts'
-import { renamePatiently } from '../../system/patient-rename.ts'
+import { isMissing } from '../../../ground/error-code.ts'
+import { renamePatientlySync } from '../../../ground/files-in-use.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { isCount } from './usage-wire.ts'
 
 const MAX_READINGS = 240
@@ -100,7 +100,7 @@ export class UsageReadings {
       // Not flushed: every look at the plan would wait for the disk, and a power cut costs no more than a chart.
       mkdirSync(dirname(this.#path), { recursive: true })
       writeFileSync(`${this.#path}.tmp`, JSON.stringify(after), { mode: 0o600 })
-      renamePatiently(`${this.#path}.tmp`, this.#path)
+      renamePatientlySync(`${this.#path}.tmp`, this.#path)
       this.#held = after
     } catch (error) {
       console.warn(`[gpt-usage] ${failure}: ${(error as Error).message || 'error'}`)

@@ -7,7 +7,7 @@ import type {
   GptUsageSnapshot,
   GptUsageWindow,
 } from '../../../bridge/records/plan-usage.ts'
-import { isRecord } from '../../system/is-record.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { foreignWords } from '../../system/without-secrets.ts'
 
 /** What was asked for, or why it isn't there. */

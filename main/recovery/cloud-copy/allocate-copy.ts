@@ -1,10 +1,10 @@
 // The one attempt to make a recovery copy on Ruror Oviva. Its failure says what may exist there.
 import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { agentOfFile } from '../../backup/cloud/agent-file.ts'
 import { AgentFileImportError, importAgentFile } from '../../backup/cloud/agent-file-import.ts'
 import { inThreadWhenLarge } from '../../backup/cloud/agent-file-thread.ts'
 import { cloudAgents } from '../../backup/cloud/cloud-rest.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { beforeAllocation, CopyFailure, type NewCopy } from '../restore/destination.ts'
 import type { CloudService } from './cloud-service.ts'
 

@@ -1,8 +1,8 @@
 // Measures a value's canonical JSON without ever making it: for years of chats that would hold up the window.
 import { createHash } from 'node:crypto'
+import { isRecord } from '../../../ground/is-record.ts'
 import { byCodeUnits, canonical } from '../../backup/digests.ts'
 import { breathe, slicesOf } from '../../system/breathe.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 /** Bytes in the value are canonical JSON already, and stand for what they spell. */
 export async function canonicalDigest(value: unknown): Promise<{ hash: string; size: number }> {

@@ -1,7 +1,8 @@
 // A chat of Ruror Oviva as a backup holds it. Nothing in its messages is taken on trust.
+
+import { isRecord } from '../../../ground/is-record.ts'
 import { isHash } from '../../backup/digests.ts'
 import { isFilledText } from '../../backup/values.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 export interface CapturedChat {
   id: string

@@ -1,7 +1,8 @@
 // What a captured message says, in the form of a local one. Whatever has no such form is dropped, and so reported.
-import { parseJson } from '../../../bridge/parse-json.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { isFilledText } from '../../backup/values.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { type CapturedMessage, fieldsIn, type PictureStatus, pictureStatus } from './captured-chat.ts'
 import type { ChatState } from './chat-state.ts'
 import { type AssistantPart, PICTURE_PLACEHOLDER } from './entries.ts'

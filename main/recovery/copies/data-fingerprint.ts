@@ -1,10 +1,11 @@
 // Names what a snapshot holds of a companion, and leaves out how it was captured: so a later capture of an unchanged
 // companion has the same fingerprint.
-import { parseJson } from '../../../bridge/parse-json.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { byCodeUnits } from '../../backup/digests.ts'
 import { NATIVE_MANIFEST, type SnapshotEntry } from '../../backup/store/snapshot-format.ts'
 import { withoutFields } from '../../backup/values.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { jsonDigest, sha256 } from '../../system/sha256.ts'
 
 const ABOUT_THE_CAPTURE = ['capture.json', 'capture-observation.json']

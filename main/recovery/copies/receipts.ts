@@ -3,10 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
+import { writeFileAtomically } from '../../../ground/atomic-file.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import { isHash } from '../../backup/digests.ts'
 import { isFilledText } from '../../backup/values.ts'
-import { writeFileAtomically } from '../../system/atomic-file.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { assertRecoveryReadback } from '../readback.ts'
 
 export type ReceiptInput = Omit<RecoveryReceipt, 'id' | 'version' | 'createdAt' | 'verified'>

@@ -1,7 +1,8 @@
 // Reads lists and records that came from a snapshot, the runtime or the gateway. One that isn't whole stops the handover.
-import { parseJson } from '../../../bridge/parse-json.ts'
+
+import { isRecord } from '../../../ground/is-record.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import type { SnapshotEntry } from '../../backup/store/snapshot-format.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 export type Fields = Record<string, unknown>
 

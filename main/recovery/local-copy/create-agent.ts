@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { NewAgent } from '#letta-client'
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { CreationNotSent } from '../../backup/sources/local-recovery.ts'
 import { CopyFailure, type NewCopy } from '../restore/destination.ts'
 

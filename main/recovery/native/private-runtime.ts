@@ -1,9 +1,9 @@
 // A runtime that a recovery starts for itself and throws away. Nobody restarts it, and nobody else has its token.
 import type { ChildProcess } from 'node:child_process'
+import { spawnTied } from '../../../ground/lifeline.ts'
+import { endProcessTree } from '../../../ground/process-tree.ts'
 import { TokenFiles } from '../../runtime/token-files.ts'
 import { systemClock } from '../../system/clock.ts'
-import { spawnTied } from '../../system/programs/lifeline.ts'
-import { endProcessTree } from '../../system/programs/process-tree.ts'
 import { passingWork } from '../passing-work.ts'
 
 const KEPT_OUTPUT = 65_536

@@ -3,11 +3,11 @@
 import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { renamePatientlySync } from '../../../ground/files-in-use.ts'
 import type { NativeFile } from '../../backup/native/native-archive.ts'
 import { refuse } from '../../backup/native/native-rules.ts'
 import { directory } from '../../backup/native/safe-read.ts'
 import { breathe } from '../../system/breathe.ts'
-import { renamePatiently } from '../../system/patient-rename.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { writeExclusive } from './store-files.ts'
 
@@ -54,7 +54,7 @@ export class Publication {
 
   /** When this fails, what wasn't moved back stays in the rollback folder. */
   async undo(): Promise<void> {
-    for (const [from, to] of this.#moves.toReversed()) renamePatiently(to, from)
+    for (const [from, to] of this.#moves.toReversed()) renamePatientlySync(to, from)
     await this.#flushStore()
     await this.removeRollbackFolder()
   }
@@ -69,7 +69,7 @@ export class Publication {
     mkdirSync(dirname(to), { recursive: true, mode: 0o700 })
     // A rename would replace it without a word.
     if (exists(to)) refuse('destination path collision')
-    renamePatiently(from, to)
+    renamePatientlySync(from, to)
     this.#moves.push([from, to])
   }
 

@@ -1,10 +1,10 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { listProcesses } from '../../../ground/process-tree.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { backupsFixture } from '../../backup/fixture/backups.ts'
-import { listProcesses } from '../../system/programs/process-tree.ts'
 import { runChatReplayFromArgv } from './chat-replay.ts'
 
 test('one chat is restored into a home of its own, and each step is logged', { timeout: 180_000 }, async () => {

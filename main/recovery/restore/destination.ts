@@ -1,7 +1,8 @@
 // A restore writes nothing itself: it drives a destination, which makes one new, inactive companion, takes what belongs
 // to it, publishes that and reads it back. A destination is made for one preview and serves at most one restore.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { RecoveryMapping } from '../../../bridge/records/recovery.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { NativeArchive } from '../../backup/native/native-archive.ts'
 import type { RecoveryReadback } from '../readback.ts'
 

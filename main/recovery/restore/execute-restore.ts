@@ -1,7 +1,8 @@
 // Carries out a plan. It never changes the source, never deletes what it has made, and never tries again by itself: a
 // copy that failed stays where it is, and the result says what exists.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import { nothingRestored, type RestoreResult } from '../../../bridge/records/recovery.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { passingWork } from '../passing-work.ts'

@@ -1,6 +1,6 @@
 // A capsule is the portable view of one snapshot inside a copy's memory: the copy's own evidence of where it came from,
 // for when the backup folder can't supply the snapshot. Capsules are only ever read.
-import { parseJson } from '../../../bridge/parse-json.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { isHash, objectHash } from '../../backup/digests.ts'
 import type { Snapshot } from '../../backup/store/snapshot-format.ts'
 import { RECOVERY_CAPSULE_ROOT } from './reserved-paths.ts'

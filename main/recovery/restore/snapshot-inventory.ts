@@ -1,7 +1,8 @@
 // The limits within which a snapshot's record is believed, be it in the backup folder or in a recovery capsule.
+
+import { isRecord } from '../../../ground/is-record.ts'
 import { isHash } from '../../backup/digests.ts'
 import { isCount, isFilledText } from '../../backup/values.ts'
-import { isRecord } from '../../system/is-record.ts'
 
 const MIB = 1024 * 1024
 

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
-import { cutText } from '../../../bridge/cut-text.ts'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { chatRequests } from '../../../bridge/requests/chat.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { setConversationContextWindow } from '../../chat/context-window.ts'
 import { conversationMarkdown } from '../../chat/history/chat-export.ts'
 import { searchMessages } from '../../chat/history/message-search.ts'

@@ -1,8 +1,8 @@
 // What a companion can do with a calendar that the person has shared with it.
 import { localZone, parseDateTime } from '../../../bridge/calendar-time.ts'
 import type { CalendarEventInput, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
-import { isRecord } from '../../system/is-record.ts'
 import { type AgentTool, errorResult, type ToolLender, textResult } from '../../tools/agent-tool.ts'
 import type { Calendar } from './calendar.ts'
 

@@ -1,13 +1,13 @@
 // The person's own events, who may see them, and what the calendar holds for a stretch of time.
 import { randomUUID } from 'node:crypto'
 import { localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
-import { cutText } from '../../../bridge/cut-text.ts'
 import type {
   CalendarEvent,
   CalendarEventInput,
   CalendarOccurrence,
   PresenceCalendarSummary,
 } from '../../../bridge/requests/calendar.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import type { Clock } from '../../system/clock.ts'
 import type { CalendarFile } from './calendar-file.ts'
 import { type Placed, placeInWindow, toOccurrence } from './time-line.ts'

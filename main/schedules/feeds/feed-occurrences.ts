@@ -1,8 +1,8 @@
 // From the text of a feed to its occurrences in a window.
 import { randomUUID } from 'node:crypto'
 import { localDate, type Span } from '../../../bridge/calendar-time.ts'
-import { cutText } from '../../../bridge/cut-text.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { type Component, parseComponents, property, textOf } from './feed-components.ts'
 import { type Instance, isCancelled, seriesInstances, singleInstance } from './feed-series.ts'
 import { feedZones } from './feed-zones.ts'

@@ -1,8 +1,8 @@
 // Looks for due reminders while the application runs: each comes once, or is reported as missed.
 import { describeError } from '../../../bridge/describe-error.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { Clock } from '../../system/clock.ts'
 import { every } from '../../system/every.ts'
-import { OneAtATime } from '../../system/one-at-a-time.ts'
 import type { CalendarFile } from '../calendar/calendar-file.ts'
 import type { Subscriptions } from '../feeds/subscriptions.ts'
 import { DeliveryRecord } from './delivery-record.ts'

@@ -1,8 +1,8 @@
 // Runs other people's programs to their end, and sees to it that one which is stopped is really gone.
 import { type ChildProcess, spawn } from 'node:child_process'
+import { endProcessTree } from '../../../ground/process-tree.ts'
 import { systemClock } from '../clock.ts'
 import { settledWithin } from '../settled-within.ts'
-import { endProcessTree } from './process-tree.ts'
 
 /** What a program wrote last may come after its end, and what it started may keep its output open for good. */
 const LAST_WORDS_MS = 1000

@@ -2,9 +2,9 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
+import { listProcesses } from '../../../ground/process-tree.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { GitFailure, type GitOptions, runGit } from './git.ts'
-import { listProcesses } from './process-tree.ts'
 
 function inFolder() {
   const cwd = temporaryFolder()

@@ -1,8 +1,8 @@
 // The one way in which the main process runs git.
 import { spawn } from 'node:child_process'
+import { errorCode } from '../../../ground/error-code.ts'
+import { endProcessTree } from '../../../ground/process-tree.ts'
 import { type Clock, systemClock } from '../clock.ts'
-import { errorCode } from '../error-code.ts'
-import { endProcessTree } from './process-tree.ts'
 
 const KEPT_ERROR_BYTES = 64 * 1024
 

@@ -1,13 +1,13 @@
 // How each of the two programs is asked for a picture.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../../../ground/is-record.ts'
 import {
   grokProgram,
   grokStatus,
   type ImageComputer,
   resolveCodex,
 } from '../../providers/image-setup/image-programs.ts'
-import { isRecord } from '../../system/is-record.ts'
 import type { CommandLine } from '../../system/programs/child-programs.ts'
 
 export type Engine = 'codex' | 'grok'

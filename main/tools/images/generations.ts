@@ -2,9 +2,9 @@
 import { access, constants, copyFile, lstat, mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { ImageComputer } from '../../providers/image-setup/image-programs.ts'
 import type { Clock } from '../../system/clock.ts'
-import { OneAtATime } from '../../system/one-at-a-time.ts'
 import { ChildPrograms, type CommandLine } from '../../system/programs/child-programs.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { foreignWords } from '../../system/without-secrets.ts'
@@ -52,7 +52,7 @@ export class Generations {
 
   /** Fails when a program that was told to end lives on. */
   async whenEnded(): Promise<void> {
-    await this.#queue.whenEnded()
+    await this.#queue.idle()
     await this.#programs.whenEnded()
     await Promise.all([...this.#folders].map(folder => this.#remove(folder, 1)))
   }

@@ -1,4 +1,4 @@
-import { cutText } from '../../../bridge/cut-text.ts'
+import { cutText } from '../../../ground/cut-text.ts'
 import { type AgentTool, answered, textArgument } from '../agent-tool.ts'
 import type { ImageJobs } from './image-jobs.ts'
 

@@ -3,7 +3,7 @@ import { constants, type Stats } from 'node:fs'
 import { access, lstat, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { writeFileAtomically } from '../../system/atomic-file.ts'
+import { writeFileAtomically } from '../../../ground/atomic-file.ts'
 import { partsBelow } from '../../system/parts-below.ts'
 import { insideVaultOnDisk, MAX_NOTE_BYTES, notePath } from './note-path.ts'
 

@@ -1,6 +1,6 @@
 // Going through the whole vault. It waits for the disk at every step, so it belongs in a thread of its own.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
-import { oneLine } from '../../../bridge/cut-text.ts'
+import { oneLine } from '../../../ground/cut-text.ts'
 import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
 
 const MAX_FILES = 20_000

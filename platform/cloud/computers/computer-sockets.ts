@@ -1,7 +1,7 @@
 // The WebSockets of the service: computers that offer themselves, sessions on them, and watchers.
 import type { IncomingMessage, Server } from 'node:http'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { readFrame } from '../../letta-runtime/system/json-values.ts'
+import { readFrame } from '../../letta-runtime/system/read-frame.ts'
 import type { Account } from '../account.ts'
 import { HttpError } from '../http/router.ts'
 import type { ListenerLink, Session } from './listener-link.ts'

@@ -1,7 +1,7 @@
 // Messages that the service hands to whoever runs their conversation, and what became of them.
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { readFrame } from '../../letta-runtime/system/json-values.ts'
+import { readFrame } from '../../letta-runtime/system/read-frame.ts'
 import type { Agents } from '../chats/agents.ts'
 import { messageRecords } from '../chats/messages.ts'
 import { readJson, writeJson } from '../files.ts'

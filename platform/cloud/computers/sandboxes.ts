@@ -3,10 +3,10 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { endProcessTree } from '../../../ground/process-tree.ts'
 import { HttpError } from '../http/router.ts'
 
 const FIRST_LEASE_MINUTES = 5
-const KILL_AFTER_MS = 3_000
 
 export type SandboxProgram = {
   /** The runtime's program and what stands before its own arguments. */
@@ -96,18 +96,6 @@ export class Sandboxes {
     clearTimeout(sandbox.timer)
     this.#running.delete(sandbox.id)
     const { child } = sandbox
-    if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return
-    const gone = new Promise(resolve => child.once('exit', resolve))
-    const signal = (name: NodeJS.Signals) => {
-      try {
-        process.kill(process.platform === 'win32' ? child.pid! : -child.pid!, name)
-      } catch {
-        // It has just ended.
-      }
-    }
-    signal('SIGTERM')
-    const force = setTimeout(() => signal('SIGKILL'), KILL_AFTER_MS)
-    await gone
-    clearTimeout(force)
+    if (child) await endProcessTree(child)
   }
 }

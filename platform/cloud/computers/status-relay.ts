@@ -2,7 +2,7 @@
 // computer and told over two sockets, one for states and one for what is streamed.
 import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
-import { readFrame } from '../../letta-runtime/system/json-values.ts'
+import { readFrame } from '../../letta-runtime/system/read-frame.ts'
 import type { ListenerLink, Session } from './listener-link.ts'
 
 export type Channel = 'control' | 'stream'

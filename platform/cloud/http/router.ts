@@ -2,7 +2,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as delay } from 'node:timers/promises'
-import { isRecord } from '../../letta-runtime/system/json-values.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Fault, Faults } from './faults.ts'
 
 const MAX_BODY_BYTES = 256 * 1024 * 1024

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { Serial } from '../../letta-runtime/store/serial.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { readJson, writeJson } from '../files.ts'
 import { HttpError } from '../http/router.ts'
 import { commit, createRepository, type FileChange, listFiles, mainOf, readFile } from './git.ts'
@@ -23,7 +23,7 @@ export class Repositories {
   #folder: string
   #path: string
   #state: State
-  #changes = new Serial()
+  #changes = new OneAtATime()
 
   constructor(folder: string) {
     this.#folder = join(folder, 'git')

@@ -1,9 +1,9 @@
 // Slash commands. Some are done here and leave the chat idle; others have the companion answer, like a message would.
 
+import { messageOf } from '../../../ground/message-of.ts'
 import type { Connection } from '../audience.ts'
 import { type Handlers, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { messageOf } from '../system/failure-text.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { compact, roomFor } from '../turns/compaction.ts'
 import { contextWindow } from '../turns/context-window.ts'

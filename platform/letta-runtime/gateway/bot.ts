@@ -1,8 +1,8 @@
 // One bot from its start to its stop: its platform, and the messages that wait for the runtime.
 import { setTimeout as wait } from 'node:timers/promises'
-import { Serial } from '../store/serial.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { failureText } from '../system/failure-text.ts'
-import { untilAborted } from '../system/until-aborted.ts'
 import type { Inbox } from './kept/inbox.ts'
 import type { Host, Incoming, Platform } from './platforms/platform.ts'
 
@@ -27,7 +27,7 @@ export class Bot {
   readonly started: Promise<Platform>
   readonly #parts: BotParts
   readonly #ending = new AbortController()
-  readonly #orders = new Map<string, Serial>()
+  readonly #orders = new Map<string, OneAtATime>()
   #isUp = false
 
   constructor(parts: BotParts) {
@@ -58,7 +58,7 @@ export class Bot {
 
   /** Work under the same key is done one after another. */
   async inOrder<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
-    const order = this.#orders.get(key) ?? new Serial()
+    const order = this.#orders.get(key) ?? new OneAtATime()
     this.#orders.set(key, order)
     return order.run(work)
   }
@@ -84,7 +84,7 @@ export class Bot {
     try {
       const platform = await open({ token, env, signal, position: inbox.position, receive, directChats, warn, failed })
       signal.throwIfAborted()
-      await untilAborted(platform.start(), signal)
+      await unlessAborted(platform.start(), signal)
       this.#isUp = true
       inbox.save()
       return platform

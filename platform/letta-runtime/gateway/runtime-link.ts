@@ -1,10 +1,10 @@
 // The gateway's socket to the runtime, found again when it is lost.
 import { randomUUID } from 'node:crypto'
 import { WebSocket } from 'ws'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { Json } from '../protocol/frames.ts'
 import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult } from '../protocol/requests.ts'
-import { untilAborted } from '../system/until-aborted.ts'
 
 const AGAIN_AFTER_MS = 1_000
 
@@ -51,7 +51,7 @@ export class RuntimeLink {
     })
   }
 
-  whenOpen = (signal: AbortSignal) => (this.isOpen ? undefined : untilAborted(this.#opening.promise, signal))
+  whenOpen = (signal: AbortSignal) => (this.isOpen ? undefined : unlessAborted(this.#opening.promise, signal))
 
   async request(type: string, fields: object): Promise<Json> {
     if (!this.#socket) throw new Error('The runtime is not connected.')

@@ -13,7 +13,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { registerHooks } from 'node:module'
 import { isAbsolute, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { messageOf } from '../system/failure-text.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { writeWhole } from '../system/state-file.ts'
 import type { Input, Tool, ToolResult } from '../tools/tool.ts'
 

@@ -1,10 +1,10 @@
 // Fires the schedules: their prompt becomes a message in their chat, and what came of it is noted.
 import { randomUUID } from 'node:crypto'
-import { followComputersZone } from '../../computers-zone.ts'
+import { followComputersZone } from '../../../ground/computers-zone.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { plainText } from '../models/model.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { messageOf } from '../system/failure-text.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'

@@ -8,10 +8,10 @@
 import { fstatSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
 import { accountAccess } from '../open-store.ts'
-import { messageOf } from '../system/failure-text.ts'
 import { Service } from './service.ts'
 import { VERSION } from './version.ts'
 

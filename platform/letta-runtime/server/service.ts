@@ -7,7 +7,7 @@ import { accountAccess, connectionOf, localFolder, openStore, stateFolder } from
 import { type Frame, type Handlers, serve, text } from '../requests.ts'
 import { Runtime } from '../runtime.ts'
 import { Scheduler } from '../schedules/scheduler.ts'
-import { readFrame } from '../system/json-values.ts'
+import { readFrame } from '../system/read-frame.ts'
 import { running as runningCommands } from '../tools/shell.ts'
 import { Chats } from '../turns/chats.ts'
 import { channelRequests } from './channel-requests.ts'

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../system/files-in-use.ts'
+import { renamePatiently } from '../../../ground/files-in-use.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { AccountAccess } from './account-service.ts'
 import { REMOTE_MAIN } from './memory/account-copy.ts'
 import { accountGit } from './memory/account-git.ts'
 import { AttachedRepositories } from './memory/attached-repositories.ts'
 import { git } from './memory/git.ts'
 import { type GitMemory, isRepository } from './memory/git-memory.ts'
-import { Serial } from './serial.ts'
 import type { Memory } from './store.ts'
 
 const MAIN = 'refs/heads/main'
@@ -32,7 +32,7 @@ export class CloudMemory implements Memory {
   readonly #local: GitMemory
   readonly #options: CloudMemoryOptions
   readonly #attached: AttachedRepositories
-  readonly #work = new Serial()
+  readonly #work = new OneAtATime()
   #fetchedAt = Number.NEGATIVE_INFINITY
 
   constructor(local: GitMemory, options: CloudMemoryOptions) {

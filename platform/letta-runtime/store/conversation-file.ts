@@ -1,4 +1,4 @@
-import { isRecord } from '../system/json-values.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { Conversation, ConversationFields, Settings } from './store.ts'
 
 /** What a chat's `conversation.json` holds; no other key may stand there. Restored ones lack some. */

@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isMissing } from '../../../ground/error-code.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type ConversationFile, changedConversation, EPOCH } from './conversation-file.ts'
 import { copyTranscript } from './copy-transcript.ts'
 import { storedForm } from './message-file.ts'
 import { messageRecords } from './message-records.ts'
 import { ContextReader } from './message-size.ts'
-import { Serial } from './serial.ts'
 import {
   type Compaction,
   type CompiledPrompt,
@@ -17,7 +18,7 @@ import {
   type StoredMessage,
 } from './store.ts'
 import { type Line, type NewEntry, Transcript } from './transcript.ts'
-import { isMissing, type WholeFiles } from './whole-files.ts'
+import type { WholeFiles } from './whole-files.ts'
 
 /** Others don't read a larger file. */
 const LARGEST_TRANSCRIPT = 128 * 1024 * 1024
@@ -55,7 +56,7 @@ export class LocalChat {
   readonly agentId: string
   readonly folder: string
   readonly transcript: Transcript
-  readonly writes = new Serial()
+  readonly writes = new OneAtATime()
   /** For the order and filter of listings. */
   created: string
   archived: boolean

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isMissing } from '../../../ground/error-code.ts'
 import { type ConversationFile, changedConversation, MANIFEST } from './conversation-file.ts'
 import { copyTranscript } from './copy-transcript.ts'
 import { LocalChat, readRecord } from './local-chat.ts'
 import type { Chat } from './store.ts'
-import { isMissing, type WholeFiles, writeDurably } from './whole-files.ts'
+import { type WholeFiles, writeDurably } from './whole-files.ts'
 
 export interface LocalChatsOptions {
   /** Holds a folder for each chat and nothing else. */

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isMissing } from '../../../ground/error-code.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type AgentFile, agentOf, changedAgent, newAgentFile } from './agent-file.ts'
 import { AgentSecrets } from './agent-secrets.ts'
 import { type ConversationFile, changedConversation, conversationOf, EPOCH } from './conversation-file.ts'
@@ -11,7 +13,6 @@ import { GitMemory } from './memory/git-memory.ts'
 import { MemoryWatch } from './memory/memory-watch.ts'
 import { messageRecords } from './message-records.ts'
 import { searchChats } from './message-search.ts'
-import { Serial } from './serial.ts'
 import {
   type Agent,
   type AgentUpdate,
@@ -29,7 +30,7 @@ import {
   type Store,
   type StoredMessage,
 } from './store.ts'
-import { isMissing, WholeFiles } from './whole-files.ts'
+import { WholeFiles } from './whole-files.ts'
 
 export interface LocalStoreOptions {
   /** The store's own folder, whose files others read and replace: nothing but what they expect may lie in it. */
@@ -65,7 +66,7 @@ class LocalStore implements Store {
   readonly #chats: LocalChats
   readonly #now: () => number
   readonly #secrets: AgentSecrets
-  readonly #agentWrites = new Serial()
+  readonly #agentWrites = new OneAtATime()
   /** Agents that are being deleted; nothing of theirs may be made anew. */
   readonly #leaving = new Set<string>()
   readonly #memories = new Map<string, GitMemory>()

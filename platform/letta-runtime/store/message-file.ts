@@ -1,4 +1,4 @@
-import { isRecord } from '../system/json-values.ts'
+import { isRecord } from '../../../ground/is-record.ts'
 import type { StoredMessage } from './store.ts'
 
 // Others read the transcripts and refuse one with a key or a part that they don't know. What a caller, a mod or a model

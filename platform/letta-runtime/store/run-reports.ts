@@ -1,5 +1,5 @@
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type AccountAccess, callService, ServiceError } from './account-service.ts'
-import { Serial } from './serial.ts'
 import type { Chat } from './store.ts'
 
 export interface Activity {
@@ -14,7 +14,7 @@ const CONFLICT = 409
 
 interface Report {
   activity: Activity
-  sending: Serial
+  sending: OneAtATime
   /** Why the chat isn't this runtime's: somebody else runs it. */
   refusal: ServiceError | null
 }
@@ -37,7 +37,7 @@ export class RunReports {
   /** Completes when the service knows. Never fails: a chat that is somebody else's refuses its next message. */
   async report(chat: Required<Chat>, activity: Activity): Promise<void> {
     const key = keyOf(chat)
-    const report = this.#reports.get(key) ?? { chat, activity, sending: new Serial(), refusal: null }
+    const report = this.#reports.get(key) ?? { chat, activity, sending: new OneAtATime(), refusal: null }
     this.#reports.set(key, report)
     report.activity = activity
     await report.sending.run(async () => {

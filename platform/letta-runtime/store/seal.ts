@@ -3,7 +3,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
 import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { nullWhenMissing } from './whole-files.ts'
+import { nullWhenMissing } from '../../../ground/error-code.ts'
 
 const CIPHER = 'aes-256-gcm'
 const KEY_BYTES = 32

@@ -1,7 +1,8 @@
 import { readFile, rename } from 'node:fs/promises'
+import { nullWhenMissing } from '../../../ground/error-code.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { seal, unseal } from './seal.ts'
-import { Serial } from './serial.ts'
-import { nullWhenMissing, WholeFiles } from './whole-files.ts'
+import { WholeFiles } from './whole-files.ts'
 
 /** A JSON value that never lies on the disk in the clear, and is readable by its owner only. */
 export class SealedFile<T> {
@@ -9,7 +10,7 @@ export class SealedFile<T> {
   readonly #home: string
   readonly #files: WholeFiles
   readonly #empty: T
-  readonly #changes = new Serial()
+  readonly #changes = new OneAtATime()
 
   /** `home`: the folder of the key, shared by all sealed files in it, and of unfinished writes. */
   constructor(path: string, home: string, empty: T) {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { type FileHandle, open, stat, truncate } from 'node:fs/promises'
+import { isMissing } from '../../../ground/error-code.ts'
 import type { StoredMessage } from './store.ts'
-import { isMissing } from './whole-files.ts'
 
 // One chat's messages on disk: a line for each, only ever appended. Pages are read from the file, which may be far
 // larger than memory should hold; of the lines themselves only the places of messages are remembered, and only when a

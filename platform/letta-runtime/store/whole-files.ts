@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../system/files-in-use.ts'
+import { isMissing } from '../../../ground/error-code.ts'
+import { renamePatiently } from '../../../ground/files-in-use.ts'
 
 const LEFTOVER = /^\.(writing|removing)-[0-9a-f-]{36}$/
 
@@ -69,13 +70,4 @@ export async function writeDurably(path: string, content: string | Uint8Array): 
   } finally {
     await file.close()
   }
-}
-
-export function isMissing(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException)?.code === 'ENOENT'
-}
-
-export function nullWhenMissing(error: unknown): null {
-  if (isMissing(error)) return null
-  throw error
 }

@@ -1,9 +1,5 @@
-/** The words of whatever was thrown. */
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+import { DISK_FULL, isDiskFull } from '../../../ground/error-code.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 
 /** What a failure says to a person. */
-export function failureText(error: unknown): string {
-  if ((error as NodeJS.ErrnoException | null)?.code === 'ENOSPC')
-    return 'The disk is full. Free some space, then try again.'
-  return messageOf(error)
-}
+export const failureText = (error: unknown) => (isDiskFull(error) ? DISK_FULL : messageOf(error))

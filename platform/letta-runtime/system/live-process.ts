@@ -1,4 +1,5 @@
 import { uptime } from 'node:os'
+import { isPid, processExists } from '../../../ground/process-tree.ts'
 
 /**
  * Whether the process that left a note with its id at `since`, in ms, still runs. Another one may have the id after a
@@ -6,11 +7,5 @@ import { uptime } from 'node:os'
  */
 export function isAlive(pid: unknown, since: number): boolean {
   const started = Date.now() - uptime() * 1000
-  if (!Number.isInteger(pid) || since < started) return false
-  try {
-    process.kill(pid as number, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
+  return since >= started && isPid(pid) && processExists(pid)
 }

@@ -2,9 +2,9 @@
 // far too large to be held at once.
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { nullWhenMissing } from '../../../ground/error-code.ts'
 import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
-import { nullWhenMissing } from '../store/whole-files.ts'
 import { failureText } from '../system/failure-text.ts'
 import { closestLines, type PlacedLine, wordsOf, writtenLines } from './closest-lines.ts'
 

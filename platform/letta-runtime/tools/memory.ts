@@ -1,5 +1,5 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
-import { Serial } from '../store/serial.ts'
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { Memory } from '../store/store.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, writtenLines } from './closest-lines.ts'
@@ -124,13 +124,13 @@ async function save(file: string, content: string, input: Input, context: ToolCo
   return `Saved ${file}.`
 }
 
-const changes = new WeakMap<Memory, Serial>()
+const changes = new WeakMap<Memory, OneAtATime>()
 
 /** Each reads the file and then writes it: two calls at once would lose each other's change. */
 const oneAfterAnother = (tool: Tool): Tool => ({
   ...tool,
   run(input, context) {
-    const serial = changes.get(context.memory) ?? new Serial()
+    const serial = changes.get(context.memory) ?? new OneAtATime()
     changes.set(context.memory, serial)
     return serial.run(async () => await tool.run(input, context))
   },

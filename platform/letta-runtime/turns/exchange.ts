@@ -1,13 +1,13 @@
 // The heart of a turn: the model answers, its tools run, it reads their results, until it has nothing more to call.
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { type Model, type ModelEvent, ModelFailure, plainText, TooLong, UNREADABLE } from '../models/model.ts'
 import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { untilAborted } from '../system/until-aborted.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 import { Repeats } from './repeats.ts'
@@ -318,7 +318,7 @@ async function runCall(
     try {
       const work = tool.run(decision?.updated_input ?? call.arguments, exchange.contextFor(call))
       // One that doesn't listen to the signal must not hold up the end of its turn.
-      const output = await untilAborted(work, exchange.signal)
+      const output = await unlessAborted(work, exchange.signal)
       result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
     } catch (error) {
       exchange.signal.throwIfAborted()

@@ -1,10 +1,10 @@
 // Subagents: the companion hands a task to a helper with a context of its own, which works beside the chat and reports.
 // A helper's conversation is kept, hidden, with the agent that sent it.
 import { randomUUID } from 'node:crypto'
+import { messageOf } from '../../../ground/message-of.ts'
 import { plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
-import { messageOf } from '../system/failure-text.ts'
 import { optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { notification } from './client-tools.ts'

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { localFolderAvailable } from '../../execution/hold-notices.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { resolveModel, selectEffort, selectModel } from '../../store/model-choice.ts'

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { resolveModel, selectModel } from '../../store/model-choice.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'

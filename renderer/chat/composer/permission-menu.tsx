@@ -1,5 +1,5 @@
-import { messageOf } from '../../../bridge/message-of.ts'
 import type { SettingsView } from '../../../bridge/records/settings.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { ShieldIcon } from '../../ui/icons.tsx'
 import { MenuItem } from '../../ui/overlays/menu.tsx'

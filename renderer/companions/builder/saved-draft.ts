@@ -2,7 +2,7 @@
 // application loses nothing.
 import { useEffect, useRef, useState } from 'react'
 import { COMPANION_PERSONAL } from '../../../bridge/companion-prompt.ts'
-import { parseJson } from '../../../bridge/parse-json.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { remember, remembered } from '../../ui/remembered.ts'
 import type { Preset, SeedEdits } from './memory-seeds.ts'
 import { type CompanionDraft, initialDraft, STEPS, type StepId } from './questions.ts'

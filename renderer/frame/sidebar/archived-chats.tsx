@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { messageOf } from '../../../bridge/message-of.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { CardList } from '../../ui/layout/card.tsx'

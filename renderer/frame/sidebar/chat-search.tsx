@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
-import { messageOf } from '../../../bridge/message-of.ts'
 import type { MessageSearchResult } from '../../../bridge/requests/chat.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'

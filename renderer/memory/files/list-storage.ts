@@ -1,5 +1,5 @@
 // How the person has arranged the file list.
-import { parseJson } from '../../../bridge/parse-json.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import { remember, remembered } from '../../ui/remembered.ts'
 
 const COLLAPSED_KEY = 'tallowmere:memoryCollapsedFolders'

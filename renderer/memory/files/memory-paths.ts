@@ -1,5 +1,5 @@
-import { oneLine } from '../../../bridge/cut-text.ts'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
+import { oneLine } from '../../../ground/cut-text.ts'
 
 /** The file that says what its folder holds. */
 export const INDEX = 'MEMORY.md'

@@ -1,12 +1,12 @@
 // The home's lines of text.
 
 import { bounds } from '../../../bridge/calendar-time.ts'
-import { shortLine } from '../../../bridge/cut-text.ts'
 import type { ChannelServiceStatus, ConnectionState } from '../../../bridge/records/connection.ts'
 import type { CalendarOccurrence, PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
 import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
+import { shortLine } from '../../../ground/cut-text.ts'
 import type { ShownMemory } from '../../store/state.ts'
 import { counted } from '../../ui/counted.ts'
 import { ago } from '../../ui/relative-time.ts'

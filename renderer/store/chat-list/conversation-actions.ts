@@ -1,4 +1,4 @@
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { ConversationActions } from '../actions.ts'
 import { upsertConversation } from '../conversation-list.ts'
 import { type AppState, EMPTY_CHAT } from '../state.ts'

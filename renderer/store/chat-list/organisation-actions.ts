@@ -1,6 +1,7 @@
 // How the person has organised a companion's chats: pins, stars and icons.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ChatPreference, ChatPreferencesView } from '../../../bridge/requests/chat-preferences.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { OrganisationActions } from '../actions.ts'
 import type { StoreTools } from '../store-tools.ts'
 

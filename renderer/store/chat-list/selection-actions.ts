@@ -1,5 +1,5 @@
 import { isMainChatId, mainChatAgent } from '../../../bridge/chat/main-chat.ts'
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { SelectionActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
 import { keepSame } from '../rows/same-value.ts'

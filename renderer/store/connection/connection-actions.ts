@@ -1,4 +1,4 @@
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { ConnectionActions } from '../actions.ts'
 import type { StoreTools } from '../store-tools.ts'
 

@@ -1,6 +1,7 @@
 // The first reads, and which companion is selected.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { StartActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
 import { NEWLY_SELECTED } from '../state.ts'

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { HistoryActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { historyConnects } from '../rows/row-merging.ts'

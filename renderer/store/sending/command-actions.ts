@@ -1,6 +1,6 @@
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
-import { messageOf } from '../../../bridge/message-of.ts'
 import type { CommandResult } from '../../../bridge/requests/commands.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import type { CommandActions } from '../actions.ts'
 import { clearComposer, composerKey } from '../composer/composer.ts'
 import type { StoreTools } from '../store-tools.ts'

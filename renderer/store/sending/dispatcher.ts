@@ -1,6 +1,7 @@
 // One attempt at sending a message, and what follows from how it ended.
-import { messageOf } from '../../../bridge/message-of.ts'
+
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { backToComposer, carryNewChatComposer, newChatKey } from '../composer/composer.ts'
 import { upsertConversation } from '../conversation-list.ts'
 import { upsertRows } from '../rows/row-merging.ts'

@@ -1,5 +1,5 @@
 // Questions that a companion put through its runtime, and the message that carries the person's answers back.
-import { parseJson } from '../../../bridge/parse-json.ts'
+import { parseJson } from '../../../ground/parse-json.ts'
 import '../rules-without-eval.ts'
 import { z } from 'zod'
 import { withoutAttachedFiles } from '../../../bridge/chat/message-markup.ts'

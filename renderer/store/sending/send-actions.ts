@@ -1,4 +1,4 @@
-import { messageOf } from '../../../bridge/message-of.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import '../rules-without-eval.ts'
 import { chatRequests } from '../../../bridge/requests/chat.ts'
 import type { SendActions } from '../actions.ts'

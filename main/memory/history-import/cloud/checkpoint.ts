@@ -1,7 +1,7 @@
 // What imports that didn't finish have done to a repository. The manifest is written last, so until then this knows better.
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { renamePatiently } from '../../../system/patient-rename.ts'
+import { renamePatientlySync } from '../../../../ground/files-in-use.ts'
 import { sha256 } from '../../../system/sha256.ts'
 import { versionOneWithFiles } from './manifest.ts'
 
@@ -34,7 +34,7 @@ export class ImportCheckpoint {
     const stored = { version: 1, repositoryId: this.#repositoryId, files: Object.fromEntries(this.files) }
     await mkdir(dirname(this.#path), { recursive: true })
     await writeFile(`${this.#path}.tmp`, JSON.stringify(stored), { flush: true })
-    renamePatiently(`${this.#path}.tmp`, this.#path)
+    renamePatientlySync(`${this.#path}.tmp`, this.#path)
   }
 
   remove(): Promise<void> {

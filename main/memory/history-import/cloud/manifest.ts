@@ -1,6 +1,6 @@
 // A history repository's own list of what finished imports have put there.
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../system/is-record.ts'
+import { isRecord } from '../../../../ground/is-record.ts'
 import { SOURCES } from '../export/parsed-export.ts'
 import type { HistoryCloudAccess } from './cloud-access.ts'
 

@@ -1,6 +1,6 @@
 // ChatGPT keeps a conversation as a tree: every edited prompt and regenerated reply begins a branch.
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../system/is-record.ts'
+import { isRecord } from '../../../../ground/is-record.ts'
 import {
   conversationOf,
   IMAGE,

@@ -1,5 +1,5 @@
 import type { OmittedCounts } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../system/is-record.ts'
+import { isRecord } from '../../../../ground/is-record.ts'
 import {
   conversationOf,
   IMAGE,

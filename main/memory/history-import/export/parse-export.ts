@@ -1,5 +1,5 @@
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
-import { isRecord } from '../../../system/is-record.ts'
+import { isRecord } from '../../../../ground/is-record.ts'
 import { parseChatGpt } from './parse-chatgpt.ts'
 import { parseClaude } from './parse-claude.ts'
 import { listOf, type ParsedExport } from './parsed-export.ts'

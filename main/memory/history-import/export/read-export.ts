@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { crc32 } from 'node:zlib'
 import yauzl from 'yauzl'
-import { errorCode } from '../../../system/error-code.ts'
+import { errorCode } from '../../../../ground/error-code.ts'
 import { sha256 } from '../../../system/sha256.ts'
 import { TOO_LARGE_TO_READ } from './too-large.ts'
 

@@ -1,7 +1,8 @@
 // A conversation as one Markdown file, or as several parts that link to each other. The same conversation, name and
 // budget always give the same paths and the same text.
-import { cutText, oneLine } from '../../../../bridge/cut-text.ts'
+
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
+import { cutText, oneLine } from '../../../../ground/cut-text.ts'
 import {
   type ImportedConversation,
   type ImportedMessage,

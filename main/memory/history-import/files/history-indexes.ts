@@ -1,6 +1,7 @@
 // What tells a companion that its history exists: an index in each folder, one over all, and a line in its own.
-import { cutText } from '../../../../bridge/cut-text.ts'
+
 import type { HistorySource } from '../../../../bridge/requests/history-import.ts'
+import { cutText } from '../../../../ground/cut-text.ts'
 import { SOURCE_LABEL, SOURCES } from '../export/parsed-export.ts'
 import { LATER_PART } from './conversation-files.ts'
 import { MONTHS } from './history-text.ts'

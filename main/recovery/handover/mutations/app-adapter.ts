@@ -1,7 +1,6 @@
 // Carries out a step of the journal as a row of small changes. Each is in the step's log before it is made, is read
 // back afterwards, and is made only while the application alone commands both companions.
 import { mkdirSync } from 'node:fs'
-import { messageOf } from '../../../../bridge/message-of.ts'
 import type {
   HandoverAction,
   HandoverJournal,
@@ -9,6 +8,7 @@ import type {
   HandoverStep,
 } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import { messageOf } from '../../../../ground/message-of.ts'
 import type { HandoverHooks } from '../inspection/handover-hooks.ts'
 import {
   activatesTarget,

@@ -1,6 +1,6 @@
 // Which bots ran before a handover touched them. It is written down once for a copy, and never again.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import { isRecord } from '../../../system/is-record.ts'
+import { isRecord } from '../../../../ground/is-record.ts'
 import { only } from '../inventory.ts'
 import { accountsOn, type BotId, isOf, type LiveSystem, ownBotRecord, settledChannels } from '../live-system.ts'
 import { recordFolder } from '../record-folder.ts'

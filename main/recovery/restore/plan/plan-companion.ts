@@ -1,4 +1,6 @@
 // Plans who the copy is and what it has in mind: its record, its native state or Agent File, and its memory.
+
+import { isRecord } from '../../../../ground/is-record.ts'
 import { agentOfFile } from '../../../backup/cloud/agent-file.ts'
 import { inThreadWhenLarge } from '../../../backup/cloud/agent-file-thread.ts'
 import { objectHash } from '../../../backup/digests.ts'
@@ -6,7 +8,6 @@ import { enc } from '../../../backup/native/native-archive.ts'
 import { readStoredArchive } from '../../../backup/native/stored-archive.ts'
 import type { PortableView } from '../../../backup/store/portable-view.ts'
 import { NATIVE_MANIFEST } from '../../../backup/store/snapshot-format.ts'
-import { isRecord } from '../../../system/is-record.ts'
 import type { RestoreDestination } from '../destination.ts'
 import { AGENT_FILE_ARCHIVES } from '../reserved-paths.ts'
 import type { PlanDraft } from './plan-draft.ts'

@@ -1,7 +1,8 @@
 // A plan while it is made: each piece of the snapshot is either supported or left behind, and only once.
-import { messageOf } from '../../../../bridge/message-of.ts'
-import { parseJson } from '../../../../bridge/parse-json.ts'
+
 import type { RestorePlan } from '../../../../bridge/records/recovery.ts'
+import { messageOf } from '../../../../ground/message-of.ts'
+import { parseJson } from '../../../../ground/parse-json.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'
 import type { Snapshot, SnapshotEntry } from '../../../backup/store/snapshot-format.ts'

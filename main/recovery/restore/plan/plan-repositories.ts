@@ -1,8 +1,9 @@
 // A companion of Ruror Oviva keeps its memory in repositories: the primary one becomes the copy's memory, and each
 // shared one is made anew.
+
+import { isRecord } from '../../../../ground/is-record.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import { isFilledText } from '../../../backup/values.ts'
-import { isRecord } from '../../../system/is-record.ts'
 import type { SharedRepository } from '../destination.ts'
 import { inertFile } from '../reserved-paths.ts'
 import { FileTree, type PlanDraft } from './plan-draft.ts'

@@ -1,7 +1,8 @@
 // Decides what a copy would receive from a snapshot, what stays behind and why, and whether anything forbids it. It only
 // reads. It runs for the preview and again, from scratch, when the person confirms.
-import { messageOf } from '../../../../bridge/message-of.ts'
+
 import type { ContextCoverage, RestorePlan } from '../../../../bridge/records/recovery.ts'
+import { messageOf } from '../../../../ground/message-of.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'
 import { canonicalSnapshotView, type PortableView } from '../../../backup/store/portable-view.ts'

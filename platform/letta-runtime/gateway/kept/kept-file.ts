@@ -1,8 +1,8 @@
 // The gateway's files. One that can't be read is a failure: taken for empty, a shared chat would pass for a private one.
 import { readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { isMissing } from '../../store/whole-files.ts'
-import { isRecord } from '../../system/json-values.ts'
+import { isMissing } from '../../../../ground/error-code.ts'
+import { isRecord } from '../../../../ground/is-record.ts'
 import { writeWhole } from '../../system/state-file.ts'
 
 /** A JSON object with a list under `key`; its other keys stay as they are. */

@@ -3,7 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ReactionTypeEmoji, UserFromGetMe } from 'grammy/types'
 import { Api, GrammyError, HttpError, InputFile } from 'grammy/web'
-import { fetchPatiently } from '../../../fetch-patiently.ts'
+import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
 import {
   type ChatAddress,
   type Host,

@@ -2,8 +2,8 @@
 // without it at once; every other failure goes to the turn, which tries again where the person sees it.
 import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
+import { unlessAborted } from '../../../../ground/unless-aborted.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
-import { untilAborted } from '../../system/until-aborted.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'
@@ -53,7 +53,7 @@ interface Question {
 
 export async function* ask(list: ModelList, name: string, request: ModelRequest): AsyncGenerator<ModelEvent> {
   const { endpoint, known } = list
-  const keyAfter = (refused?: string) => untilAborted(endpoint.key(refused), request.signal)
+  const keyAfter = (refused?: string) => unlessAborted(endpoint.key(refused), request.signal)
   const lessons = known.lessons(name)
   const question: Question = {
     list,

@@ -1,5 +1,5 @@
 // A model of a provider, as a turn sees it. The library that asks it is loaded with the first question.
-import { untilAborted } from '../../system/until-aborted.ts'
+import { unlessAborted } from '../../../../ground/unless-aborted.ts'
 import { WHERE_TO_RAISE } from '../listing/local-servers.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import type { Model } from '../model.ts'
@@ -16,7 +16,7 @@ export function providerModel(list: ModelList, name: string): Model {
       return known.window(name)
     },
     limits: {
-      prepare: signal => untilAborted(list.prepare(name, signal), signal),
+      prepare: signal => unlessAborted(list.prepare(name, signal), signal),
       get takesTools() {
         return (known.lessons(name).tools ?? known.listed(name).tools) !== false
       },

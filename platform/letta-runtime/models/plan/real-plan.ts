@@ -1,6 +1,7 @@
 // The usage and the resets of a person's ChatGPT plan, asked of ChatGPT each time. What it doesn't say stays unknown.
+
+import { isRecord } from '../../../../ground/is-record.ts'
 import { failureText } from '../../system/failure-text.ts'
-import { isRecord } from '../../system/json-values.ts'
 import { explanation, sentence } from '../asking/explanation.ts'
 import type { Connections, PlanCredential } from '../connections/connections.ts'
 import { type Plan, PlanFailure } from './plan.ts'

@@ -2,8 +2,8 @@
 // the agent looks into them: a turn that doesn't waits for nothing.
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
 import { type AccountAccess, callService } from '../account-service.ts'
-import { Serial } from '../serial.ts'
 import type { AttachedCopy } from '../store.ts'
 import { accountGit } from './account-git.ts'
 import { git } from './git.ts'
@@ -19,7 +19,7 @@ type Listed = { repositories: { id: string; name: string; isPrimary: boolean }[]
 export class AttachedRepositories {
   readonly #folder: string
   readonly #options: Options
-  readonly #work = new Serial()
+  readonly #work = new OneAtATime()
   #known: { copies: AttachedCopy[]; at: number } | undefined
 
   constructor(folder: string, options: Options) {

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { glob, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { renamePatiently } from '../../system/files-in-use.ts'
-import { Serial } from '../serial.ts'
+import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
+import { renamePatiently } from '../../../../ground/files-in-use.ts'
+import { OneAtATime } from '../../../../ground/one-at-a-time.ts'
 import type {
   Memory,
   MemoryCommit,
@@ -14,7 +15,7 @@ import type {
   ReviewOutcome,
   ReviewProposal,
 } from '../store.ts'
-import { isMissing, nullWhenMissing, writeDurably } from '../whole-files.ts'
+import { writeDurably } from '../whole-files.ts'
 import { git, gitBytes } from './git.ts'
 import { isImported, memoryEntries, memoryPaths, textOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
@@ -38,7 +39,7 @@ export interface GitMemoryOptions {
 export class GitMemory implements Memory {
   readonly folder: string
   readonly #options: GitMemoryOptions
-  readonly #work = new Serial()
+  readonly #work = new OneAtATime()
   readonly #review: MemoryReview
 
   constructor(options: GitMemoryOptions) {

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { isMissing } from '../whole-files.ts'
+import { isMissing } from '../../../../ground/error-code.ts'
 
 export interface GitOptions {
   env?: Record<string, string>

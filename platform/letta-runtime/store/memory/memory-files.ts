@@ -1,7 +1,7 @@
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { isMissing } from '../../../../ground/error-code.ts'
 import type { MemoryEntry } from '../store.ts'
-import { isMissing } from '../whole-files.ts'
 
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
 const LARGEST_TEXT = 1024 * 1024

@@ -4,7 +4,7 @@ import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { spawn } from 'cross-spawn'
 
-const MARK = 'LETTA_LIFELINE'
+const MARK = 'APPLICATION_LIFELINE'
 
 /** Prints the members of the group `root` and their descendants, which may have groups of their own. */
 const FIND_TREE = `
@@ -18,11 +18,11 @@ END {
 }`
 
 /**
- * The program has a second to end by itself, and two more once it was asked. Where the kill came before its id was
- * told, it is found by the mark in its environment.
+ * A program that had its input from the application gets a second to end by itself; each has two more once it was asked.
+ * Where the kill came before its id was told, it is found by the mark in its environment.
  */
 const END_TREE = `
-if read -r pid; then
+if read -r pid patience; then
   read -r _
   roots=$pid
 else
@@ -31,7 +31,7 @@ else
 fi
 [ -n "$roots" ] || exit
 tree=$(for root in $roots; do echo "-$root"; ps -axo pid=,ppid=,pgid= | awk -v root="$root" "$2"; done)
-sleep 1
+sleep "\${patience:-0}"
 kill -s TERM -- $tree
 sleep 2
 kill -s KILL -- $tree`
@@ -51,13 +51,15 @@ export function spawnTied(
   const mark = randomUUID()
   // First, so that the program is never without it.
   const watcher = spawn('/bin/sh', ['-c', END_TREE, 'lifeline', mark, FIND_TREE], {
-    env: { PATH: process.env.PATH },
+    env: { PATH: `/usr/bin:/bin:${process.env.PATH}` },
     stdio: ['pipe', 'ignore', 'ignore'],
     // What ends the application's whole group must leave it to its work.
     detached: true,
   })
   // The program is of use without it, and is still ended at a quit.
-  for (const part of [watcher, watcher.stdin]) part?.on('error', () => {})
+  for (const part of [watcher, watcher.stdin]) {
+    part?.on('error', error => console.warn(`A program would outlive a crash: ${error.message}`))
+  }
   const untie = () => void watcher.kill('SIGKILL')
   let child: ChildProcess | undefined
   try {
@@ -65,6 +67,6 @@ export function spawnTied(
     return { child, untie }
   } finally {
     if (child?.pid === undefined) untie()
-    else watcher.stdin?.write(`${child.pid}\n`)
+    else watcher.stdin?.write(`${child.pid} ${child.stdin ? 1 : 0}\n`)
   }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, fchmodSync, fsyncSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { renamePatiently } from './patient-rename.ts'
+import { renamePatientlySync } from './files-in-use.ts'
 
 interface AtomicWriteOptions {
   /** The temporary file's path, when other programs know it by its name; in the same folder as `path`. */
@@ -33,7 +33,7 @@ export function writeFileAtomically(
     } finally {
       closeSync(file)
     }
-    renamePatiently(temporary, path)
+    renamePatientlySync(temporary, path)
   } catch (error) {
     removeQuietly(temporary)
     throw error

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { listenOnLoopback } from './loopback.fixture.ts'
+import { listenOnLoopback } from '../platform/loopback.fixture.ts'
 
 /** How often a timer goes off in a process that does nothing but wait for an answer. */
 async function wakingsWith(fetcher: 'fetch' | 'fetchPatiently', url: string): Promise<number> {

@@ -3,6 +3,12 @@ export const errorCode = (error: unknown) => (error as NodeJS.ErrnoException | n
 
 export const isMissing = (error: unknown) => errorCode(error) === 'ENOENT'
 
+/** For a file that may not be there: `readFile(path, 'utf8').catch(nullWhenMissing)`. */
+export function nullWhenMissing(error: unknown): null {
+  if (isMissing(error)) return null
+  throw error
+}
+
 export const isDiskFull = (error: unknown) => errorCode(error) === 'ENOSPC'
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.'

@@ -1,13 +1,15 @@
-// Windows refuses to rename what anybody has open, and a virus scanner, a search or a backup looks into each new file for
-// a moment.
+// Windows refuses to rename or remove what anybody has open, and a virus scanner, a search or a backup looks into each
+// new file for a moment.
+import { renameSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import { errorCode } from './error-code.ts'
 
 const PAUSES_MS = [10, 20, 50, 100, 200, 400, 800]
 
 /** Also how Windows answers for a file that is just being removed. */
 const isInUse = (error: unknown, platform: NodeJS.Platform) =>
-  platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+  platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error) ?? '')
 
 export async function renamePatiently(from: string, to: string, platform = process.platform): Promise<void> {
   for (let tries = 0; ; tries++) {
@@ -31,3 +33,5 @@ export function patiently<Result>(work: () => Result, platform = process.platfor
     }
   }
 }
+
+export const renamePatientlySync = (from: string, to: string) => patiently(() => renameSync(from, to))

@@ -9,7 +9,7 @@ export class OneAtATime {
   }
 
   /** Completes when all that have come so far have ended; never fails. */
-  whenEnded(): Promise<unknown> {
-    return this.#last
+  async idle(): Promise<void> {
+    await this.#last
   }
 }

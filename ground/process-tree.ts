@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { closeSync, openSync, readdirSync, readSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { errorCode } from '../error-code.ts'
+import { errorCode } from './error-code.ts'
 
 export interface ProcessEntry {
   pid: number
@@ -23,6 +23,8 @@ const STATE_BYTES = 256
 const KERNEL_THREAD = 0x200000
 
 interface EndingLimits {
+  /** For a program that ends when its input does: how long that may take before it is asked. Windows doesn't wait. */
+  inputMs?: number
   /** How long everything may take to end by itself. */
   politeMs?: number
   /** How long it may live on after it was killed. */
@@ -39,14 +41,21 @@ export async function endProcessTree(
   limits: EndingLimits = {},
   platform = process.platform,
 ): Promise<void> {
-  const { politeMs = 3000, forcedMs = 3000 } = limits
+  const { inputMs, politeMs = 3000, forcedMs = 3000 } = limits
   const child = typeof target === 'number' ? null : target
   const root = typeof target === 'number' ? target : target.pid
   if (root === undefined) return
   if (platform === 'win32') {
     if (!child || !hasEnded(child)) await endTreeOnWindows(root, politeMs, forcedMs)
   } else {
-    await endTree(root, child !== null && hasEnded(child), politeMs, forcedMs)
+    let members = new Set([root])
+    if (child && inputMs !== undefined) {
+      // Noted first: what has a group of its own can't be traced once its parent is gone.
+      members = await livingTree(root, members)
+      child.stdin?.end()
+      if (!hasEnded(child)) await Promise.race([once(child, 'exit'), sleep(inputMs, undefined, { ref: false })])
+    }
+    await endTree(root, members, child !== null && hasEnded(child), politeMs, forcedMs)
   }
   if (child && !hasEnded(child)) await once(child, 'exit')
 }
@@ -54,17 +63,20 @@ export async function endProcessTree(
 export const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null
 
 /** Each limit counts from its signal: on a crowded computer one round alone can take longer than both. */
-async function endTree(root: number, rootEnded: boolean, politeMs: number, forcedMs: number): Promise<void> {
+async function endTree(
+  root: number,
+  known: Set<number>,
+  rootEnded: boolean,
+  politeMs: number,
+  forcedMs: number,
+): Promise<void> {
   let askedAt: number | undefined
   let killedAt: number | undefined
   const asked = new Set<number>()
-  let members = new Set([root])
+  let members = known
   for (let pause = 20; ; pause = Math.min(pause * 1.5, 200)) {
     const listedAt = performance.now()
-    const processes: Kinship[] = process.platform === 'linux' ? statesFromProc() : await listProcesses()
-    // Somebody else has got the ended child's id.
-    if (rootEnded && processes.some(entry => entry.pid === root)) return
-    members = treeOf(processes, members, root)
+    members = await livingTree(root, members, rootEnded)
     if (members.size === 0) return
     const now = performance.now()
     askedAt ??= now
@@ -83,8 +95,13 @@ async function endTree(root: number, rootEnded: boolean, politeMs: number, force
 }
 
 /** Those of `known` that still live, with their descendants and the members of the root's own group. */
-function treeOf(processes: Kinship[], known: Set<number>, root: number): Set<number> {
+async function livingTree(root: number, known: Set<number>, rootEnded = false): Promise<Set<number>> {
+  const processes: Kinship[] = process.platform === 'linux' ? statesFromProc() : await listProcesses()
+  // The list couldn't be had: the group stands for all that isn't known.
+  if (processes.length === 0) return new Set([-root, ...known].filter(processExists))
   const members = new Set<number>()
+  // Somebody else has got the ended child's id.
+  if (rootEnded && processes.some(entry => entry.pid === root)) return members
   for (let before = -1; before < members.size; ) {
     before = members.size
     for (const { pid, parent, group } of processes) {
