@@ -1,4 +1,5 @@
 import { agentSecretRequests } from './agent-secrets.ts'
+import { agentSettingsRequests } from './agent-settings.ts'
 import { agentRequests } from './agents.ts'
 import { applicationRequests } from './application.ts'
 import { backupRequests } from './backups.ts'
@@ -7,7 +8,6 @@ import { channelRequests } from './channels.ts'
 import { chatRequests } from './chat.ts'
 import { chatPreferenceRequests } from './chat-preferences.ts'
 import { commandRequests } from './commands.ts'
-import { companionRequests } from './companion.ts'
 import { connectionRequests } from './connection.ts'
 import { connectorRequests } from './connectors.ts'
 import { conversationRequests } from './conversations.ts'
@@ -37,7 +37,7 @@ export const requestSchemas = {
   ...connectionRequests,
   ...agentRequests,
   ...agentSecretRequests,
-  ...companionRequests,
+  ...agentSettingsRequests,
   ...conversationRequests,
   ...chatRequests,
   ...chatPreferenceRequests,

@@ -1,7 +1,7 @@
 // When a companion reflects on recent chats by itself. The runtime keeps the settings.
 import type { Frame } from '#letta-client'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
-import type { DreamSettings } from '../../bridge/requests/companion.ts'
+import type { DreamSettings } from '../../bridge/requests/agent-settings.ts'
 import { runtimeScope } from '../live/runtime-scope.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 

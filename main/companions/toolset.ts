@@ -1,6 +1,6 @@
 // Which family of the runtime's own tools a companion has.
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
-import type { ToolsetView } from '../../bridge/requests/companion.ts'
+import type { ToolsetView } from '../../bridge/requests/agent-settings.ts'
 import { runtimeScope } from '../live/runtime-scope.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { deviceStatus } from '../runtime/control-probes.ts'

@@ -5,13 +5,13 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
 import {
   broadcast,
-  type Gates,
   getUIPath,
   isAppUrl,
   looksChanged,
   namesFile,
   registerIpc,
   requireDesktopFileAccess,
+  type ServeNeeds,
 } from './serve.ts'
 
 type Listener = (event: { senderFrame: { url: string } | null }, ...args: unknown[]) => Promise<IpcReply>
@@ -33,9 +33,9 @@ const askFrom = (senderFrame: { url: string } | null, name: string, ...args: unk
   (electron.channels.get(`app:${name}`) as Listener)({ senderFrame }, ...args)
 
 type AllHandlers = Handlers<typeof requestSchemas>
-const openGates: Gates = { withRecoveryMutation: run => run(), describeStorageFailure: failure => failure }
-const serve = (handlers: Partial<AllHandlers>, gates: Partial<Gates> = {}) =>
-  registerIpc(handlers as AllHandlers, { ...openGates, ...gates })
+const unguarded: ServeNeeds = { withRecoveryMutation: run => run(), describeStorageFailure: failure => failure }
+const serve = (handlers: Partial<AllHandlers>, needs: Partial<ServeNeeds> = {}) =>
+  registerIpc(handlers as AllHandlers, { ...unguarded, ...needs })
 
 beforeEach(() => electron.channels.clear())
 afterEach(() => {

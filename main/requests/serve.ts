@@ -11,7 +11,7 @@ import type { Handlers } from '../../bridge/request.ts'
 import type { RequestName, requestSchemas } from '../../bridge/requests/index.ts'
 import { DISK_FULL, isDiskFull } from '../../ground/error-code.ts'
 
-export interface Gates {
+export interface ServeNeeds {
   /** Runs a change while no recovery copy is being made, and holds recovery back meanwhile. */
   withRecoveryMutation<Result>(run: () => Promise<Result>): Promise<Result>
   /** Puts a failure of the follow-ups' database into words; any other failure comes back unchanged. */
@@ -31,7 +31,7 @@ const intentionsStorageOperations: Partial<Record<RequestName, string>> = {
 type Rules = typeof import('../../bridge/parse-request.ts')
 
 /** Serves every request of the window. */
-export function registerIpc(handlers: Handlers<typeof requestSchemas>, gates: Gates): void {
+export function registerIpc(handlers: Handlers<typeof requestSchemas>, needs: ServeNeeds): void {
   // Making the rules of all requests takes a while: it happens once the window is on its way.
   const rules = import('../../bridge/parse-request.ts')
   function listen(name: RequestName) {
@@ -40,7 +40,7 @@ export function registerIpc(handlers: Handlers<typeof requestSchemas>, gates: Ga
         validateEventFrame(event.senderFrame)
         return { ok: true, value: await serve(await rules, name, args) }
       } catch (failure) {
-        return { ok: false, error: describeError(inStorageWords(gates, name, failure)) }
+        return { ok: false, error: describeError(inStorageWords(needs, name, failure)) }
       }
     })
   }
@@ -51,13 +51,13 @@ export function registerIpc(handlers: Handlers<typeof requestSchemas>, gates: Ga
     const values: readonly unknown[] = parseRequestArgs(name, args)
     const run = async () => handler(...values)
     const isFree = isReadOnly(name) || bypassRecoveryMutationLock(name, values)
-    return isFree ? run() : gates.withRecoveryMutation(run)
+    return isFree ? run() : needs.withRecoveryMutation(run)
   }
 
   for (const name of Object.keys(handlers)) listen(name as RequestName)
 }
 
-function inStorageWords({ describeStorageFailure }: Gates, name: RequestName, failure: unknown): unknown {
+function inStorageWords({ describeStorageFailure }: ServeNeeds, name: RequestName, failure: unknown): unknown {
   const operation = intentionsStorageOperations[name]
   if (operation) return describeStorageFailure(failure, operation)
   return isDiskFull(failure) ? DISK_FULL : failure

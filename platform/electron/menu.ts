@@ -48,7 +48,7 @@ export class Menu {
   /** Chooses an item by its label, or by its key as the page names it; gives whether there is one. */
   choose(name: string): boolean {
     const item = this.items().find(
-      ({ label, accelerator }) => label === name || (accelerator && keyOf(accelerator) === name),
+      ({ label, accelerator }) => label === name || (accelerator && shortcutOnPage(accelerator) === name),
     )
     ;(item?.click as (() => void) | undefined)?.()
     return item !== undefined
@@ -56,11 +56,11 @@ export class Menu {
 }
 
 /** "CmdOrCtrl+," as the page names the key: "ctrl+,". */
-const keyOf = (accelerator: string) =>
+const shortcutOnPage = (accelerator: string) =>
   accelerator.toLowerCase().replace(/\b(cmdorctrl|commandorcontrol|control)\b/, 'ctrl')
 
 export const menuKeys = () =>
-  (Menu.application()?.items() ?? []).flatMap(({ accelerator }) => (accelerator ? [keyOf(accelerator)] : []))
+  (Menu.application()?.items() ?? []).flatMap(({ accelerator }) => (accelerator ? [shortcutOnPage(accelerator)] : []))
 
 export class Tray extends EventEmitter implements Pick<ElectronTray, 'setToolTip' | 'setContextMenu'> {
   /** Kept for as long as the application runs, like an icon in a tray that isn't shown. */

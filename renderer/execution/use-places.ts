@@ -17,7 +17,7 @@ function groundsOf(state: AppState): string {
 interface Reading {
   /** The chat and the connection that it is of. */
   subject: string
-  occasion: string
+  readingKey: string
   places?: ExecutionPlace[]
   error?: string
 }
@@ -34,7 +34,7 @@ export function usePlaces() {
   /** Asked for before the menu is drawn, so that neither waits for the other. */
   const earlyRead = useRef<Promise<ExecutionPlace[]> | null>(null)
   const subject = `${chatId} ${epoch}`
-  const occasion = `${subject} ${asked} ${grounds}`
+  const readingKey = `${subject} ${asked} ${grounds}`
 
   useEffect(() => {
     const early = earlyRead.current
@@ -43,7 +43,7 @@ export function usePlaces() {
     const read = early ?? store.getState().refreshExecutionPlaces(chatId)
     let isCurrent = true
     const take = (outcome: Pick<Reading, 'places' | 'error'>) =>
-      isCurrent && setReading({ subject, occasion, ...outcome })
+      isCurrent && setReading({ subject, readingKey, ...outcome })
     read.then(
       places => take({ places }),
       failure => take({ error: requestFailure(failure) }),
@@ -51,10 +51,10 @@ export function usePlaces() {
     return () => {
       isCurrent = false
     }
-  }, [store, ready, chatId, subject, occasion])
+  }, [store, ready, chatId, subject, readingKey])
 
   const last = ready && reading?.subject === subject ? reading : null
-  const current = last?.occasion === occasion ? last : null
+  const current = last?.readingKey === readingKey ? last : null
   return {
     ready,
     loading: ready && chatId !== null && !current,

@@ -87,22 +87,22 @@ export function ExecutionComputerPicker({ value, onChange, connectionRevision, d
 function useComputers(connectionRevision: string, saveFirst: boolean) {
   const bridge = useBridge()
   const [refreshes, setRefreshes] = useState(0)
-  const [read, setRead] = useState<{ occasion: string; computers?: ComputerSummary[]; error?: string } | null>(null)
-  const occasion = saveFirst ? null : `${connectionRevision} ${refreshes}`
+  const [read, setRead] = useState<{ readingKey: string; computers?: ComputerSummary[]; error?: string } | null>(null)
+  const readingKey = saveFirst ? null : `${connectionRevision} ${refreshes}`
 
   useEffect(() => {
-    if (occasion === null) return setRead(null)
+    if (readingKey === null) return setRead(null)
     let isCurrent = true
     bridge.listExecutionComputers().then(
-      computers => isCurrent && setRead({ occasion, computers }),
-      failure => isCurrent && setRead({ occasion, error: requestFailure(failure) }),
+      computers => isCurrent && setRead({ readingKey, computers }),
+      failure => isCurrent && setRead({ readingKey, error: requestFailure(failure) }),
     )
     return () => {
       isCurrent = false
     }
-  }, [bridge, occasion])
+  }, [bridge, readingKey])
 
-  const current = read?.occasion === occasion ? read : null
+  const current = read?.readingKey === readingKey ? read : null
   return {
     computers: current?.computers ?? [],
     error: current?.error,

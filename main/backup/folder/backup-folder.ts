@@ -32,7 +32,7 @@ export class BackupFolder {
     const { folder } = this.#settings.backupSettings()
     if (!folder) throw new BackupError('Choose a backup folder first (Settings → Backups).')
     if (!isBackupFolder(folder)) throw new BackupError("The backup folder isn't there any more. Choose it again.")
-    const key = this.#keyOf(folder)
+    const key = this.#folderKey(folder)
     if (!key) throw new BackupError(this.#missingKeyMessage(storeIdAt(folder)))
     return BackupStore.open(folder, key)
   }
@@ -48,7 +48,7 @@ export class BackupFolder {
   adoptBackupFolder(folder: string): Omit<AdoptedFolder, 'folder'> {
     if (isBackupFolder(folder)) {
       this.#settings.updateBackupSettings({ folder })
-      return { recoveryCode: null, needsRecoveryCode: !this.#keyOf(folder) }
+      return { recoveryCode: null, needsRecoveryCode: !this.#folderKey(folder) }
     }
     if (existsSync(folder) && readdirSync(folder).length > 0) {
       throw new BackupError(
@@ -68,7 +68,7 @@ export class BackupFolder {
 
   newBackupRecoveryCode(): { recoveryCode: string } {
     const folder = this.#chosenFolder()
-    const key = this.#keyOf(folder)
+    const key = this.#folderKey(folder)
     if (key) return { recoveryCode: BackupStore.rewrapRecoveryCode(folder, key) }
     const problem = this.#keys.backupKeyringProblem()
     let detail = problem ? ` (${problem})` : ''
@@ -90,7 +90,7 @@ export class BackupFolder {
     return folder
   }
 
-  #keyOf(folder: string): Buffer | null {
+  #folderKey(folder: string): Buffer | null {
     const storeId = storeIdAt(folder)
     return storeId ? this.#keys.backupKeyFor(storeId) : null
   }

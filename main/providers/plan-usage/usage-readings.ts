@@ -109,7 +109,7 @@ export class UsageReadings {
 }
 
 const scopeIn = ({ epochs }: Stored, key: string) => `${key}#${epochs[key] ?? 0}`
-const keyOf = (scope: string) => scope.split('#')[0]
+const keyOfScope = (scope: string) => scope.split('#')[0]
 
 function valid(file: unknown): Stored {
   if (!isRecord(file)) return NOTHING
@@ -141,7 +141,7 @@ function pruned({ readings, epochs, era }: Stored): Stored {
   })
   const staying = histories.sort((a, b) => b.latest - a.latest).slice(0, MAX_SCOPES)
   const kept = new Set(staying.flatMap(({ last }) => last))
-  const keys = staying.map(({ scope }) => keyOf(scope))
+  const keys = staying.map(({ scope }) => keyOfScope(scope))
   const inOrder = timed.filter(entry => kept.has(entry)).sort((a, b) => a.time - b.time)
   return {
     readings: inOrder.map(({ reading }) => reading),

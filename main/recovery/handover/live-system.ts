@@ -6,7 +6,7 @@ import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { RuntimeSchedules } from '../../schedules/runtime-schedules.ts'
 import type { RecoveryFences } from '../recovery-fences.ts'
-import { type Fields, rows, text } from './inventory.ts'
+import { type Fields, rows, text } from './whole-fields.ts'
 
 export interface LiveSystem {
   live: Live

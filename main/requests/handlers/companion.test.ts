@@ -5,13 +5,13 @@ import { plainConversations } from '../../chat/road.fixture.ts'
 import { backendFixture } from '../../companions/backend.fixture.ts'
 import { getDiagnostics } from '../../runtime/diagnostics.ts'
 import type { Services } from '../services.ts'
-import { companionHandlers } from './companion.ts'
+import { agentSettingsHandlers } from './agent-settings.ts'
 import { workingFolderHandlers } from './working-folder.ts'
 
 test('the runtime keeps secrets, tools and dreams for each companion', async () => {
   const { live, newCompanion, newChat } = await backendFixture()
   const conversations = plainConversations(live)
-  const requests = companionHandlers({ live, conversations } as Services)
+  const requests = agentSettingsHandlers({ live, conversations } as Services)
   const agentId = await newCompanion()
 
   for (const name of ['a_key', '_Z', 'B', 'A_KEY']) await requests.setSecret(agentId, name, `value of ${name}`)

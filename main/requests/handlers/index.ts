@@ -1,6 +1,7 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { requestSchemas } from '../../../bridge/requests/index.ts'
 import type { Services } from '../services.ts'
+import { agentSettingsHandlers } from './agent-settings.ts'
 import { agentHandlers } from './agents.ts'
 import { applicationHandlers } from './application.ts'
 import { backupHandlers } from './backups.ts'
@@ -9,7 +10,6 @@ import { channelHandlers } from './channels.ts'
 import { chatHandlers } from './chat.ts'
 import { chatPreferenceHandlers } from './chat-preferences.ts'
 import { commandHandlers } from './commands.ts'
-import { companionHandlers } from './companion.ts'
 import { connectionHandlers } from './connection.ts'
 import { connectorHandlers } from './connectors.ts'
 import { conversationHandlers } from './conversations.ts'
@@ -43,7 +43,7 @@ export function createHandlers(services: Services) {
     ...chatPreferenceHandlers(services),
     ...commandHandlers(services),
     ...modHandlers(services),
-    ...companionHandlers(services),
+    ...agentSettingsHandlers(services),
     ...workingFolderHandlers(services),
     ...executionHandlers(services),
     ...providerHandlers(services),

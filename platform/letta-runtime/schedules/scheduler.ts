@@ -78,7 +78,7 @@ export class Scheduler {
         .read()
         .tasks.filter(task => task.status === 'active' && task.scheduler_scope === this.scope)
       // A task that comes back waits for its next time, however many went by while it was paused.
-      const active = new Set(tasks.map(keyOf))
+      const active = new Set(tasks.map(taskKey))
       for (const key of this.due.keys()) if (!active.has(key)) this.due.delete(key)
       if (tasks.length > 0 && (await this.file.own(this.scope))) {
         const now = Date.now()
@@ -88,7 +88,7 @@ export class Scheduler {
           if (at === null) continue
           if (at > now) next = Math.min(next, at)
           else {
-            this.due.delete(keyOf(task))
+            this.due.delete(taskKey(task))
             await this.fire(task)
           }
         }
@@ -116,7 +116,7 @@ export class Scheduler {
   }
 
   private recurrence(task: Task, now: number): number | null {
-    const key = keyOf(task)
+    const key = taskKey(task)
     if (!this.due.has(key)) this.due.set(key, nextTime(parseCron(task.cron), now))
     return this.due.get(key)!
   }
@@ -250,7 +250,7 @@ export class Scheduler {
   }
 }
 
-const keyOf = (task: Task) => `${task.id} ${task.cron}`
+const taskKey = (task: Task) => `${task.id} ${task.cron}`
 
 const given = (frame: Record<string, unknown>): Partial<Task> =>
   Object.fromEntries(FIELDS.filter(field => frame[field] !== undefined).map(field => [field, frame[field]]))

@@ -36,7 +36,7 @@ export class RunReports {
 
   /** Completes when the service knows. Never fails: a chat that is somebody else's refuses its next message. */
   async report(chat: Required<Chat>, activity: Activity): Promise<void> {
-    const key = keyOf(chat)
+    const key = chatKey(chat)
     const report = this.#reports.get(key) ?? { chat, activity, sending: new OneAtATime(), refusal: null }
     this.#reports.set(key, report)
     report.activity = activity
@@ -53,7 +53,7 @@ export class RunReports {
 
   /** Waits for the reports on their way; fails when somebody else runs the chat. */
   async settled(chat: Chat): Promise<void> {
-    const report = this.#reports.get(keyOf(chat))
+    const report = this.#reports.get(chatKey(chat))
     await report?.sending.idle()
     if (report?.refusal) throw report.refusal
   }
@@ -76,5 +76,5 @@ export class RunReports {
 
 const isIdle = ({ status }: Activity) => status === 'WAITING_ON_INPUT'
 
-const keyOf = ({ agent_id, conversation_id }: Chat) =>
+const chatKey = ({ agent_id, conversation_id }: Chat) =>
   conversation_id === 'default' ? `default ${agent_id}` : conversation_id

@@ -1,7 +1,7 @@
 import { withNamedGifs } from '../../../bridge/chat/message-markup.ts'
 import { queueStatusLabel } from '../../execution/queue-status.ts'
 import { parseAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
-import { hasUnconfirmed, isGated, isReady } from '../../store/sending/queue-holds.ts'
+import { hasUnconfirmed, isReady, waitsOnExecution } from '../../store/sending/queue-holds.ts'
 import type { QueuedMessage } from '../../store/state.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -19,7 +19,7 @@ export function QueueList() {
   const queue = chat.queue.filter(message => !message.agentId || message.agentId === agentId)
   if (queue.length === 0) return null
   const released = chat.running || chat.stopRequested || !connected
-  const offersSending = chat.queuePaused && !released && !isGated(chat) && !hasUnconfirmed({ ...chat, queue })
+  const offersSending = chat.queuePaused && !released && !waitsOnExecution(chat) && !hasUnconfirmed({ ...chat, queue })
   return (
     <section
       aria-label="Queued messages"

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react'
-import type { DreamSettings } from '../../../bridge/requests/companion.ts'
+import type { DreamSettings } from '../../../bridge/requests/agent-settings.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { ChoiceList } from '../../ui/forms/choice-list.tsx'

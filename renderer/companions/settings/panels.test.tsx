@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AgentLook } from '../../../bridge/records/agents.ts'
-import type { DreamSettings, ToolsetView } from '../../../bridge/requests/companion.ts'
+import type { DreamSettings, ToolsetView } from '../../../bridge/requests/agent-settings.ts'
 import { after, button, openScreen, press, submit, type } from '../../ui/fixture/screen.tsx'
 import { DeleteAgent } from './delete-agent.tsx'
 import { DreamSettingsPanel } from './dream-settings-panel.tsx'

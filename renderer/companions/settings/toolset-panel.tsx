@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ToolsetView } from '../../../bridge/requests/companion.ts'
+import type { ToolsetView } from '../../../bridge/requests/agent-settings.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { ChoiceList } from '../../ui/forms/choice-list.tsx'
 import { Section } from '../../ui/layout/section.tsx'

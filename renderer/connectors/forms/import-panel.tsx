@@ -6,18 +6,18 @@ import { useWork } from '../../ui/use-work.ts'
 import { FormCard, type FormProps } from './form-card.tsx'
 
 /** Both programs may have a server of the same name. */
-const keyOf = ({ from, name }: ConnectorImport) => `${from}\n${name}`
+const importKey = ({ from, name }: ConnectorImport) => `${from}\n${name}`
 
 export function ImportPanel({ agentId, candidates, onDone, onCancel }: FormProps & { candidates: ConnectorImport[] }) {
   const bridge = useBridge()
   const { busy, error, run } = useWork()
   const [ticked, setTicked] = useState<string[]>([])
-  const picked = candidates.filter(candidate => !candidate.already && ticked.includes(keyOf(candidate)))
+  const picked = candidates.filter(candidate => !candidate.already && ticked.includes(importKey(candidate)))
   const picks = picked.map(({ from, name }) => ({ from, name }))
 
   function rowOf(candidate: ConnectorImport) {
     const { name, from, already, summary } = candidate
-    const key = keyOf(candidate)
+    const key = importKey(candidate)
     return (
       <li key={key} className={already ? 'text-quiet' : ''}>
         <Checkbox

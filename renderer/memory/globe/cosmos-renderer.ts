@@ -1,6 +1,6 @@
 // One graph as a globe. It draws only when something has changed: with WebGL where there is some, else on a plain canvas.
 import { MathUtils, Vector3 } from 'three'
-import type { MemoryWebGraph } from '../graph/memory-graph.ts'
+import type { MemoryWebGraph } from '../graph/memory-web-graph.ts'
 import { CosmosCamera } from './cosmos-camera.ts'
 import { followPointer } from './cosmos-pointer.ts'
 import { CosmosSoftwareRenderer } from './drawing/software-renderer.ts'

@@ -3,8 +3,8 @@ import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
 import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
-import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 import { contextLabel } from '../graph/memory-names.ts'
+import type { MemoryWebGraph } from '../graph/memory-web-graph.ts'
 
 const PAGE_SIZE = 60
 

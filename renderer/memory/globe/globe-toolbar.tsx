@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { ChevronDownIcon } from '../../ui/icons.tsx'
-import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 import { categoryName } from '../graph/memory-names.ts'
+import type { MemoryWebGraph } from '../graph/memory-web-graph.ts'
 
 const BUTTON_ZOOM = 1.3
 const CONTROL =

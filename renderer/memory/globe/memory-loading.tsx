@@ -1,6 +1,6 @@
 // Heavy work waits until the person has been told of it.
 import { Spinner } from '../../ui/states/spinner.tsx'
-import type { MemoryWebGraph } from '../graph/memory-graph.ts'
+import type { MemoryWebGraph } from '../graph/memory-web-graph.ts'
 
 export const MemoryLoading = ({ label }: { label: string }) => (
   <div role="status" className="absolute inset-0 flex flex-col items-center justify-center gap-3 bg-page text-quiet">

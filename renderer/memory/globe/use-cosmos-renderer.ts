@@ -1,6 +1,6 @@
 // Keeps one renderer for each graph, and its colours and camera in step with what the person has chosen.
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import type { MemoryWebGraph } from '../graph/memory-graph.ts'
+import type { MemoryWebGraph } from '../graph/memory-web-graph.ts'
 import { type CosmosBackend, type CosmosChoices, MemoryCosmosRenderer } from './cosmos-renderer.ts'
 import { afterMemoryPaint, globeDrawingState } from './memory-loading.tsx'
 import type { CosmosViewState } from './scene/cosmos-view.ts'

@@ -1,7 +1,7 @@
 // What the files and categories of a memory are called on screen.
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { directoryOf, fileName } from '../files/memory-paths.ts'
-import type { MemoryNode } from './memory-graph.ts'
+import type { MemoryNode } from './memory-web-graph.ts'
 
 /** The width of an average letter, as a share of the font's size. */
 const LETTER_WIDTH = 0.62

@@ -3,8 +3,8 @@ import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
 import { FileButton, Pager, pageOf } from '../graph/file-pages.tsx'
-import type { MemoryWebGraph } from '../graph/memory-graph.ts'
 import { categoryName, contextLabel } from '../graph/memory-names.ts'
+import type { MemoryWebGraph } from '../graph/memory-web-graph.ts'
 import { PanelHeading } from './panel-parts.tsx'
 
 const PAGE_SIZE = 40

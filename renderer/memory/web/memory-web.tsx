@@ -4,7 +4,7 @@ import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { dropWarmWebGL, warmUpWebGL } from '../globe/drawing/warm-up.ts'
 import { afterMemoryPaint, MemoryLoading, memoryWebCoverage } from '../globe/memory-loading.tsx'
-import { buildMemoryGraph, type MemoryWebGraph } from '../graph/memory-graph.ts'
+import { buildMemoryGraph, type MemoryWebGraph } from '../graph/memory-web-graph.ts'
 import { MemoryWebContent } from './memory-web-content.tsx'
 
 const NOT_PREPARED = 'Could not prepare the memory globe. Open Files to browse your memories.'

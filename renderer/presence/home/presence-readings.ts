@@ -19,17 +19,17 @@ export interface ScheduleSummary {
 }
 
 /**
- * Reads while the connection is ready, and again whenever `occasion` changes; an answer that was overtaken is dropped.
+ * Reads while the connection is ready, and again whenever `readingKey` changes; an answer that was overtaken is dropped.
  * Without a `read` there is nothing to ask yet; one that gives null leaves what is shown.
  */
 function useReading<Value extends object>(
   read: (() => Promise<Value | null>) | null,
-  occasion: string | number,
+  readingKey: string | number,
   { keepsLast = false } = {},
 ): Reading<Value> {
   const ready = useAppStore(isReady) && read !== null
   const [reading, setReading] = useState<Reading<Value>>('unread')
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the occasion names all that `read` depends on
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `readingKey` names all that `read` depends on
   useEffect(() => {
     if (!ready) return
     let isLatest = true
@@ -40,7 +40,7 @@ function useReading<Value extends object>(
     return () => {
       isLatest = false
     }
-  }, [ready, occasion])
+  }, [ready, readingKey])
   return reading
 }
 

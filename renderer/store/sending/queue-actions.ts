@@ -5,7 +5,7 @@ import { composerKey, isNewChatKey } from '../composer/composer.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { dispatcher } from './dispatcher.ts'
 import { executionRechecks } from './execution-rechecks.ts'
-import { hasUnconfirmed, isGated, isReady, isStaleHold, maySendNext } from './queue-holds.ts'
+import { hasUnconfirmed, isReady, isStaleHold, maySendNext, waitsOnExecution } from './queue-holds.ts'
 import { SendRetries } from './send-retries.ts'
 
 const UNPAUSED = { queuePaused: false, queuePauseReason: undefined }
@@ -50,7 +50,7 @@ export function queueActions(tools: StoreTools): QueueActions {
     sendQueueNow() {
       const key = composerKey(get())
       const held = chat(key)
-      if (held.queue.length === 0 || hasUnconfirmed(held) || isGated(held) || held.stopRequested) return
+      if (held.queue.length === 0 || hasUnconfirmed(held) || waitsOnExecution(held) || held.stopRequested) return
       if (!isReady(get()) || isMakingChat(key)) return
       changeChat(key, UNPAUSED)
       retries.cancel(key)

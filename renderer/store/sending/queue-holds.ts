@@ -10,7 +10,7 @@ const isUnsettled = ({ execution, executionSaving }: ChatState) =>
 const needsDestination = ({ execution }: ChatState) => execution?.requiresDestination === true
 
 /** Nothing can go out for now, whatever the person says. */
-export const isGated = (chat: ChatState) => isUnsettled(chat) || needsDestination(chat)
+export const waitsOnExecution = (chat: ChatState) => isUnsettled(chat) || needsDestination(chat)
 
 /** Held for another reason than that the chat needs a destination. */
 export const isDeliveryHeld = (chat: ChatState, ready: boolean) =>
@@ -28,7 +28,7 @@ export const maySendNext = (chat: ChatState, ready: boolean) =>
 /** Nothing but the place where the chat runs keeps its queue back. */
 export const waitsOnlyOnExecution = (chat: ChatState, ready: boolean) =>
   chat.queue.length > 0 &&
-  isGated(chat) &&
+  waitsOnExecution(chat) &&
   !chat.executionSaving &&
   maySendNext({ ...chat, execution: undefined }, ready)
 
@@ -39,4 +39,4 @@ export const isStaleHold = (chat: ChatState) =>
   chat.queuePaused &&
   chat.queue.length === 0 &&
   !chat.stopRequested &&
-  (!isGated(chat) || ONLY_FOR_WHAT_WAS_QUEUED.includes(chat.queuePauseReason))
+  (!waitsOnExecution(chat) || ONLY_FOR_WHAT_WAS_QUEUED.includes(chat.queuePauseReason))

@@ -4,7 +4,7 @@ import { backToComposer } from '../composer/composer.ts'
 import { isInDoubt } from '../rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT } from '../state.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
-import { isGated } from './queue-holds.ts'
+import { waitsOnExecution } from './queue-holds.ts'
 
 /**
  * After a failed turn, the last message is in doubt unless the main process has told of it. It stays so through later
@@ -26,7 +26,7 @@ export function doubtLastMessage(chat: ChatState, isUnderway: (messageId: string
 export function takeBackUnreceived(state: AppState, id: string, page: HistoryPage): Partial<AppState> {
   const chat = state.chats[id] ?? EMPTY_CHAT
   // While its delivery isn't settled, it may still arrive.
-  if (chat.running || isGated(chat) || !chat.rows.some(isInDoubt)) return {}
+  if (chat.running || waitsOnExecution(chat) || !chat.rows.some(isInDoubt)) return {}
   const inPage = new Set(page.rows.map(rowIdentity))
   const reach = page.hasMore ? chat.rows.findIndex(row => inPage.has(rowIdentity(row))) : 0
   const lost = chat.rows.slice(reach === -1 ? chat.rows.length : reach).filter(isInDoubt)

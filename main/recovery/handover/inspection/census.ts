@@ -2,11 +2,11 @@
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { channelBinding, channelConfigFingerprint } from '../../../backup/sources/channel-inventory.ts'
 import { sanitizeBackupState } from '../../../backup/sources/sanitize-state.ts'
-import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../inventory.ts'
 import type { Stage } from '../journal/handover-adapter.ts'
 import { isOf, type LiveState, type LiveSystem, type OfBot, ownBotRecord } from '../live-system.ts'
 import { type HandoverPlan, isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { hasFields, INERT_SCHEDULE, isPending, marker, scheduleConfig } from '../planning/schedule-copies.ts'
+import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../whole-fields.ts'
 
 const BINDING_DIVERGED = 'Default listener binding diverged from the recovery receipt'
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { sha256 } from '../../../system/sha256.ts'
-import type { Fields, SnapshotView } from '../inventory.ts'
 import { makePlan } from '../planning/handover-plan.ts'
+import type { Fields, SnapshotView } from '../whole-fields.ts'
 import { sourceFingerprint } from './source-fingerprint.ts'
 
 const mappings = [{ kind: 'conversation', originalId: 'chat', destinationId: 'its-copy' }]

@@ -3,9 +3,9 @@
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { sha256 } from '../../../system/sha256.ts'
 import { snapshotDataFingerprint } from '../../copies/data-fingerprint.ts'
-import { equal, type Fields, json, object, rows, type SnapshotView } from '../inventory.ts'
 import { isOf } from '../live-system.ts'
 import type { HandoverPlan } from '../planning/handover-plan.ts'
+import { equal, type Fields, json, object, rows, type SnapshotView } from '../whole-fields.ts'
 
 interface Comparison {
   receipt: RecoveryReceipt

@@ -1,10 +1,10 @@
 // Makes one change. That its request answered proves nothing: it is read back afterwards.
 import { addressOf } from '../../../channels/bots/bots.ts'
 import { forgetDisconnectedPerson } from '../../../channels/bots/disconnect.ts'
-import { only, text } from '../inventory.ts'
 import { accountsOn, cutoverChannelRequest, isOf, type LiveSystem, tasksOf } from '../live-system.ts'
 import type { Binding } from '../planning/handover-plan.ts'
 import { findCopy, INERT_SCHEDULE, scheduleConfig } from '../planning/schedule-copies.ts'
+import { only, text } from '../whole-fields.ts'
 import type { HandoverMutation, MutationOf, StepContext } from './mutation.ts'
 
 export async function carryOut(mutation: HandoverMutation, { system, receipt, plan }: StepContext): Promise<unknown> {

@@ -2,10 +2,10 @@
 import type { HandoverAction } from '../../../../bridge/records/handover.ts'
 import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
 import type { DiscordChatTargets } from '../../../settings/channel-settings.ts'
-import { text } from '../inventory.ts'
 import { type BotId, isOf, type LiveState, type OfBot, readLiveState } from '../live-system.ts'
 import { isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { findCopy, isPending } from '../planning/schedule-copies.ts'
+import { text } from '../whole-fields.ts'
 import type { HandoverMutation, StepContext } from './mutation.ts'
 
 /** What a handover wipes out and no snapshot holds. It is saved before the first change, for the rollback. */

@@ -3,10 +3,10 @@ import type { HandoverOutcome } from '../../../../bridge/records/handover.ts'
 import { channelBinding } from '../../../backup/sources/channel-inventory.ts'
 import { addressOf } from '../../../channels/bots/bots.ts'
 import { approvedSenders } from '../../../channels/bots/pairing-store.ts'
-import { only } from '../inventory.ts'
 import { accountsOn, type BotId, isOf, ownBotRecord, routesOn, tasksOf } from '../live-system.ts'
 import { isInChat } from '../planning/handover-plan.ts'
 import { findCopy, hasFields, isPending, scheduleConfig } from '../planning/schedule-copies.ts'
+import { only } from '../whole-fields.ts'
 import type { HandoverMutation, MutationOf, StepContext } from './mutation.ts'
 
 /** Undefined: it can't be told. */

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { canonicalSnapshotView } from '../../../backup/store/portable-view.ts'
 import { recoveryFixture } from '../../fixture/recovery.ts'
-import { json } from '../inventory.ts'
+import { json } from '../whole-fields.ts'
 import { baseline } from './baseline.ts'
 
 test("a damaged backup gives way to the copy's capsule, of which no link is followed", async () => {

@@ -10,8 +10,8 @@ import { directory, isCopyId } from '../../local-copy/real-folders.ts'
 import { passingWork } from '../../passing-work.ts'
 import { readRecoveryCapsule } from '../../restore/recovery-capsule.ts'
 import { RECOVERY_CAPSULE_LIMITS } from '../../restore/snapshot-inventory.ts'
-import type { SnapshotView } from '../inventory.ts'
 import type { LiveSystem } from '../live-system.ts'
+import type { SnapshotView } from '../whole-fields.ts'
 
 const BACKUP_FOLDER_NEEDED =
   'Handover needs the backup this copy was restored from. Choose that backup folder in Settings, Backups, then try again. Nothing was changed.'

@@ -1,9 +1,9 @@
 // Which bots ran before a handover touched them. It is written down once for a copy, and never again.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { isRecord } from '../../../../ground/is-record.ts'
-import { only } from '../inventory.ts'
 import { accountsOn, type BotId, isOf, type LiveSystem, ownBotRecord, settledChannels } from '../live-system.ts'
 import { recordFolder } from '../record-folder.ts'
+import { only } from '../whole-fields.ts'
 import type { CapturedBot } from './handover-plan.ts'
 
 type Activity = Record<string, boolean>

@@ -1,8 +1,8 @@
 // What has to move, and where to: the source's schedules, bots and routes as its snapshot has them.
 import type { ChannelId } from '../../../../bridge/records/channels.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import { type Fields, json, object, only, rows, type SnapshotView, text } from '../inventory.ts'
 import { type BotId, isOf, type OfBot } from '../live-system.ts'
+import { type Fields, json, object, only, rows, type SnapshotView, text } from '../whole-fields.ts'
 
 export interface Binding {
   agentId: string

@@ -1,7 +1,7 @@
 // A schedule can't be made paused. So its copy is first made for a day that never comes, then paused, and only then
 // given its real time.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
-import type { Fields } from '../inventory.ts'
+import type { Fields } from '../whole-fields.ts'
 import type { HandoverPlan } from './handover-plan.ts'
 
 export const INERT_SCHEDULE = {

@@ -56,8 +56,9 @@ const SOME_MESSAGE = 'message …'
 
 /** Reasons that differ only in the message that they name, or in their last brackets, become one line. */
 export function groupReasons(reasons: string[], limit = 8): string[] {
-  const keyOf = (reason: string) => reason.replace(/message [^\s,)]+/g, SOME_MESSAGE).replace(/\([^()]*\)$/, '(…)')
-  const lines = [...Map.groupBy(reasons, keyOf)].map(([key, group]) => {
+  const reasonPattern = (reason: string) =>
+    reason.replace(/message [^\s,)]+/g, SOME_MESSAGE).replace(/\([^()]*\)$/, '(…)')
+  const lines = [...Map.groupBy(reasons, reasonPattern)].map(([key, group]) => {
     if (group.length === 1) return group[0]!
     const count = group.length.toLocaleString()
     const text = key.replace(/ \(…\)$/, '')

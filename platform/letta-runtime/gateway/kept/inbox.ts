@@ -15,7 +15,7 @@ interface Content {
   seen: string[]
 }
 
-const keyOf = ({ chatId, id }: Incoming) => `${chatId}:${id}`
+const messageKey = ({ chatId, id }: Incoming) => `${chatId}:${id}`
 
 export class Inbox {
   readonly #path: string
@@ -38,7 +38,7 @@ export class Inbox {
   /** Gives those that are new. Without any, the position is kept for the next write. */
   add(messages: Incoming[], position: unknown): Incoming[] {
     const { waiting, seen } = this.#content
-    const fresh = [...new Map(messages.map(message => [keyOf(message), message]))].filter(
+    const fresh = [...new Map(messages.map(message => [messageKey(message), message]))].filter(
       ([key]) => !seen.includes(key),
     )
     const added = fresh.map(([, message]) => message)

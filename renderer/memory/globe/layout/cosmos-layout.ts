@@ -1,6 +1,6 @@
 // Where things lie on the globe: categories on a spiral over the sphere, files as a sunflower within each, links as arcs.
 import { MathUtils, Vector3 } from 'three'
-import { localeOrder, type MemoryNode, type MemoryWebGraph } from '../../graph/memory-graph.ts'
+import { localeOrder, type MemoryNode, type MemoryWebGraph } from '../../graph/memory-web-graph.ts'
 
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5))
 const SPHERE_RADIUS = 2.75

@@ -1,6 +1,6 @@
 // What is seen of the globe, how large and how bright.
 import { MathUtils, type Vector3 } from 'three'
-import type { MemoryLink } from '../../graph/memory-graph.ts'
+import type { MemoryLink } from '../../graph/memory-web-graph.ts'
 
 /** What faces the camera less than this counts as the far side. */
 const FACING_THRESHOLD = 0.12

@@ -1,7 +1,7 @@
 // All that is drawn, as plain records. Either renderer reads them: WebGL in a handful of batches, however many files there are.
 import { Color, Vector3 } from 'three'
-import type { MemoryLink } from '../../graph/memory-graph.ts'
 import { isSkill } from '../../graph/memory-names.ts'
+import type { MemoryLink } from '../../graph/memory-web-graph.ts'
 import { type CosmosLayout, type PlacedMemoryNode, sphericalMemoryArc } from '../layout/cosmos-layout.ts'
 import { sampleCloudMembers } from '../layout/visibility.ts'
 import { type Atmosphere, buildAtmosphere } from './atmosphere.ts'

@@ -21,7 +21,7 @@ export type DreamSettings = z.output<typeof dreamSettings>
 
 const toolset = z.enum(['auto', 'default', 'codex', 'letta', 'none'])
 
-export const companionRequests = {
+export const agentSettingsRequests = {
   getToolset: read<ToolsetView>().with(agentId),
   setToolset: request<ToolsetView>().with(agentId, toolset),
   getDreamSettings: read<DreamSettings>().with(agentId),

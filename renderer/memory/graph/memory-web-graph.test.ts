@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sampleFile } from '../fixture/memory.ts'
-import { buildMemoryGraph, groupOf, memoryHeading } from './memory-graph.ts'
 import { contextLabel, memoryLabel, memoryTitle } from './memory-names.ts'
+import { buildMemoryGraph, groupOf, memoryHeading } from './memory-web-graph.ts'
 
 const nodeOf = (...file: Parameters<typeof sampleFile>) => buildMemoryGraph([sampleFile(...file)]).nodes[0]!
 
