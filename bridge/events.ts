@@ -23,7 +23,8 @@ interface ChatEvents {
   /** Tools of a finished reply that still run. */
   'turn.background': { tools: number }
   'turn.detached': object
-  'turn.finished': { error?: string }
+  /** `stopped`: the person ended it, in whichever window, or the connection did. It may have an error all the same. */
+  'turn.finished': { error?: string; stopped?: true }
   'approval.requested': { request: ApprovalRequest }
   'approval.resolved': { requestId: string }
   'helpers.changed': { helpers: ChatHelper[] }

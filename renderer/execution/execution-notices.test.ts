@@ -81,13 +81,13 @@ test.each([
 
 test('the line over a queue names the strongest hold', () => {
   const message = { id: 'm1', text: '', attachments: [], cwd: '', deliveryUnconfirmed: true }
-  const paused = { ...EMPTY_CHAT, queuePaused: true, queuePauseReason: 'failed-send' as const }
+  const paused = { ...EMPTY_CHAT, queuePauseReason: 'failed-send' as const }
   expect([
     queueStatusLabel({ ...paused, queue: [message] }, false),
     queueStatusLabel(paused, false),
     queueStatusLabel({ ...paused, stopRequested: true }, true),
     queueStatusLabel(paused, true),
-    queueStatusLabel({ ...EMPTY_CHAT, queuePauseReason: 'error' }, true),
+    queueStatusLabel(EMPTY_CHAT, true),
   ]).toEqual([
     'Delivery unconfirmed — queued messages are held.',
     'Offline — queued messages are held.',

@@ -11,15 +11,15 @@ const PAUSED: Record<QueuePauseReason, string> = {
   delivery: 'Queue held after a delivery check.',
 }
 
-type Queue = Pick<ChatState, 'queue' | 'stopRequested' | 'queuePaused' | 'queuePauseReason' | 'execution'>
+type Queue = Pick<ChatState, 'queue' | 'stopRequested' | 'queuePauseReason' | 'execution'>
 
 /** The line over the queued messages: why they wait. */
 export function queueStatusLabel(chat: Queue, connected: boolean): string {
-  const { queue, stopRequested, queuePaused, queuePauseReason, execution } = chat
+  const { queue, stopRequested, queuePauseReason, execution } = chat
   if (queue.some(message => message.deliveryUnconfirmed)) return 'Delivery unconfirmed — queued messages are held.'
   if (!connected) return 'Offline — queued messages are held.'
   if (stopRequested) return 'Waiting for Stop to finish.'
-  if (queuePaused) return queuePauseReason ? PAUSED[queuePauseReason] : 'Queue paused. Resume when ready.'
+  if (queuePauseReason) return PAUSED[queuePauseReason]
   if (execution?.pendingDelivery) return 'Waiting for delivery confirmation.'
   if (execution?.requiresDestination) return 'Choose where to run before this can send.'
   if (execution?.status === 'blocked') return 'Waiting for execution to become available.'

@@ -45,7 +45,6 @@ test('a chosen place is saved and lets the queue go on; a refused one holds it',
   expect(chat()).toMatchObject({
     executionSaving: false,
     executionError: 'Wait.',
-    queuePaused: true,
     queuePauseReason: 'error',
   })
 })

@@ -91,7 +91,7 @@ export function executionActions(tools: StoreTools): ExecutionActions {
       if (!current()) return
       changeChat(id, ({ queue }) => ({
         executionSaving: false,
-        ...(!confirmed && queue.length > 0 && { queuePaused: true, queuePauseReason: 'error' }),
+        ...(!confirmed && queue.length > 0 && { queuePauseReason: 'error' }),
       }))
       if (confirmed) get().flushQueue(id)
     },

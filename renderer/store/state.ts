@@ -79,9 +79,8 @@ export interface ChatState {
 
   /** The first goes first. */
   queue: QueuedMessage[]
-  queuePaused: boolean
-  /** May linger after the pause is lifted; it counts only while `queuePaused`. */
-  queuePauseReason?: QueuePauseReason
+  /** Why the queue waits until the person resumes it; null while it goes out by itself. */
+  queuePauseReason: QueuePauseReason | null
   /** Stop was pressed, and the turn hasn't ended yet. */
   stopRequested?: boolean
 
@@ -106,7 +105,7 @@ export const EMPTY_CHAT: ChatState = {
   error: null,
   approvals: [],
   queue: [],
-  queuePaused: false,
+  queuePauseReason: null,
   usage: null,
 }
 

@@ -12,7 +12,7 @@ test('a Stop that is refused says why, and leaves the queue to the person', asyn
   await write('one', 'two')
   await get().stop()
   expect(get().notice).toBe('Running elsewhere.')
-  expect(chat()).toMatchObject({ stopRequested: false, running: true, queuePaused: true, queuePauseReason: 'stopped' })
+  expect(chat()).toMatchObject({ stopRequested: false, running: true, queuePauseReason: 'stopped' })
 
   // Where nothing runs any more, no end of a turn will clear it.
   await finish()

@@ -7,10 +7,9 @@ export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: S
     const { activeId: id } = get()
     if (!id || chat(id).execution?.status === 'blocked') return
     const current = sameEpoch()
-    changeChat(id, ({ queue, queuePaused }) => ({
+    changeChat(id, ({ queue, queuePauseReason }) => ({
       stopRequested: true,
-      queuePaused: queuePaused || queue.length > 0,
-      queuePauseReason: 'stopped',
+      ...((queue.length > 0 || queuePauseReason) && { queuePauseReason: 'stopped' }),
     }))
     const refusal = await bridge.stopTurn(id).then(() => null, messageOf)
     if (refusal !== null && current()) set({ notice: refusal })

@@ -18,12 +18,12 @@ export const NO_TURN = {
   approvalError: null,
 } satisfies Partial<ChatState>
 
-/** The queue goes on only after work that ended well and wasn't stopped. A hold over no message ends here. */
-export function queueAfterWork(chat: ChatState, failed: boolean): Partial<ChatState> {
-  const stopped = chat.stopRequested === true
-  const reason = stopped ? 'stopped' : failed ? 'error' : chat.queuePauseReason
-  return {
-    queuePaused: chat.queue.length > 0 && (failed || stopped || chat.queuePaused),
-    ...(reason && { queuePauseReason: reason }),
-  }
+/**
+ * The queue goes on only after work that ended well and wasn't stopped. A hold over no message ends here. A Stop that
+ * came too late counts as well: whoever pressed it wants nothing more sent.
+ */
+export function queueAfterWork(chat: ChatState, end: { failed: boolean; stopped?: boolean }): Partial<ChatState> {
+  if (chat.queue.length === 0) return { queuePauseReason: null }
+  if (end.stopped || chat.stopRequested) return { queuePauseReason: 'stopped' }
+  return end.failed ? { queuePauseReason: 'error' } : {}
 }

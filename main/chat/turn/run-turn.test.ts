@@ -119,10 +119,10 @@ test('Stop ends a reply, its approvals and its tools; a runtime that never confi
   sent(await send(agentId, '!say Half\n!ask Write {"path":"a"} => Done\n!say Whole.'))
   await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
   await stopTurn(road, chatId)
-  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId })
+  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, stopped: true })
   expect(eventsOf('approval.resolved')).toHaveLength(1)
   // Nobody needs to hear of a reply that they stopped.
-  expect(emit).toHaveBeenCalledWith({ type: 'turn.finished', conversationId: chatId }, { quiet: true })
+  expect(emit).toHaveBeenCalledWith({ type: 'turn.finished', conversationId: chatId, stopped: true }, { quiet: true })
 
   // Before it has left, it's the message that the person has to know about.
   const early = events.length
@@ -139,7 +139,7 @@ test('Stop ends a reply, its approvals and its tools; a runtime that never confi
   clock.advance(4999)
   expect(road.live.turns.size).toBe(1)
   clock.advance(1)
-  expect(await finished(chatId, from)).toEqual({ type: 'turn.finished', conversationId: chatId })
+  expect(await finished(chatId, from)).toEqual({ type: 'turn.finished', conversationId: chatId, stopped: true })
   await stopping
   const activities = events.slice(from).flatMap(event => (event.type === 'turn.activity' ? event.activity : []))
   expect(activities.filter(activity => activity === 'Stopping')).toHaveLength(1)

@@ -114,7 +114,8 @@ export class RunningTurn implements Turn {
     if (!this.executionClient) watchHelpers(execution, conversationId)
     noteLastReply(live, this)
     if (live.connection.cloudLink) execution.announce(conversationId)
-    live.emit({ type: 'turn.finished', conversationId, ...(told && { error: told }) }, { quiet: this.stopped })
+    const end = { ...(told && { error: told }), ...(this.stopped && { stopped: true as const }) }
+    live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: this.stopped })
     this.#showNewest()
   }
 

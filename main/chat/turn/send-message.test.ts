@@ -138,7 +138,7 @@ test('a send that still waits for the runtime can be stopped', async () => {
   const stopped = send(agentId, 'Hello')
   await eventually(() => expect(retrieve).toHaveBeenCalled())
   await stopTurn(road, chatId)
-  expect(eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: chatId }])
+  expect(eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: chatId, stopped: true }])
   // The chat is free again before the stopped send has noticed.
   retrieve.mockRestore()
   const from = events.length

@@ -61,7 +61,7 @@ function stopPreparation(live: Live, chatId: string): void {
   live.preparingTurns.delete(chatId)
   if (live.turns.has(chatId) && !live.intentionPreparations.has(preparation)) return
   live.preparingActivity.delete(chatId)
-  live.emit({ type: 'turn.finished', conversationId: chatId }, { quiet: true })
+  live.emit({ type: 'turn.finished', conversationId: chatId, stopped: true }, { quiet: true })
   live.destinationWatch(chatId)?.showAgain()
 }
 

@@ -45,7 +45,7 @@ test('a companion asks a question in the middle of its reply and goes on with th
 
   await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(2))
   await stopTurn(road, chatId)
-  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId })
+  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, stopped: true })
   expect(shown(chatId)).toContainEqual(
     expect.objectContaining({ text: expect.stringContaining('The user answered:\n- Tea?\n  Answer: Yes') }),
   )

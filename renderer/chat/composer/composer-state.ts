@@ -13,7 +13,7 @@ export const isReplying = (state: AppState): boolean =>
 /** A message would wait for more than the reply that is being written. */
 export function isComposerHeld(state: AppState): boolean {
   const chat = composerChat(state)
-  return isHeld({ ...chat, queuePaused: chat.queuePaused && chat.queue.length > 0 }, isReady(state))
+  return isHeld({ ...chat, queuePauseReason: chat.queue.length > 0 ? chat.queuePauseReason : null }, isReady(state))
 }
 
 export function hasContent(state: AppState): boolean {

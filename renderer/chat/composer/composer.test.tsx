@@ -76,7 +76,7 @@ test('what the buttons offer follows how the chat stands', async () => {
   expect(offered()).toEqual(['Stop', 'Queue message'])
   await press('Stop')
   expect(calls('stopTurn')).toHaveLength(1)
-  act(() => change({ running: false, stopRequested: false, queuePaused: false }))
+  act(() => change({ running: false, stopRequested: false, queuePauseReason: null }))
   await connection('lost')
   await act(settled)
   expect(offered()).toEqual(['Queue on hold'])

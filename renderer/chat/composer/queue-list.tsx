@@ -19,7 +19,8 @@ export function QueueList() {
   const queue = chat.queue.filter(message => !message.agentId || message.agentId === agentId)
   if (queue.length === 0) return null
   const released = chat.running || chat.stopRequested || !connected
-  const offersSending = chat.queuePaused && !released && !waitsOnExecution(chat) && !hasUnconfirmed({ ...chat, queue })
+  const offersSending =
+    chat.queuePauseReason && !released && !waitsOnExecution(chat) && !hasUnconfirmed({ ...chat, queue })
   return (
     <section
       aria-label="Queued messages"

@@ -12,7 +12,7 @@ test("a deleted companion's unsent words leave the window's storage, and nobody 
   store.setState({
     drafts: { 'main:anna': 'Private', 'new:anna': 'Private', 'anna-chat': 'Private', 'ben-chat': 'For Ben' },
     attachments: { 'anna-chat': [{ kind: 'text', name: 'note.md', text: 'Private' }] },
-    chats: { 'anna-chat': { ...EMPTY_CHAT, queue: [message], queuePaused: true } },
+    chats: { 'anna-chat': { ...EMPTY_CHAT, queue: [message], queuePauseReason: 'offline' } },
   })
   storeMemoryDraft('anna', 'Private')
   storeMemoryDraft('ben', 'About Ben')

@@ -21,11 +21,14 @@ test('an archived chat leaves the window, and what waits in it is there after a 
   const { get, store, replies, listed } = await storeWithChats()
   store.setState({ chats: { c1: { ...EMPTY_CHAT, queue: [message], running: true, loaded: true } }, activeId: 'c1' })
   replies.archiveConversation = () => {
-    expect(get().chats.c1?.queuePaused).toBe(true)
+    expect(get().chats.c1?.queuePauseReason).toBe('stopped')
   }
   await get().archiveConversation('c1')
   expect(listed()).toEqual(['main:anna', 'c2', 'c3'])
-  expect(get()).toMatchObject({ activeId: null, chats: { c1: { queue: [message], queuePaused: true, loaded: false } } })
+  expect(get()).toMatchObject({
+    activeId: null,
+    chats: { c1: { queue: [message], queuePauseReason: 'stopped', loaded: false } },
+  })
 })
 
 test('a refused archive leaves the queue going', async () => {
@@ -34,7 +37,7 @@ test('a refused archive leaves the queue going', async () => {
   store.setState({ flushQueue, chats: { c1: { ...EMPTY_CHAT, queue: [message] } } })
   replies.archiveConversation = () => Promise.reject(new Error('Refused.'))
   await get().archiveConversation('c1')
-  expect(get()).toMatchObject({ notice: 'Refused.', chats: { c1: { queuePaused: false } } })
+  expect(get()).toMatchObject({ notice: 'Refused.', chats: { c1: { queuePauseReason: null } } })
   expect(flushQueue).toHaveBeenCalledWith('c1')
   expect(listed()).toContain('c1')
 })

@@ -10,7 +10,7 @@ function withoutChats(state: AppState, ids: string[]): Partial<AppState> {
   const chats = without(state.chats, ids)
   for (const id of ids) {
     const queue = state.chats[id]?.queue ?? []
-    if (queue.length > 0) chats[id] = { ...EMPTY_CHAT, queue, queuePaused: true, queuePauseReason: 'stopped' }
+    if (queue.length > 0) chats[id] = { ...EMPTY_CHAT, queue, queuePauseReason: 'stopped' }
   }
   const { finished, activeId } = state
   return {
@@ -28,13 +28,13 @@ export function conversationActions(tools: StoreTools): ConversationActions {
 
   /** The chat's turn ends with this, and what waits behind it must not go out then. */
   async function archive(id: string) {
-    const { queue, queuePaused, queuePauseReason, running } = chat(id)
-    if (queue.length > 0) changeChat(id, { queuePaused: true, queuePauseReason: 'stopped' })
+    const { queue, queuePauseReason, running } = chat(id)
+    if (queue.length > 0) changeChat(id, { queuePauseReason: 'stopped' })
     try {
       await bridge.archiveConversation(id)
     } catch (error) {
-      if (queue.length > 0 && !queuePaused && !running && chat(id).queuePauseReason === 'stopped') {
-        changeChat(id, { queuePaused, queuePauseReason })
+      if (queue.length > 0 && !queuePauseReason && !running && chat(id).queuePauseReason === 'stopped') {
+        changeChat(id, { queuePauseReason })
         get().flushQueue(id)
       }
       throw error

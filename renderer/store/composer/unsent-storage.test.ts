@@ -35,7 +35,6 @@ test('what was written and not sent is there in the next window, and waits for t
   })
   expect(get().chats.c1).toMatchObject({
     queue: [message, { id: 'm2' }],
-    queuePaused: true,
     queuePauseReason: 'offline',
   })
   // It had gone in the last moment of the window before.

@@ -110,6 +110,5 @@ const withQueue = (chat: ChatState, earlier: QueuedMessage[]): ChatState => ({
   ...chat,
   // An attempt that has failed meanwhile put its message back already.
   queue: [...earlier, ...chat.queue.filter(({ id }) => !earlier.some(message => message.id === id))],
-  queuePaused: true,
   queuePauseReason: 'offline',
 })

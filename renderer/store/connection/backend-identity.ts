@@ -2,7 +2,7 @@
 // requests from before it are dropped.
 import type { SettingsView } from '../../../bridge/records/settings.ts'
 import { patchChats } from '../chat-records.ts'
-import { type AppState, type ChatState, CLEARED } from '../state.ts'
+import { type AppState, type ChatState, CLEARED, type QueuePauseReason } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 
 /** Two equal texts mean the same companions. */
@@ -36,20 +36,21 @@ export function resetIdentity({ get, set, unsent }: StoreTools, identity: string
 }
 
 /**
- * The chats stay, and each is changed as the patch says. What waited for a reply waits no longer, since the
- * reply will be dropped.
+ * The chats stay, with their queues held for this reason, and each is changed as the patch says. What waited for a
+ * reply waits no longer, since the reply will be dropped.
  */
 export const raiseEpoch = (
   state: AppState,
-  patch: (chat: ChatState, key: string) => Partial<ChatState>,
+  queuePauseReason: QueuePauseReason,
+  patch: (key: string) => Partial<ChatState> = () => ({}),
 ): Partial<AppState> => ({
   backendEpoch: state.backendEpoch + 1,
-  chats: patchChats(state, (chat, key) => ({
+  chats: patchChats(state, (_, key) => ({
     loading: false,
     executionLoading: false,
     executionSaving: false,
     moveSending: false,
-    queuePaused: true,
-    ...patch(chat, key),
+    queuePauseReason,
+    ...patch(key),
   })),
 })

@@ -60,21 +60,16 @@ test('only a chat that the person watches in a focused window gets no mark', asy
 })
 
 test.each([
-  ['ended well', {}, undefined, { queuePaused: false }, true],
-  ['was stopped', { stopRequested: true }, undefined, { queuePaused: true, queuePauseReason: 'stopped' }, false],
-  ['failed', {}, 'Broken.', { queuePaused: true, queuePauseReason: 'error', error: 'Broken.' }, false],
-  [
-    'was held already',
-    { queuePaused: true, queuePauseReason: 'offline' },
-    undefined,
-    { queuePaused: true, queuePauseReason: 'offline' },
-    false,
-  ],
-  ['was held over an empty queue', { queuePaused: true, queue: [] }, undefined, { queuePaused: false }, false],
-] as const)('after a turn that %s the queue knows whether to go on', async (_, before, error, after, flushes) => {
+  ['ended well', {}, {}, { queuePauseReason: null }, true],
+  ['was stopped here', { stopRequested: true }, {}, { queuePauseReason: 'stopped' }, false],
+  ['was stopped in another window', {}, { stopped: true }, { queuePauseReason: 'stopped' }, false],
+  ['failed', {}, { error: 'Broken.' }, { queuePauseReason: 'error', error: 'Broken.' }, false],
+  ['was held already', { queuePauseReason: 'offline' }, {}, { queuePauseReason: 'offline' }, false],
+  ['was held over an empty queue', { queuePauseReason: 'offline', queue: [] }, {}, { queuePauseReason: null }, false],
+] as const)('after a turn that %s the queue knows whether to go on', async (_, before, end, after, flushes) => {
   const { emit, get, put, flushed } = await openedStore()
   put('c1', { running: true, queue: [queued('m1')], ...(before as Partial<ChatState>) })
-  emit({ type: 'turn.finished', conversationId: 'c1', ...(error && { error }) })
+  emit({ type: 'turn.finished', conversationId: 'c1', ...end })
   expect(get().chats.c1).toMatchObject({ running: false, stopRequested: false, ...after })
   expect(flushed).toHaveBeenCalledTimes(flushes ? 1 : 0)
 })
@@ -117,7 +112,6 @@ test('a lost connection holds every queue and ends the turns that ran through it
     state: { status: 'connecting', backend: 'local', activeRemoteConversationIds: ['elsewhere'] },
   })
   const offline = {
-    queuePaused: true,
     queuePauseReason: 'offline',
     loading: false,
     executionSaving: false,
@@ -133,7 +127,7 @@ test('a lost connection holds every queue and ends the turns that ran through it
   expect(get()).toMatchObject({
     backendEpoch: epoch + 1,
     activeId: 'main:anna',
-    chats: { here: { queuePaused: true } },
+    chats: { here: { queuePauseReason: 'offline' } },
   })
 })
 
@@ -156,7 +150,7 @@ test('another backend or account begins with nothing of the last one', async () 
   emit({ type: 'connection', state: ready })
   await settled()
   expect(get().drafts).toEqual({ 'main:anna': 'For Anna' })
-  expect(get().chats.c1).toMatchObject({ queue: [{ id: 'm1' }], queuePaused: true })
+  expect(get().chats.c1).toMatchObject({ queue: [{ id: 'm1' }], queuePauseReason: 'offline' })
 })
 
 test('words and messages outlive a lost Letta sign-in', async () => {
@@ -194,7 +188,7 @@ test('words and messages outlive a lost Letta sign-in', async () => {
   expect(get().drafts).toEqual({})
   await signInAs('anna', 'r8')
   expect(get().drafts).toEqual({ 'main:anna': 'Half a thought' })
-  expect(get().chats.c1).toMatchObject({ queue: [{ id: 'm1' }], queuePaused: true, queuePauseReason: 'offline' })
+  expect(get().chats.c1).toMatchObject({ queue: [{ id: 'm1' }], queuePauseReason: 'offline' })
 })
 
 test('another execution computer holds what was queued for the last one', async () => {
@@ -206,7 +200,6 @@ test('another execution computer holds what was queued for the last one', async 
   put('c1', { queue: [queued('m1')], executionLoading: true })
   emit({ type: 'settings.updated', settings: on('laptop') })
   expect(get().chats.c1).toMatchObject({
-    queuePaused: true,
     queuePauseReason: 'device-change',
     executionLoading: false,
   })

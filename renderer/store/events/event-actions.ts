@@ -27,12 +27,7 @@ export function eventActions(tools: StoreTools): EventActions {
       if (!wasReady) void get().refreshAgents()
     } else if (wasReady) {
       const elsewhere = connection.activeRemoteConversationIds ?? []
-      set(state =>
-        raiseEpoch(state, (_, id) => ({
-          queuePauseReason: 'offline',
-          ...(elsewhere.includes(id) ? {} : NO_TURN),
-        })),
-      )
+      set(state => raiseEpoch(state, 'offline', id => (elsewhere.includes(id) ? {} : NO_TURN)))
     }
   }
 
@@ -48,7 +43,7 @@ export function eventActions(tools: StoreTools): EventActions {
     const otherDevice = executionDeviceId(before) !== executionDeviceId(settings)
     set({ settings })
     if (!otherDevice) return
-    set(state => raiseEpoch(state, () => ({ queuePauseReason: 'device-change' })))
+    set(state => raiseEpoch(state, 'device-change'))
     // What was being read for the old epoch is dropped, so it is read again.
     if (ready) void get().refreshAgents()
   }

@@ -23,13 +23,14 @@ export type EventHandlers = {
 }
 
 export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }: StoreTools): EventHandlers {
-  function turnFinished(id: string, error: string | undefined) {
+  function turnFinished(id: string, error: string | undefined, stopped: boolean | undefined) {
     turns.noteTurnChange(id)
     const before = chat(id)
-    changeChat(id, { ...NO_TURN, error: error ?? null, ...queueAfterWork(before, error !== undefined) })
+    const queue = queueAfterWork(before, { failed: error !== undefined, stopped })
+    changeChat(id, { ...NO_TURN, error: error ?? null, ...queue })
     if (error === undefined) {
       set(state => markUnread(state, id, 'replied'))
-      if (!before.queuePaused && !before.stopRequested) {
+      if (!before.queuePauseReason && !before.stopRequested && !stopped) {
         get().flushQueue(id)
         get().recheckExecutionGate(id)
       }
@@ -67,9 +68,9 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }:
       }),
     'turn.detached': ({ conversationId }) => {
       turns.noteTurnChange(conversationId)
-      changeChat(conversationId, { ...NO_TURN, queuePaused: true, queuePauseReason: 'detached' })
+      changeChat(conversationId, { ...NO_TURN, queuePauseReason: 'detached' })
     },
-    'turn.finished': ({ conversationId, error }) => turnFinished(conversationId, error),
+    'turn.finished': ({ conversationId, error, stopped }) => turnFinished(conversationId, error, stopped),
     'approval.requested': ({ conversationId, request }) => {
       changeChat(conversationId, ({ approvals }) => ({
         approvals: [...approvals.filter(({ requestId }) => requestId !== request.requestId), request],

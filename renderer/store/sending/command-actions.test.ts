@@ -44,7 +44,7 @@ test.each([
   if (stops) await get().stop()
   done.resolve(outcome)
   await settled()
-  expect(chat()).toMatchObject({ running: false, stopRequested: false, queuePaused: true, queuePauseReason })
+  expect(chat()).toMatchObject({ running: false, stopRequested: false, queuePauseReason })
   expect(sent()).toEqual([])
 })
 

@@ -62,7 +62,7 @@ export function commandActions(tools: StoreTools): CommandActions {
       }
     }
     if (!sameOne()) return
-    changeChat(id, held => ({ ...IDLE, ...queueAfterWork(held, stillRuns) }))
+    changeChat(id, held => ({ ...IDLE, ...queueAfterWork(held, { failed: stillRuns }) }))
     if (current()) await get().loadHistory(id)
     if (current()) {
       if (isMod || (name === 'reload' && !stillRuns)) void get().loadChatCommands(id)

@@ -70,7 +70,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     if (to.conversationId && isPending(execution?.pendingDelivery, to, message.id)) {
       // The main process follows it from here.
       set({ notice })
-      return changeChat(key, { queuePaused: true, queuePauseReason: 'delivery' })
+      return changeChat(key, { queuePauseReason: 'delivery' })
     }
     const neverLeft = error instanceof NotSubmitted
     const reason = neverLeft ? error.reason : undefined
@@ -86,7 +86,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
       changeChat(key, ({ rows, queue }) => ({
         ...(sameOne && IDLE),
         rows: rows.filter(stands),
-        ...(queue.length > 0 && { queuePaused: true, queuePauseReason: 'failed-send' }),
+        ...(queue.length > 0 && { queuePauseReason: 'failed-send' }),
       }))
       retries.forget(key, message.id)
       return set(state => ({ ...backToComposer(state, key, message), notice }))
@@ -97,7 +97,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
       queue: queue.some(({ id }) => id === message.id)
         ? queue
         : [{ ...message, deliveryUnconfirmed: !neverLeft, heldReason }, ...queue],
-      ...(!again && { queuePaused: true, queuePauseReason: pauseReason(message, heldReason) }),
+      ...(!again && { queuePauseReason: pauseReason(message, heldReason) }),
     }))
     if (again) return retries.wait(key, message.id)
     retries.forget(key, message.id)

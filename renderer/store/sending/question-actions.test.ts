@@ -49,5 +49,5 @@ test('an answer that did not go holds the queue as an error', async () => {
   const { get, chat } = await chatting({ sendMessage: refusal('destination-required') })
   get().answerQuestion('call-1', questions, null)
   await settled()
-  expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'error', queue: [{}] })
+  expect(chat()).toMatchObject({ queuePauseReason: 'error', queue: [{}] })
 })

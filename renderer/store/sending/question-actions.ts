@@ -18,7 +18,7 @@ export const questionActions = ({ get, set, chat, changeChat }: StoreTools): Que
     get().dropStaleEmptyHold(activeId)
     // The companion waits for it, so it goes ahead of what is queued.
     changeChat(activeId, ({ queue }) => ({ queue: [message, ...queue] }))
-    if (!isReady(get()) && !chat(activeId).queuePaused) {
+    if (!isReady(get()) && !chat(activeId).queuePauseReason) {
       set({
         notice: "You're offline, so your answer is waiting in the queue. It goes as soon as you're connected again.",
       })

@@ -16,13 +16,13 @@ test('what is written during a reply goes message by message as the replies end'
   const { get, write, finish, sent, waiting, chat } = await chatting()
   await write('one', 'two', 'three', 'four')
   expect(sent()).toEqual(['c1: one'])
-  expect(chat()).toMatchObject({ running: true, activity: 'Starting', queuePaused: false })
+  expect(chat()).toMatchObject({ running: true, activity: 'Starting', queuePauseReason: null })
   await finish()
   expect(sent()).toEqual(['c1: one', 'c1: two'])
 
   await finish('The model is gone.')
   expect(sent()).toHaveLength(2)
-  expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'error' })
+  expect(chat()).toMatchObject({ queuePauseReason: 'error' })
   await write('five')
   expect(waiting()).toEqual(['three', 'four', 'five'])
   get().sendQueueNow()
@@ -37,7 +37,7 @@ test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then
   await write('one', 'two')
   for (const wait of [2000, 5000, 10_000, 20_000]) {
     expect(clock.waits).toEqual([wait])
-    expect(chat()).toMatchObject({ running: false, queuePaused: false, rows: [] })
+    expect(chat()).toMatchObject({ running: false, queuePauseReason: null, rows: [] })
     expect(get().notice).toBeNull()
     // Nothing else makes it go sooner, nor does another message overtake it.
     const before = sent().length
@@ -49,7 +49,7 @@ test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then
   expect(sent()).toEqual(Array(5).fill('c1: one'))
   expect(clock.waits).toEqual([])
   expect(get().notice).toBe('Not now.')
-  expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'failed-send', running: false })
+  expect(chat()).toMatchObject({ queuePauseReason: 'failed-send', running: false })
   expect(waiting()).toEqual(['one', 'two'])
 
   replies.sendMessage = () => sampleChat('c1')
@@ -125,7 +125,7 @@ test('after a lost connection nothing leaves by itself, and what was under way i
   await finish()
   expect(sent()).toEqual(['c1: one'])
   expect(waiting()).toEqual(['one', 'two', 'three'])
-  expect(chat()).toMatchObject({ queuePaused: true, queue: [{ deliveryUnconfirmed: true }, {}, {}] })
+  expect(chat()).toMatchObject({ queuePauseReason: 'failed-send', queue: [{ deliveryUnconfirmed: true }, {}, {}] })
 
   replies.sendMessage = () => sampleChat('c1')
   get().removeQueued(message.otid)
@@ -138,17 +138,17 @@ test('a hold over an empty queue ends with the next message, unless it stands fo
   const { write, connection, execution, sent, chat, change } = await chatting()
   await connection('lost')
   await connection('back')
-  expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'offline' })
+  expect(chat()).toMatchObject({ queuePauseReason: 'offline' })
   await write('one')
   expect(sent()).toEqual(['c1: one'])
 
   await execution({ status: 'blocked' })
-  change({ running: false, queuePaused: true, queuePauseReason: 'error' })
+  change({ running: false, queuePauseReason: 'error' })
   await write('two')
-  expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'error' })
+  expect(chat()).toMatchObject({ queuePauseReason: 'error' })
   change({ queue: [], queuePauseReason: 'detached' })
   await write('three')
-  expect(chat().queuePaused).toBe(false)
+  expect(chat().queuePauseReason).toBeNull()
   await execution({})
   expect(sent()).toEqual(['c1: one', 'c1: three'])
 })
@@ -159,7 +159,7 @@ test('Stop holds what is queued; a stopped message that never left comes back to
   replies.sendMessage = input => reply.promise.then(() => refusal()(input))
   await write('one', 'two')
   const stopped = get().stop()
-  expect(chat()).toMatchObject({ stopRequested: true, queuePaused: true, queuePauseReason: 'stopped' })
+  expect(chat()).toMatchObject({ stopRequested: true, queuePauseReason: 'stopped' })
   await write('three')
   get().sendQueueNow()
   await finish()
@@ -168,7 +168,7 @@ test('Stop holds what is queued; a stopped message that never left comes back to
   await settled()
   expect(sent()).toEqual(['c1: one'])
   expect(waiting()).toEqual(['one', 'two', 'three'])
-  expect(chat()).toMatchObject({ stopRequested: false, queuePaused: true, running: false })
+  expect(chat()).toMatchObject({ stopRequested: false, queuePauseReason: 'failed-send', running: false })
 })
 
 test('a message refused for now is not tried again once Stop was pressed', async () => {
@@ -180,7 +180,7 @@ test('a message refused for now is not tried again once Stop was pressed', async
   reply.resolve(sampleChat('c1'))
   await settled()
   expect(clock.waits).toEqual([])
-  expect(chat()).toMatchObject({ stopRequested: false, queuePaused: true, queue: [{ text: 'one' }] })
+  expect(chat()).toMatchObject({ stopRequested: false, queuePauseReason: 'failed-send', queue: [{ text: 'one' }] })
 })
 
 test('a message on its way while its chat is archived is there after a restore', async () => {
@@ -194,7 +194,7 @@ test('a message on its way while its chat is archived is there after a restore',
   clock.advance(60_000)
   expect(sent()).toEqual(['c1: one'])
   expect(waiting()).toEqual(['one'])
-  expect(chat().queuePaused).toBe(true)
+  expect(chat().queuePauseReason).toBe('failed-send')
 })
 
 test('the queue of a chat goes on under its own companion while another is looked at', async () => {
@@ -251,7 +251,7 @@ test.each<[string, Partial<ChatState>]>([
   change({ queue: [message], ...fields })
   get().flushQueue('c1')
   get().sendQueueNow()
-  change({ queuePaused: true, queuePauseReason: 'destination-required' })
+  change({ queuePauseReason: 'destination-required' })
   get().resumeAfterDestination('c1', get().backendEpoch, get().backendIdentity)
   expect(sent()).toEqual([])
   expect(chat().queue).toHaveLength(fields.queue?.length ?? 1)
@@ -263,7 +263,7 @@ test('a message with a file that can’t be read is in the composer again', asyn
   store.setState({ attachments: { c1: [file] } })
   await write('Look')
   expect(get()).toMatchObject({ drafts: { c1: 'Look' }, attachments: { c1: [file] }, notice: 'Not now.' })
-  expect(chat()).toMatchObject({ queue: [], queuePaused: false, running: false, rows: [] })
+  expect(chat()).toMatchObject({ queue: [], queuePauseReason: null, running: false, rows: [] })
 })
 
 test('a message that lacked a destination goes once one was chosen', async () => {
@@ -271,7 +271,7 @@ test('a message that lacked a destination goes once one was chosen', async () =>
     sendMessage: refusal('destination-required'),
   })
   await write('one')
-  expect(chat()).toMatchObject({ queuePaused: true, queuePauseReason: 'destination-required' })
+  expect(chat()).toMatchObject({ queuePauseReason: 'destination-required' })
   replies.sendMessage = () => sampleChat('c1')
   await execution({ revision: 10 })
   replies.moveConversation = id => ({
@@ -285,7 +285,7 @@ test('a message that lacked a destination goes once one was chosen', async () =>
   await get().moveConversation('c1', 'app')
   await settled()
   expect(sent()).toEqual(['c1: one', 'c1: one'])
-  expect(chat()).toMatchObject({ queuePaused: false, queue: [], running: true })
+  expect(chat()).toMatchObject({ queuePauseReason: null, queue: [], running: true })
 })
 
 test('a queue that waits only on where its chat runs is looked at five times, and again after the next message', async () => {
@@ -336,7 +336,7 @@ test.each([
   if (end === 'arrives') reply.resolve(sampleChat('c1'))
   await settled()
   expect(waiting()).toEqual(left)
-  expect(chat().queuePaused).toBe(true)
+  expect(chat().queuePauseReason).not.toBeNull()
   expect(chat().queue.map(({ deliveryUnconfirmed = false }) => deliveryUnconfirmed)).toEqual(
     left.map(text => text === 'one'),
   )
@@ -370,7 +370,7 @@ test('of several first messages that failed, each makes a chat when the person s
   get().sendQueueNow()
   expect(sent()).toEqual(['null: one', 'null: two', 'null: two'])
   // It stays held, or nobody could ever send it.
-  expect(chat('new:anna')).toMatchObject({ queuePaused: true, queue: [{ text: 'one' }] })
+  expect(chat('new:anna')).toMatchObject({ queuePauseReason: 'failed-send', queue: [{ text: 'one' }] })
   reply.resolve(sampleChat('c2'))
   await settled()
   expect(get().activeId).toBe('c2')

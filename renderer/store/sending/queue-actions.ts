@@ -8,8 +8,6 @@ import { executionRechecks } from './execution-rechecks.ts'
 import { hasUnconfirmed, isReady, isStaleHold, maySendNext, waitsOnExecution } from './queue-holds.ts'
 import { SendRetries } from './send-retries.ts'
 
-const UNPAUSED = { queuePaused: false, queuePauseReason: undefined }
-
 export function queueActions(tools: StoreTools): QueueActions {
   const { get, chat, changeChat, clock } = tools
   const retries = new SendRetries(clock, key => get().flushQueue(key))
@@ -32,16 +30,16 @@ export function queueActions(tools: StoreTools): QueueActions {
       const queue = held.queue.filter(message => message !== next)
       // No turn's end will ever send on what waits for a new chat, so the person does.
       const waits = isNew && queue.length > 0
-      changeChat(key, { queue, ...(waits && { queuePaused: true, queuePauseReason: 'failed-send' }) })
+      changeChat(key, { queue, ...(waits && { queuePauseReason: 'failed-send' }) })
       void get().dispatch({ agentId, conversationId: isNew ? null : key }, next)
     },
 
     removeQueued(messageId) {
       const key = composerKey(get())
       const { agentId: selected } = get()
-      changeChat(key, ({ queue, queuePaused, queuePauseReason }) => {
+      changeChat(key, ({ queue }) => {
         const left = queue.filter(({ id, agentId }) => id !== messageId || (agentId && agentId !== selected))
-        return { queue: left, ...(left.length > 0 ? { queuePaused, queuePauseReason } : UNPAUSED) }
+        return { queue: left, ...(left.length === 0 && { queuePauseReason: null }) }
       })
       retries.forget(key, messageId)
       get().flushQueue(key)
@@ -52,13 +50,13 @@ export function queueActions(tools: StoreTools): QueueActions {
       const held = chat(key)
       if (held.queue.length === 0 || hasUnconfirmed(held) || waitsOnExecution(held) || held.stopRequested) return
       if (!isReady(get()) || isMakingChat(key)) return
-      changeChat(key, UNPAUSED)
+      changeChat(key, { queuePauseReason: null })
       retries.cancel(key)
       get().flushQueue(key)
     },
 
     dropStaleEmptyHold(key) {
-      if (isStaleHold(chat(key))) changeChat(key, UNPAUSED)
+      if (isStaleHold(chat(key))) changeChat(key, { queuePauseReason: null })
     },
 
     resumeAfterDestination(id, epoch, identity) {
@@ -66,8 +64,8 @@ export function queueActions(tools: StoreTools): QueueActions {
       const held = chat(id)
       const waited = held.queuePauseReason === 'destination-required' && held.queue[0]?.heldReason !== undefined
       if (backendEpoch !== epoch || backendIdentity !== identity || !waited || !held.execution) return
-      if (!maySendNext({ ...held, queuePaused: false }, isReady(get()))) return
-      changeChat(id, UNPAUSED)
+      if (!maySendNext({ ...held, queuePauseReason: null }, isReady(get()))) return
+      changeChat(id, { queuePauseReason: null })
       get().flushQueue(id)
     },
   }

@@ -14,7 +14,7 @@ export const waitsOnExecution = (chat: ChatState) => isUnsettled(chat) || needsD
 
 /** Held for another reason than that the chat needs a destination. */
 export const isDeliveryHeld = (chat: ChatState, ready: boolean) =>
-  !ready || chat.queuePaused || chat.stopRequested === true || isUnsettled(chat)
+  !ready || chat.queuePauseReason !== null || chat.stopRequested === true || isUnsettled(chat)
 
 export const isHeld = (chat: ChatState, ready: boolean) => isDeliveryHeld(chat, ready) || needsDestination(chat)
 
@@ -32,11 +32,11 @@ export const waitsOnlyOnExecution = (chat: ChatState, ready: boolean) =>
   !chat.executionSaving &&
   maySendNext({ ...chat, execution: undefined }, ready)
 
-const ONLY_FOR_WHAT_WAS_QUEUED: (QueuePauseReason | undefined)[] = ['offline', 'detached', 'device-change']
+const ONLY_FOR_WHAT_WAS_QUEUED: QueuePauseReason[] = ['offline', 'detached', 'device-change']
 
 /** A pause that holds no message any more, and stands for nothing else. */
 export const isStaleHold = (chat: ChatState) =>
-  chat.queuePaused &&
+  chat.queuePauseReason !== null &&
   chat.queue.length === 0 &&
   !chat.stopRequested &&
   (!waitsOnExecution(chat) || ONLY_FOR_WHAT_WAS_QUEUED.includes(chat.queuePauseReason))

@@ -169,7 +169,7 @@ test('without a connection a new chat keeps its draft, and a known one queues th
   const { get, write, connection, chat, sent } = await chatting()
   await connection('lost')
   await write('later')
-  expect(chat()).toMatchObject({ queue: [{ text: 'later' }], queuePaused: true, queuePauseReason: 'offline' })
+  expect(chat()).toMatchObject({ queue: [{ text: 'later' }], queuePauseReason: 'offline' })
   get().openChat(null)
   await write('draft')
   expect(get()).toMatchObject({ drafts: { 'new:anna': 'draft' }, notice: null })

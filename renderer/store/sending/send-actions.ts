@@ -25,8 +25,8 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
     const ready = isReady(get())
     changeChat(id, ({ queue, stopRequested }) => ({
       queue: [...queue, message],
-      ...(stopRequested && { queuePaused: true, queuePauseReason: 'stopped' }),
-      ...(!ready && { queuePaused: true, queuePauseReason: 'offline' }),
+      ...(stopRequested && { queuePauseReason: 'stopped' }),
+      ...(!ready && { queuePauseReason: 'offline' }),
     }))
     get().flushQueue(id)
     get().recheckExecutionGate(id)

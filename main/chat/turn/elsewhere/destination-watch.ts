@@ -143,7 +143,8 @@ export class WatchedDestination implements DestinationWatch {
     // A message that was handed over tells of its end when the service has confirmed it.
     if (!live.destinationTurns.has(conversationId)) {
       const quiet = stopped || this.#released
-      live.emit({ type: 'turn.finished', conversationId, ...(error && !stopped && { error }) }, { quiet })
+      const end = stopped ? { stopped } : error ? { error } : {}
+      live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
     execution.announce(conversationId)
   }
