@@ -37,7 +37,7 @@ export class LiveChats {
   readonly agentNames = new Map<string, string>()
   /** The companion's own context window, by agent id; null when it has none. Written by companions/ and the road of a message. */
   readonly agentContextWindow = new Map<string, number | null>()
-  /** The latest reading; during a turn the same as the turn's. Written by the road of a message and `publishUsage`. */
+  /** The latest reading. Begun anew with each reply by the road of a message, and changed through `publishUsage`. */
   readonly usageByConversation = new Map<string, TurnUsage>()
   /** The text of the last reply, for notifications. Written by the road of a message. */
   readonly lastReplies = new Map<string, string>()

@@ -5,19 +5,16 @@ import type { Turn } from './turn.ts'
 
 const reading = { contextTokens: 10, contextWindow: 100, promptTokens: 1, completionTokens: 2 }
 
-test('a reading is corrected wherever it is kept, and none is made up', async () => {
+test('a reading is corrected, and none is made up', async () => {
   const { live, events } = await liveFixture()
   live.publishUsage('chat', { contextTokens: 5 })
   expect([events, live.usageByConversation.size]).toEqual([[], 0])
 
   live.usageByConversation.set('chat', reading)
-  const turn = { usage: { ...reading, promptTokens: 7 } } as Turn
-  live.turns.set('chat', turn)
   live.publishUsage('chat', { contextTokens: null })
-  const usage = { ...reading, promptTokens: 7, contextTokens: null }
-  expect([turn.usage, live.usageByConversation.get('chat')]).toEqual([usage, usage])
+  const usage = { ...reading, contextTokens: null }
+  expect(live.usageByConversation.get('chat')).toEqual(usage)
   expect(events).toEqual([{ type: 'turn.usage', conversationId: 'chat', usage }])
-  live.turns.clear()
 })
 
 test.each([

@@ -65,11 +65,9 @@ export class Live extends LiveChats {
 
   /** Lays new figures over the chat's reading; a chat without one stays without. */
   publishUsage(conversationId: string, patch: Partial<TurnUsage>): void {
-    const turn = this.turns.get(conversationId)
-    const known = turn?.usage ?? this.usageByConversation.get(conversationId)
+    const known = this.usageByConversation.get(conversationId)
     if (!known) return
     const usage = { ...known, ...patch }
-    if (turn) turn.usage = usage
     this.usageByConversation.set(conversationId, usage)
     this.emit({ type: 'turn.usage', conversationId, usage })
   }

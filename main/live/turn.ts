@@ -8,7 +8,7 @@ import type {
   TranscriptAccumulator,
   TranscriptRow,
 } from '#letta-client'
-import type { ActivityPhase, ApprovalRequest, ChatRow, TurnUsage } from '../../bridge/records/chat.ts'
+import type { ActivityPhase, ApprovalRequest, ChatRow } from '../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { OwnedServer } from '../runtime/owned-server.ts'
 import type { CloudLink } from './cloud-link.ts'
@@ -49,11 +49,10 @@ export interface Turn extends LiveTranscript {
   finished: boolean
   sessionClosed: boolean
   closeTimer: Timer | null
-  usage: TurnUsage
   /** Tools of this application that run now. */
   pendingTools: number
-  /** When the pieces of the reply came, for the log; times in milliseconds. */
-  stream: { startedAt: number; text: number; reasoning: number; first: number | null; last: number | null }
+  /** When this record was made, in milliseconds. */
+  startedAt: number
   /** The send's acceptance is uncertain. */
   submissionUnknown: boolean
 

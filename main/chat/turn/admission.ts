@@ -1,9 +1,11 @@
 // On Ruror Oviva a conversation may belong to another computer. Before a reply starts, the conversation has to be free or
-// belong to the place that is to run it, or the person has to have said so.
+// belong to the place that is to run it, or the person has to have said so. All of it is asked again several times on the
+// way to the send, since somebody else may take the conversation while a place is made ready.
 
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../../bridge/records/execution.ts'
+import { accountCheck, currentAccount } from '../../execution/account.ts'
 import {
   type PreparedExecution,
   prepareCloudExecution,
@@ -30,14 +32,20 @@ const SEEN_IN_CLOUD =
 const OWNER_CHANGED = 'Execution ownership changed before sending. Select the destination again; nothing was replayed.'
 const ACCOUNT_CHANGED = 'Account changed before execution admission.'
 
+/** As `accountCheck`, for a send: one that begins without a connection makes it on its way. */
+export function sendingAccountCheck(live: Live): () => boolean {
+  const isUnchanged = accountCheck(live)
+  if (live.connection.cloudLink) return isUnchanged
+  const account = currentAccount(live)
+  return () => currentAccount(live) === account
+}
+
 /** Fails once the send was stopped or the account is no longer the one of this moment. */
-export function sourceCheck({ connection, settings }: Live, signal: AbortSignal): () => void {
-  const link = connection.cloudLink
-  const account = settings.getSettings().connectionRevision
+export function sourceCheck(live: Live, signal: AbortSignal): () => void {
+  const isSameAccount = sendingAccountCheck(live)
   return () => {
     throwIfStopped(signal)
-    const isSame = settings.getSettings().connectionRevision === account && (!link || connection.cloudLink === link)
-    if (!isSame) throw new Error(ACCOUNT_CHANGED)
+    if (!isSameAccount()) throw new Error(ACCOUNT_CHANGED)
   }
 }
 
@@ -78,6 +86,7 @@ export async function admit(
   const needsConsent = isOnCloud && !isNewChat
   const owner = needsConsent ? await askOwner() : null
   const state = stateNow()
+  // It was last seen in a sandbox, and nobody can be asked whether it's still there.
   if (
     !needsConsent &&
     state.observed?.kind === 'cloud' &&
@@ -87,7 +96,8 @@ export async function admit(
     throw new DestinationRequired(SEEN_IN_CLOUD)
   }
   const isAgreed = !needsConsent || hasConsent(execution, state, owner)
-  // The chosen computer has a new connection after each of its starts; only its registration can tell.
+  // A computer has a new connection after each of its starts. So the owner may be the chosen computer all the same, which
+  // shows when its present connection is looked up below.
   const mayBeChosenPlace = state.provenance === 'selected' && state.selectedConnectionId !== undefined
   if (!isAgreed && !mayBeChosenPlace) {
     if (followsUnplaced(execution, state, owner)) return 'follow'
@@ -98,18 +108,18 @@ export async function admit(
   try {
     checkSource()
     if (!isAgreed && runner?.connectionId !== owner) throw new DestinationRequired(CHOOSE_PLACE)
-    /** `reported` is the connection under which the session would take the turn. */
-    const isOthers = (now: string | null, reported?: string) => {
+    /** Whether somebody has it whom the person didn't choose. `reported` is the connection that the session names. */
+    const belongsToOthers = (now: string | null, reported?: string) => {
       const own = runner ? [runner.connectionId ?? reported] : [stateNow().desktopConnectionId, reported]
       return now !== null && now !== state.moveFrom?.connectionId && !own.includes(now)
     }
-    if (isOthers(await askOwner())) throw new Error(OTHERS)
+    if (belongsToOthers(await askOwner())) throw new Error(OTHERS)
     const validate = async (reported?: string) => {
       checkSource()
       await runner?.validateSource()
       const now = await askOwner()
       checkSource()
-      if (isOthers(now, reported)) throw new Error(OWNER_CHANGED)
+      if (belongsToOthers(now, reported)) throw new Error(OWNER_CHANGED)
     }
     return { runner, validate }
   } catch (failure) {

@@ -39,13 +39,13 @@ export function flushRows(live: Live, transcript: LiveTranscript): void {
 }
 
 /** Changes that follow within a moment ride along with this one. */
-export function takeIn(live: Live, transcript: LiveTranscript, message: StreamMessage): void {
+export function addToTranscript(live: Live, transcript: LiveTranscript, message: StreamMessage): void {
   transcript.accumulator.apply(message)
   transcript.flushTimer ??= live.clock.after(ROW_FLUSH_MS, () => flushRows(live, transcript))
 }
 
 /** After a retry everything of the reply comes afresh. */
-export function beginAgain(
+export function restartTranscript(
   live: Live,
   transcript: LiveTranscript,
   { attempt, maxAttempts }: { attempt: number; maxAttempts: number },

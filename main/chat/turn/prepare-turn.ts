@@ -49,7 +49,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   if (isNewChat) execution.states.recordDesktopExecution(known.id)
   await waitWhileBusyElsewhere(execution, known, signal)
   fences.assertRecoveryAdmission(known.agentId)
-  // The wait may have been for the source of a move.
+  // The chat may have been busy with a reply that moved to another computer when it ended.
   await execution.moves.catchUp(known.id)
   const content = messageContent(text, attachments)
   const admission = await admit(execution, known.id, isNewChat, signal)
@@ -63,7 +63,10 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   })
 }
 
-/** Another place gets nothing of this computer's: no folder, and of the tools only the question. */
+/**
+ * `runner` is the other computer that runs the reply; null when it runs here. Another computer gets no folder and no tools
+ * of this one, except the one with which the companion asks the person something.
+ */
 async function beginReply(
   road: MessageRoad,
   send: Send,
@@ -89,10 +92,10 @@ async function beginReply(
 
   const client = runner?.client ?? (await live.connection.ensureClient())
   checkSource()
-  const turn = new RunningTurn(road, conversation, input.otid, validate)
+  const turn = new RunningTurn(road, conversation.id, input.otid, validate)
   turn.executionClient = runner?.client
   turn.executionConnectionId = runner?.connectionId
-  // The turn's own session tells of them.
+  // The turn's own session tells of the helpers there.
   if (runner) live.stopRemoteHelperObserver(conversation.id)
   const options = sessionOptions(road, turn, conversation.agentId, input, gathered)
   turn.session = client.resumeSession(mainChatAgent(conversation.id) ?? conversation.id, options)
@@ -193,7 +196,12 @@ function startTurn(
   const { id: conversationId } = conversation
   live.reviseContext(conversationId)
   live.turns.set(conversationId, turn)
-  live.usageByConversation.set(conversationId, turn.usage)
+  live.usageByConversation.set(conversationId, {
+    contextTokens: live.usageByConversation.get(conversationId)?.contextTokens ?? null,
+    contextWindow: conversation.contextWindowLimit ?? live.agentContextWindow.get(conversation.agentId) ?? null,
+    promptTokens: 0,
+    completionTokens: 0,
+  })
   live.lastReplies.delete(conversationId)
   live.emit({ type: 'turn.started', conversationId })
   execution.announce(conversationId)

@@ -3,7 +3,7 @@ import { describeError } from '../../../bridge/describe-error.ts'
 import { inspectNativeTeleport } from '../../execution/moves/agent-moves.ts'
 import { applyUsage, type Live } from '../../live/live.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { activityOf, beginAgain, showCompaction, takeIn } from './live-transcript.ts'
+import { activityOf, addToTranscript, restartTranscript, showCompaction } from './live-transcript.ts'
 import type { RunningTurn } from './running-turn.ts'
 
 /** What is known of a reply's end. */
@@ -24,11 +24,11 @@ export async function readReply(
     if (message.type === 'tool_result' && !message.isError)
       await inspectNativeTeleport(execution, turn, message.content)
     if (turn.finished) return
-    take(live, turn, reply, message)
+    takeMessage(live, turn, reply, message)
   }
 }
 
-function take(live: Live, turn: RunningTurn, reply: ReadReply, message: StreamMessage): void {
+function takeMessage(live: Live, turn: RunningTurn, reply: ReadReply, message: StreamMessage): void {
   switch (message.type) {
     case 'error':
       reply.failure = describeError(message.errorDetail || message.message)
@@ -41,7 +41,7 @@ function take(live: Live, turn: RunningTurn, reply: ReadReply, message: StreamMe
       return
     case 'retry':
       reply.failure = undefined
-      beginAgain(live, turn, message)
+      restartTranscript(live, turn, message)
       return
     case 'loop_status': {
       const activity = activityOf(message.status)
@@ -53,24 +53,22 @@ function take(live: Live, turn: RunningTurn, reply: ReadReply, message: StreamMe
     }
     case 'stream_event':
       showCompaction(live, turn, message.event)
-      if (message.event.message_type === 'usage_statistics') recordUsage(live, turn, message.event)
+      if (message.event.message_type === 'usage_statistics') recordUsage(live, turn.conversationId, message.event)
       break
     case 'assistant':
     case 'reasoning':
       countPiece(live, turn, message.type)
   }
-  takeIn(live, turn, message)
+  addToTranscript(live, turn, message)
 }
 
-function recordUsage(live: Live, turn: RunningTurn, record: Parameters<typeof applyUsage>[1]): void {
-  const { conversationId } = turn
-  turn.usage = applyUsage(turn.usage, record)
-  live.usageByConversation.set(conversationId, turn.usage)
-  live.emit({ type: 'turn.usage', conversationId, usage: turn.usage })
+function recordUsage(live: Live, chatId: string, record: Parameters<typeof applyUsage>[1]): void {
+  const known = live.usageByConversation.get(chatId)
+  if (known) live.publishUsage(chatId, applyUsage(known, record))
 }
 
-function countPiece(live: Live, { stream }: RunningTurn, kind: 'assistant' | 'reasoning'): void {
-  stream[kind === 'assistant' ? 'text' : 'reasoning'] += 1
-  stream.last = live.clock.now()
-  stream.first ??= stream.last
+function countPiece(live: Live, { pieces }: RunningTurn, kind: 'assistant' | 'reasoning'): void {
+  pieces[kind === 'assistant' ? 'text' : 'reasoning'] += 1
+  pieces.last = live.clock.now()
+  pieces.first ??= pieces.last
 }

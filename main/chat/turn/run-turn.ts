@@ -63,10 +63,10 @@ async function sendAndRead(
   fences.assertRecoveryAdmission(agentId)
   const manualOnly = fences.isManualOnlyRecovery(agentId)
   await checkPlace(turn)
-  // What an earlier session left open would hold this message up.
+  // An approval that an earlier session left unanswered would hold this message up.
   if (!manualOnly) await session.recoverPendingApprovals().catch(() => {})
   if (turn.isOver) return
-  // A change while the session was opening reached only the replies that already ran.
+  // When the person changes the mode, the replies that run are told; this one didn't yet.
   const mode = live.settings.getPermissionMode()
   if (!manualOnly && (mode === 'unrestricted' || mode !== turn.openedIn)) {
     await session.setPermissionMode(mode)
@@ -113,7 +113,7 @@ async function sendFailure(road: MessageRoad, turn: RunningTurn, error: unknown)
   return turn.delivery === 'uncertain' ? CONNECTION_LOST : NOT_SENT
 }
 
-/** Whether the connection is to blame, and not what was asked. */
+/** Whether the connection has failed, and not the request itself. */
 function isLostLine(error: unknown): boolean {
   if (neverLeft(error)) return !(error as Error).cause || isLostLine((error as Error).cause)
   return error instanceof LettaConnectionError || error instanceof LettaTimeoutError

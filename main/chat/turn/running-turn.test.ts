@@ -6,14 +6,13 @@ import { liveFixture } from '../../live/live.fixture.ts'
 import { textResult } from '../../tools/agent-tool.ts'
 import { setConversationContextWindow } from '../context-window.ts'
 import { withRoad } from '../road.fixture.ts'
-import { takeIn } from './live-transcript.ts'
+import { addToTranscript } from './live-transcript.ts'
 import { RunningTurn } from './running-turn.ts'
 
 async function startedTurn() {
   const clock = new ManualClock()
   const fixture = withRoad(await liveFixture({ clock }))
-  const chat = { id: 'chat', agentId: 'wren', title: '', updatedAt: 0, model: null, effort: null, cwd: null }
-  const turn = new RunningTurn(fixture.road, chat, 'sent', async () => {})
+  const turn = new RunningTurn(fixture.road, 'chat', 'sent', async () => {})
   const close = vi.fn(async () => {})
   turn.session = { close } as unknown as Session
   fixture.live.turns.set('chat', turn)
@@ -22,7 +21,7 @@ async function startedTurn() {
 
 test('changes of a moment go out together, and only what changed', async () => {
   const { turn, clock, live, eventsOf } = await startedTurn()
-  const say = (id: string, text: string) => takeIn(live, turn, { type: 'assistant', id, text })
+  const say = (id: string, text: string) => addToTranscript(live, turn, { type: 'assistant', id, text })
   say('a', 'One')
   clock.advance(10)
   say('b', 'Two')

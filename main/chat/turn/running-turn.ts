@@ -1,5 +1,5 @@
 import { type AgentClient, createTranscript, type Session, type TranscriptRow } from '#letta-client'
-import type { ActivityPhase, ConversationSummary, TurnUsage } from '../../../bridge/records/chat.ts'
+import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { PermissionMode } from '../../../bridge/records/settings.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import { watchHelpers } from '../../execution/helpers/chat-helpers.ts'
@@ -23,14 +23,15 @@ export class RunningTurn implements Turn {
   readonly accumulator = createTranscript()
   readonly sent = new Map<string, TranscriptRow>()
   readonly approvals = new Map<string, PendingApproval>()
-  readonly stream: Turn['stream']
+  readonly startedAt: number
+  /** How many pieces the reply came in, and when, for the log. */
+  readonly pieces = { text: 0, reasoning: 0, first: null as number | null, last: null as number | null }
   readonly validateExecutionSource: Turn['validateExecutionSource']
   retired: string[] = []
   /** Opened right after the turn is made, since it calls back to it. */
   session!: Session
   /** The person's permission mode when the session was opened. */
   readonly openedIn: PermissionMode
-  usage: TurnUsage
   activity: string | null = 'Starting'
   activityPhase: ActivityPhase | undefined = 'starting'
   stopped = false
@@ -56,23 +57,17 @@ export class RunningTurn implements Turn {
 
   constructor(
     road: MessageRoad,
-    { id, agentId, contextWindowLimit }: ConversationSummary,
+    conversationId: string,
     otid: string,
     validateExecutionSource: Turn['validateExecutionSource'],
   ) {
-    const { agentContextWindow, clock, settings, usageByConversation } = road.live
+    const { clock, settings } = road.live
     this.#road = road
-    this.conversationId = id
+    this.conversationId = conversationId
     this.otid = otid
     this.openedIn = settings.getPermissionMode()
     this.validateExecutionSource = validateExecutionSource
-    this.stream = { startedAt: clock.now(), text: 0, reasoning: 0, first: null, last: null }
-    this.usage = {
-      contextTokens: usageByConversation.get(id)?.contextTokens ?? null,
-      contextWindow: contextWindowLimit ?? agentContextWindow.get(agentId) ?? null,
-      promptTokens: 0,
-      completionTokens: 0,
-    }
+    this.startedAt = clock.now()
   }
 
   /** Completes when the turn has finished. */
@@ -212,8 +207,8 @@ export class RunningTurn implements Turn {
   }
 
   #logEnd(failure: string | undefined): void {
-    const { conversationId } = this
-    const { startedAt, text, reasoning, first, last } = this.stream
+    const { conversationId, startedAt } = this
+    const { text, reasoning, first, last } = this.pieces
     const seconds = (time: number) => `${((time - startedAt) / 1000).toFixed(1)}s`
     if (first !== null && last !== null) {
       console.log(

@@ -8,6 +8,7 @@ import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { adoptConnectedModels } from '../../companions/local-models.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import type { MessageRoad } from '../message-road.ts'
+import { sendingAccountCheck } from './admission.ts'
 import { NeverSent, notSubmitted, StillWorking } from './not-submitted.ts'
 import { prepareTurn } from './prepare-turn.ts'
 import type { Send, SendOrigin } from './send.ts'
@@ -19,8 +20,7 @@ export async function sendMessageForIpc(
 ): Promise<ConversationSummary | NotSubmittedReply> {
   const { live, execution } = road
   const { conversationId: chatId, otid } = input
-  const { cloudLink } = live.connection
-  const account = live.settings.getSettings().connectionRevision
+  const isSameAccount = sendingAccountCheck(live)
   const pendingDelivery = () =>
     chatId === null ? undefined : execution.states.getExecutionState(chatId).pendingDelivery
   const wasUnresolved = chatId !== null && (live.isHeld(chatId) || pendingDelivery() !== undefined)
@@ -31,12 +31,10 @@ export async function sendMessageForIpc(
       mayHaveLeft = true
     })
   } catch (failure) {
-    const isSameAccount =
-      live.settings.getSettings().connectionRevision === account &&
-      (cloudLink === null || live.connection.cloudLink === cloudLink)
+    // The window may hand the same message in twice. What the second request fails with says nothing about the first.
     const isRepeated = otid === admittedBefore || otid === pendingDelivery()?.clientMessageId
     if (failure instanceof NeverSent && !pendingDelivery()) return notSubmitted(live, input, failure)
-    if (mayHaveLeft || !isSameAccount) throw failure
+    if (mayHaveLeft || !isSameAccount()) throw failure
     if (failure instanceof StillWorking && chatId !== null && !isRepeated) return notSubmitted(live, input, failure)
     if (wasUnresolved || pendingDelivery()) throw failure
     return notSubmitted(live, input, failure)
@@ -56,21 +54,22 @@ export async function sendMessage(
   fences.assertRecoveryAdmission(agentId)
   const sentAt = new Date(live.clock.now()).toISOString()
   const preparation = new AbortController()
+  /** Under which the chat is reserved: its id, or a stand-in until it has one. */
   let key = conversationId ?? `new:${randomUUID()}`
 
-  const take = (next: string) => {
-    if (live.isHeld(next)) throw new StillWorking()
-    preparingTurns.set(next, preparation)
-    key = next
-    if (next.startsWith('new:')) return
-    admittedInputs.set(next, otid)
-    execution.publishOwnControls(next)
+  const reserve = (chatKey: string) => {
+    if (live.isHeld(chatKey)) throw new StillWorking()
+    preparingTurns.set(chatKey, preparation)
+    key = chatKey
+    if (chatKey.startsWith('new:')) return
+    admittedInputs.set(chatKey, otid)
+    execution.publishOwnControls(chatKey)
   }
   const release = () => {
     if (preparingTurns.get(key) === preparation) preparingTurns.delete(key)
   }
 
-  take(key)
+  reserve(key)
   try {
     noteLocalModel(road, input)
     await giveWaitingModels(road, agentId, preparation.signal)
@@ -83,11 +82,12 @@ export async function sendMessage(
       reserve(chatId) {
         if (chatId === key) return
         release()
-        take(chatId)
+        reserve(chatId)
       },
     })
   } catch (failure) {
-    // The window was told of a start. For a message of its own it gets the reply.
+    // The window was told that a reply begins. Who sent the message itself learns of the failure by its own request; of
+    // the application's own messages nobody else would tell that the reply has ended.
     if (failure instanceof NeverSent && origin !== 'human') {
       live.emit({ type: 'turn.finished', conversationId: key, error: failure.message })
     }

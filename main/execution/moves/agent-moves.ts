@@ -27,7 +27,7 @@ export async function inspectNativeTeleport(execution: Execution, turn: Turn, co
     if (!receipt || receipt.status === 'failed' || turn.finished || turn.stopped || !sameAccount()) return
     // A tool may as well have read an old receipt from a file.
     const { createdAt = Number.NaN } = receipt
-    if (!(createdAt >= turn.stream.startedAt && createdAt <= live.clock.now() + AHEAD_MS)) return
+    if (!(createdAt >= turn.startedAt && createdAt <= live.clock.now() + AHEAD_MS)) return
 
     const move = moves.records.recordObservedMove(chatId, receipt)
     if (move.phase === 'unobserved') execution.destinations.leaveEarlier(move)

@@ -261,7 +261,7 @@ test('a companion moves itself: only a receipt that the service knows from this 
   const path = `/v1/environments/runtimes/${agentId}/default/teleport`
   const { body: receipt } = await call(`POST ${path}`, { targetConnectionId: desk.connectionId, idempotencyKey: 'own' })
   const turn = live.turns.get(chatId)!
-  const later = { ...turn, stream: { ...turn.stream, startedAt: receipt.createdAt + 1 } }
+  const later = { ...turn, startedAt: receipt.createdAt + 1 }
   await inspectNativeTeleport(execution, later, JSON.stringify(receipt))
   await inspectNativeTeleport(execution, turn, JSON.stringify({ ...receipt, targetDeviceId: 'forged' }))
   expect(execution.moves.current(chatId)).toBeNull()

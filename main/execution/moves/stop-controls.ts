@@ -10,7 +10,7 @@ const AVAILABLE: MoveControls = { stop: 'available' }
 
 /** A reply that began after a move isn't that move's business. */
 export const beganAfter = (turn: Turn | undefined, move: MoveRecord) =>
-  turn !== undefined && turn.stream.startedAt > move.startedAt
+  turn !== undefined && turn.startedAt > move.startedAt
 
 export function stopControls({ live, states, moves }: ExecutionFacts & { moves: Moves }, chatId: string): MoveControls {
   // A wait without a limit can always be ended.

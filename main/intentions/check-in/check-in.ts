@@ -6,12 +6,12 @@ import type { Followup } from '../../../bridge/records/followups.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { MessageRoad } from '../../chat/message-road.ts'
 import {
-  beginAgain,
+  addToTranscript,
   noteLastReply,
+  restartTranscript,
   setActivity,
   showCompaction,
   showFinalRows,
-  takeIn,
 } from '../../chat/turn/live-transcript.ts'
 import { STOP_GRACE_MS } from '../../chat/turn/stop-turn.ts'
 import { admissionOwner } from '../../execution/owner/ownership.ts'
@@ -182,11 +182,11 @@ class CheckIn {
       if (message.type === 'result') {
         this.#hasEnded = true
         result = message
-      } else if (message.type === 'retry') beginAgain(live, transcript, message)
+      } else if (message.type === 'retry') restartTranscript(live, transcript, message)
       else {
         if (message.type === 'assistant') setActivity(live, transcript, ACTIVITY)
         if (message.type === 'stream_event') showCompaction(live, transcript, message.event)
-        takeIn(live, transcript, message)
+        addToTranscript(live, transcript, message)
       }
     }
     return result

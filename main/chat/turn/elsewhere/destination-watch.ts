@@ -14,14 +14,14 @@ import type { MessageRoad } from '../../message-road.ts'
 import {
   type Activity,
   activityOf,
-  beginAgain,
+  addToTranscript,
   flushRows,
   noteLastReply,
+  restartTranscript,
   setActivity,
   settleApprovals,
   showCompaction,
   showFinalRows,
-  takeIn,
 } from '../live-transcript.ts'
 import { STOP_GRACE_MS, STOPPED_BY_USER } from '../stop-turn.ts'
 import { approvalRequest, awaitAnswer } from '../turn-approvals.ts'
@@ -79,10 +79,10 @@ export class WatchedDestination implements DestinationWatch {
   #takeContent(message: StreamMessage): void {
     const { live } = this.#road
     if (message.type === 'error') this.#endTurn(describeError(message.errorDetail || message.message))
-    else if (message.type === 'retry') beginAgain(live, this, message)
+    else if (message.type === 'retry') restartTranscript(live, this, message)
     else {
       if (message.type === 'stream_event') showCompaction(live, this, message.event)
-      takeIn(live, this, message)
+      addToTranscript(live, this, message)
     }
   }
 
