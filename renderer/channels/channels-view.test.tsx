@@ -1,5 +1,5 @@
 import { fireEvent, screen, within } from '@testing-library/react'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ChannelAccount, ChannelField, ChannelId, ChannelSummary } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { type Replies, sampleAgent } from '../store/fixture/bridge.ts'
@@ -55,7 +55,6 @@ const choose = (label: string, value: string) => after(() => type(label, value))
 
 function show(bots: ChannelAccount[], replies: Replies = {}) {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
-  onTestFinished(() => void vi.useRealTimers())
   return openScreen(<ChannelsView />, {
     listAgents: () => [sampleAgent('anna'), sampleAgent('ben')],
     listChannels: () => [channel('telegram', 'Telegram'), channel('discord', 'Discord')],

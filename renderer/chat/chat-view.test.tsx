@@ -1,17 +1,12 @@
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { act, fireEvent, render, screen, within } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ChatRow } from '../../bridge/records/chat.ts'
 import { type Replies, sampleChat, samplePage } from '../store/fixture/bridge.ts'
 import { settled, startedStore } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
 import { ChatView } from './chat-view.tsx'
 import { HistoryDialog } from './history/history-dialog.tsx'
-
-afterEach(() => {
-  vi.useRealTimers()
-  cleanup()
-})
 
 const said = (key: string, text: string, kind: 'user' | 'assistant' = 'assistant'): ChatRow => ({ kind, key, text })
 

@@ -1,13 +1,10 @@
 // A part of the chat screen on the page, for tests of what a person finds there.
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, fireEvent, render, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { afterEach } from 'vitest'
 import type { Replies } from '../store/fixture/bridge.ts'
 import { chatting } from '../store/fixture/chatting.ts'
 import { settled } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
-
-afterEach(cleanup)
 
 /** Anna's chat "c1" is open. */
 export async function showInChat(part: ReactNode, replies: Replies = {}) {

@@ -1,13 +1,9 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { MoveState } from '../../bridge/records/execution.ts'
 import { TurnStatus } from './turn-status.tsx'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => {
-  vi.useRealTimers()
-  cleanup()
-})
 
 const status = () => screen.getByRole('status')
 const wait = (seconds: number) => act(() => vi.advanceTimersByTime(seconds * 1000))

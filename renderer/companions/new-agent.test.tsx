@@ -1,5 +1,5 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
 import { type Replies, sampleAgent } from '../store/fixture/bridge.ts'
@@ -16,8 +16,6 @@ const MODEL: ModelSummary = {
   source: { kind: 'letta', label: 'Letta' },
 }
 const CLOUD: ConnectionState = { status: 'ready', backend: 'cloud', detail: 'Ruror Oviva', providers: true }
-
-afterEach(() => localStorage.clear())
 
 async function openDialog(start: 'choose' | 'companion', replies: Replies = {}) {
   const scripted = await openScreen(<NewAgentDialog />, replies)

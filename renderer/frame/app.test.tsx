@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import type { MessageSearchResult } from '../../bridge/requests/chat.ts'
 import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/fixture/bridge.ts'
 import { scriptedStore, settled } from '../store/fixture/store.ts'
@@ -33,8 +33,6 @@ beforeAll(async () => {
   await openApp()
   cleanup()
 }, 60_000)
-beforeEach(() => localStorage.clear())
-afterEach(cleanup)
 
 const chatsOf = (agentId: string) => [
   sampleChat(`main:${agentId}`, { agentId, title: 'Main chat', main: true }),

@@ -1,6 +1,6 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, fireEvent, render, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { sampleAgent, sampleChat } from '../store/fixture/bridge.ts'
 import { settled, startedStore } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
@@ -21,11 +21,6 @@ const click = (name: string) =>
     fireEvent.click(screen.getByRole('button', { name }))
     await settled()
   })
-
-afterEach(() => {
-  vi.useRealTimers()
-  cleanup()
-})
 
 test('a notice goes after 8 s, counted from the newest', async () => {
   const scripted = await startedStore()

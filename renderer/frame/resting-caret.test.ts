@@ -1,9 +1,8 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { letCaretRest } from './resting-caret.ts'
 
 test('the caret stands still ten seconds after the last key, and blinks again with the next', () => {
   vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   const field = document.body.appendChild(document.createElement('textarea'))
   const restsAfter = (ms: number) => {
     vi.advanceTimersByTime(ms)

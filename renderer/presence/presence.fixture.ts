@@ -1,4 +1,4 @@
-import { onTestFinished, vi } from 'vitest'
+import { vi } from 'vitest'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
 import type { CalendarOccurrence } from '../../bridge/requests/calendar.ts'
 import type { CloudSchedule } from '../../bridge/requests/schedules.ts'
@@ -7,7 +7,6 @@ import type { CloudSchedule } from '../../bridge/requests/schedules.ts'
 export function inOctober(time = '14:20'): void {
   vi.stubEnv('TZ', 'Europe/Berlin')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(`2026-10-14T${time}`) })
-  onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())
 }
 
 export const connectedTo = (backend: ConnectionState['backend']) => ({

@@ -1,5 +1,5 @@
 import { fireEvent, screen, within } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { CatalogSkill, SkillSummary } from '../../bridge/requests/skills.ts'
 import { CATALOG } from '../../bridge/services/skill-catalog.ts'
 import { type Replies, sampleChat } from '../store/fixture/bridge.ts'
@@ -30,8 +30,6 @@ const row = (name: string) => within(button(`${name} details`).closest('li')!)
 const rows = () => screen.queryAllByRole('button', { name: / details$/ }).map(one => one.getAttribute('aria-label'))
 const pressIn = (name: string, action: string) =>
   after(() => fireEvent.click(row(name).getByRole('button', { name: action })))
-
-beforeEach(() => localStorage.clear())
 
 test('the collection is searched while it is folded away, and the folds are remembered', async () => {
   await open()

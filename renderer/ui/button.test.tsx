@@ -1,9 +1,8 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
 import { Button } from './button.tsx'
 
 test('a button at work keeps the keyboard and takes no second press', () => {
-  onTestFinished(cleanup)
   const pressed = vi.fn()
   const sent = vi.fn(event => event.preventDefault())
   const form = (busy: boolean) => (

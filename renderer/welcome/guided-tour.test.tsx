@@ -1,5 +1,5 @@
 import { act, fireEvent, screen } from '@testing-library/react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { sampleSettings } from '../store/fixture/bridge.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { openScreen } from '../ui/fixture/screen.tsx'
@@ -26,10 +26,6 @@ beforeEach(() => {
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
     return new DOMRect(10, 10, 100, this.getAttribute('data-tour') === 'tools' ? 0 : 30)
   })
-})
-afterEach(() => {
-  vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
 async function startTour(view: 'chat' | 'presence' | 'memory') {

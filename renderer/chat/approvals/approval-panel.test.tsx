@@ -1,10 +1,8 @@
 import { act, fireEvent, screen } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import { button, hasButton, press, showInChat } from '../shown-chat.fixture.tsx'
 import { ApprovalPanel } from './approval-panel.tsx'
-
-afterEach(() => void vi.useRealTimers())
 
 async function ask(toolName: string, input: ApprovalRequest['input'], change: Partial<ApprovalRequest> = {}) {
   const onDecide = vi.fn()

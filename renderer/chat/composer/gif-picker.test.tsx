@@ -1,11 +1,9 @@
 import { act, fireEvent, screen } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { GifItem } from '../../../bridge/requests/media.ts'
 import { spread } from '../media/gif-frames.ts'
 import { press, showInChat } from '../shown-chat.fixture.tsx'
 import { GifPicker } from './gif-picker.tsx'
-
-afterEach(() => void vi.useRealTimers())
 
 const gif = (title: string): GifItem => ({
   id: title,

@@ -1,15 +1,10 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
 import type { Replies } from '../../store/fixture/bridge.ts'
 import { settled, startedStore } from '../../store/fixture/store.ts'
 import { StoreProvider } from '../../store/use-app-store.tsx'
 import { AudioPlayer } from './audio-player.tsx'
 import type { AudioSource } from './found-audio.ts'
-
-afterEach(() => {
-  vi.restoreAllMocks()
-  cleanup()
-})
 
 async function show(source: AudioSource, replies: Replies = {}) {
   const { bridge, store } = await startedStore(replies)

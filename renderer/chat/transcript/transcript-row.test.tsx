@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { messageText } from '../../../bridge/chat/message-markup.ts'
 import type { Replies } from '../../store/fixture/bridge.ts'
 import { settled, startedStore } from '../../store/fixture/store.ts'
@@ -8,8 +8,6 @@ import { prepareAskUserQuestionNotif } from '../../store/sending/question-answer
 import { StoreProvider } from '../../store/use-app-store.tsx'
 import { GIF_FRAMES_NAME } from '../media/gif-frames.ts'
 import { TranscriptRow, type TranscriptRowProps } from './transcript-row.tsx'
-
-afterEach(cleanup)
 
 async function show(row: ShownRow, props: Partial<TranscriptRowProps> = {}, replies: Replies = {}) {
   const scripted = await startedStore(replies)

@@ -1,5 +1,5 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentLook } from '../../../bridge/records/agents.ts'
 import type { DreamSettings, ToolsetView } from '../../../bridge/requests/agent-settings.ts'
 import { after, button, openScreen, press, submit, type } from '../../ui/fixture/screen.tsx'
@@ -8,8 +8,6 @@ import { DreamSettingsPanel } from './dream-settings-panel.tsx'
 import { AgentLookPanel } from './looks/agent-look-panel.tsx'
 import { SecretsPanel } from './secrets-panel.tsx'
 import { ToolsetPanel } from './toolset-panel.tsx'
-
-afterEach(() => void vi.useRealTimers())
 
 const chosen = () => screen.getAllByRole('radio').filter(radio => radio.getAttribute('aria-checked') === 'true')
 const radio = (name: RegExp) => screen.getByRole('radio', { name })

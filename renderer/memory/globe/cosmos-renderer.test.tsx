@@ -1,17 +1,12 @@
 import { fireEvent } from '@testing-library/react'
 import { Vector3 } from 'three'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { sampleGraph } from '../fixture/graph.ts'
 import { MemoryCosmosRenderer } from './cosmos-renderer.ts'
 import { CosmosSoftwareRenderer } from './drawing/software-renderer.ts'
 import type { CosmosViewState } from './scene/cosmos-view.ts'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => {
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
-})
 
 /** A globe on a stage of 1600 by 1200 pixels, whose pictures are kept instead of painted. */
 function globe(...graph: Parameters<typeof sampleGraph>) {

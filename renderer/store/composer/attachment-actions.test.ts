@@ -1,14 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { sampleChat } from '../fixture/bridge.ts'
 import { chatting } from '../fixture/chatting.ts'
 import { settled } from '../fixture/store.ts'
 
 const KB = 1024
 const file = (name: string, type: string, size = 3) => new File([new Uint8Array(size)], name, { type })
-
-afterEach(() => {
-  vi.unstubAllGlobals()
-})
 
 test('files are read in their order, and each that cannot go is named', async () => {
   const { get } = await chatting()

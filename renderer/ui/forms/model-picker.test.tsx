@@ -1,5 +1,5 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
+import { fireEvent, render, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
 import type { ModelSummary } from '../../../bridge/records/agents.ts'
 import { ModelPicker, searchModels } from './model-picker.tsx'
 
@@ -11,8 +11,6 @@ const model = (id: string, source: string): ModelSummary => ({
   source: { kind: 'key', label: source },
 })
 const models = [model('one', 'Acme'), model('two', 'Acme'), model('three', 'Own server')]
-
-afterEach(cleanup)
 
 test('every word of a search must occur, wherever it stands', () => {
   const found = (query: string) => searchModels(models, query).map(({ id }) => id)

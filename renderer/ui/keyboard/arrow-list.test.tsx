@@ -1,6 +1,6 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { arrowList } from './arrow-list.ts'
 
 function Tree() {
@@ -19,7 +19,6 @@ function Tree() {
 }
 
 test('a list is one stop of the Tab key, also while rows come and go, and the arrows go through it', async () => {
-  onTestFinished(cleanup)
   render(<Tree />)
   const stops = () => screen.getAllByRole('button').flatMap(row => (row.tabIndex === 0 ? row.textContent : []))
   expect(stops()).toEqual(['chosen'])

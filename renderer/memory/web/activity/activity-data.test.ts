@@ -1,14 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import { buildHeatmap } from './heatmap-grid.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
 test('the heatmap counts local days from Monday on, also over a change of the clocks', () => {
   vi.stubEnv('TZ', 'America/Santiago')
-  onTestFinished(() => void vi.unstubAllEnvs())
   const at = (month: number, day: number, hour = 12) => new Date(2025, month - 1, day, hour).getTime()
   const times = [0, at(1, 1), at(11, 20), at(9, 7, 23), ...Array(100).fill(at(11, 19, 0))]
   const { weeks, months, total, max } = buildHeatmap(times, new Date(at(11, 19)))
