@@ -33,9 +33,14 @@ export interface Input {
   /** Set when it came through the channel gateway. */
   guest?: Guest
   limits?: Limits | undefined
+  /** Absent: as `from` says. */
+  scheduled?: boolean | undefined
   /** Told once, however its turn ends. */
   done?(outcome: Outcome): void
 }
+
+/** What a turn that a report begins may do: as much as the one that sent the helper. */
+type Rights = Pick<Input, 'guest' | 'limits' | 'scheduled'>
 
 export interface Turn {
   runId: string
@@ -63,6 +68,9 @@ interface Waiting {
 /** How often a queue that found no room on the disk looks again. */
 const LOOK_FOR_ROOM_MS = 2000
 
+/** Turns in a row that reports begin, each of which may send the next helper. */
+const MOST_UNASKED = 10
+
 /** Each asks a model of its own accord, and a foolish one sends dozens. */
 const HELPERS_AT_ONCE = 4
 
@@ -78,6 +86,9 @@ export class ChatLoop {
   readonly helpers = new FewAtATime(HELPERS_AT_ONCE)
   /** What tools reported after their turn and the running turn has yet to read. */
   notices: UserMessage[] = []
+  /** Those that an idle chat answers. */
+  private readonly reports = new WeakMap<UserMessage, Rights>()
+  private unasked = 0
   /** Ends work beside the turns, such as a compaction. */
   closing = new AbortController()
   /** Marks the companion's memory as it was after the last reply. */
@@ -193,6 +204,7 @@ export class ChatLoop {
     const note = this.queue.length > 0 && this.openNote()
     if (!note) return
     const waiting = this.queue.shift()!
+    this.unasked = this.reports.has(waiting.input.message) ? this.unasked + 1 : 0
     this.beginning = waiting
     const turn = { runId: `run-${randomUUID()}`, input: waiting.input, stop: new AbortController(), note }
     this.turn = turn
@@ -214,7 +226,7 @@ export class ChatLoop {
     if (this.beginning) taken.reject(new Error(outcome.error ?? 'The turn was stopped before it began.'))
     const isSafe = !(this.beginning && promised)
     this.executing.clear()
-    while (this.notices.length > 0) await this.storeNotice(this, this.notices.shift()!).catch(() => {})
+    await this.leaveNotices(outcome)
     // A stop ends here for its own turn first.
     const isFirst = this.unanswered.length > 0
     if (isFirst) this.finished(turn, outcome)
@@ -230,6 +242,22 @@ export class ChatLoop {
     }
     if (this.queue.length === 0) this.earlierNote?.close()
     if (!isFirst) this.finished(turn, outcome)
+  }
+
+  /** Stores what the turn didn't read any more. When a report is among it, the last begins the next turn. */
+  private async leaveNotices({ stopReason }: Outcome): Promise<void> {
+    let rights: Rights | undefined
+    while (this.notices.length > 0) {
+      const notice = this.notices[0]!
+      rights ??= this.reports.get(notice)
+      const isLast = this.notices.length === 1 && this.queue.length === 0
+      if (isLast && rights && stopReason === 'end_turn' && this.unasked < MOST_UNASKED) {
+        this.reports.set(notice, rights)
+        const taken = { resolve() {}, reject() {} }
+        this.queue.push({ input: inputOf(notice, rights), taken, promised: true })
+      } else await this.storeNotice(this, notice).catch(() => {})
+      this.notices.shift()
+    }
   }
 
   private finished({ runId, input }: { runId?: string; input: Input }, outcome: Outcome): void {
@@ -303,13 +331,21 @@ export class ChatLoop {
     this.approvals.answer(id, decision)
   }
 
-  /** A message from the runtime: read by the running turn at its next step, else only kept. */
-  notify(text: string): void {
+  /**
+   * A message from the runtime: read by the running turn at its next step, else only kept. With `rights` it is a report,
+   * which an idle chat answers.
+   */
+  notify(text: string, rights?: Rights): void {
     const message: UserMessage = { id: this.newMessageId(), role: 'user', content: text, timestamp: Date.now() }
+    if (rights) this.reports.set(message, rights)
     if (this.turn) {
       this.notices.push(message)
       this.saveQueue()
-    } else void this.storeNotice(this, message).catch(() => {})
+    } else {
+      const store = () => this.storeNotice(this, message)
+      const isAnswered = rights && this.unasked < MOST_UNASKED
+      void (isAnswered ? this.take(inputOf(message, rights)).catch(store) : store()).catch(() => {})
+    }
   }
 
   // What clients see
@@ -406,3 +442,11 @@ export class ChatLoop {
     return { type: 'update_subagent_state', runtime: this.scope, subagents }
   }
 }
+
+const inputOf = (message: UserMessage, { guest, limits, scheduled = false }: Rights): Input => ({
+  message,
+  from: null,
+  ...(guest && { guest }),
+  limits,
+  scheduled,
+})

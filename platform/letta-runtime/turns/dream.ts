@@ -49,7 +49,8 @@ export async function dream({
   ].join('\n')
   await runtime.models.refresh()
   const task = { type: 'reflection', description: 'Reflection', prompt, background: true }
-  const place = { agent, conversation, from, guest, signal: loop.closing.signal, commitPrefix: 'merge(reflection): ' }
+  const { signal } = loop.closing
+  const place = { agent, conversation, from, guest, unseen: true, signal, commitPrefix: 'merge(reflection): ' }
   return await sendHelper(runtime, loop, place, task)
 }
 

@@ -10,6 +10,7 @@ import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from 
 import { failureText } from '../system/failure-text.ts'
 import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { withoutSecrets } from './hidden-secrets.ts'
 import { Repeats } from './repeats.ts'
 
 const MAX_TRIES = 4
@@ -325,6 +326,10 @@ async function runCall(
       result = failed(failureText(error))
     } finally {
       exchange.executing(call.id, call.name, false)
+    }
+    if (tool.kind === 'run') {
+      const { store, agentId } = exchange.contextFor(call)
+      result = withoutSecrets(result, await store.secretValues(agentId))
     }
   }
   exchange.signal.throwIfAborted()

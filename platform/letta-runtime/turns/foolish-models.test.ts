@@ -1,8 +1,13 @@
 // What a model does that has lost its way, and what the runtime lets it do.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { startModelServer } from '../../model-server.fixture.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
+
+const lastMessage = ({ messages }: { messages: { content: unknown }[] }) => JSON.stringify(messages.at(-1)!.content)
 
 async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: object = {}) {
   const { url, asked } = await startModelServer(answer)
@@ -49,4 +54,60 @@ test('of many helpers a few work at a time, and all of them report', async () =>
     .filter(({ type }) => type === 'update_subagent_state')
     .map(({ subagents }) => (subagents as Json[]).filter(({ status }) => status === 'running').length)
   expect(Math.max(...atOnce)).toBe(4)
+})
+
+test('a reflection that needs a permission is refused it, and the chat stays free', async () => {
+  const { client, chat, asked } = await chatWith(request => {
+    const isReflection = JSON.stringify(request.messages).includes('Reflect on the conversation')
+    if (!isReflection) return 'Hello.'
+    return lastMessage(request).includes('nobody is asked') ? 'Then not.' : { tool: 'Bash', input: { command: 'ls' } }
+  })
+  const settings = { trigger: 'step-count', step_count: 1, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  await client.say(chat, 'Hello')
+  await client.frame(({ subagents }) => (subagents as Json[])?.[0]?.status === 'completed')
+  expect(client.frames.filter(({ type }) => type === 'control_request')).toEqual([])
+  expect(asked).toHaveLength(3)
+})
+
+test.each([
+  ['has long been idle', 500, 0],
+  ['is just ending its turn', 100, 300],
+])('the report of a helper in the background is read and told in a chat that %s', async (_, work, turn) => {
+  const { client, chat } = await chatWith(async request => {
+    const last = lastMessage(request)
+    if (last.includes('<task-notification>')) return 'Your helper found three files.'
+    const isHelper = JSON.stringify(request.messages[0]).includes('you are a helper')
+    await wait(isHelper ? work : turn)
+    if (isHelper) return 'Three files.'
+    const input = { description: 'Count files', prompt: 'Count them', run_in_background: true }
+    return last.includes('works in the background') ? 'It is on its way.' : { tool: 'Task', input }
+  })
+  await client.say(chat, 'How many files?')
+  await client.frame(({ delta }) => String((delta as Json)?.content).includes('three files'))
+  await expect
+    .poll(async () => (await client.history(chat)).map(({ content }: Json) => content).filter(Boolean))
+    .toEqual([
+      'How many files?',
+      'It is on its way.',
+      expect.stringContaining('<result>Three files.</result>'),
+      'Your helper found three files.',
+    ])
+})
+
+test('a companion uses its secrets by name, and neither its model nor the transcript sees a value', async () => {
+  const value = 'tok-"1234"/äöü+5678'
+  const command = 'printf %s "$SHOP_TOKEN" | tee "$SHOP_TOKEN_FILE" | base64; echo "got: $SHOP_TOKEN"'
+  const { client, chat, asked, server } = await chatWith(
+    request => (lastMessage(request).includes('got: ') ? 'Done.' : { tool: 'Bash', input: { command } }),
+    { mode: 'unrestricted' },
+  )
+  const set = { SHOP_TOKEN: value, SHOP_TOKEN_FILE: 'kept.txt' }
+  await client.request('secret_apply', { agent_id: chat.agent_id, set, unset: [] })
+  await client.say(chat, 'Go')
+  expect(JSON.stringify(asked[0]!.messages[0])).toContain('$SHOP_TOKEN, $SHOP_TOKEN_FILE')
+  const [result] = (await client.history(chat)).filter(({ tool_return }: Json) => tool_return)
+  expect(result.tool_return).toBe('[secret SHOP_TOKEN]==\ngot: [secret SHOP_TOKEN]')
+  expect(JSON.stringify(asked)).not.toContain('äöü')
+  expect(readFileSync(join(server.home, 'kept.txt'), 'utf8')).toBe(value)
 })

@@ -30,6 +30,8 @@ export interface Place {
   guest?: Guest | undefined
   /** A schedule began it. */
   scheduled?: boolean | undefined
+  /** It goes on beside the chat, and nobody would see what it asks. */
+  unseen?: boolean | undefined
   /** Those of the session that began it. */
   limits?: Limits | undefined
   note?: OpenTurn
@@ -75,7 +77,11 @@ export async function newExchange(
       return chosenModel(runtime, agent, conversation)
     },
     effort: effortOf(agent, conversation),
-    system: () => (system ??= systemPrompt(store, chat, agent, conversation, own ? loop.seenMemory : null)),
+    system: () =>
+      (system ??= systemPrompt(store, chat, agent, conversation, own ? loop.seenMemory : null, {
+        cwd: loop.cwd ?? runtime.defaultCwd,
+        isHelper: !own,
+      })),
     tools,
     messages: place.messages,
     start: place.messages.length,

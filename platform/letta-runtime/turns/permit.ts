@@ -14,6 +14,9 @@ import type { Suggestion } from './permissions.ts'
 const NOBODY_TO_ASK =
   'That needs a permission, and a message from Telegram or Discord can’t give one. The person can ask for it in the application.'
 
+const NOBODY_LOOKS =
+  'That needs a permission, and nobody is asked while you reflect. Leave it, or speak of it in the next conversation.'
+
 interface Asking {
   runtime: Runtime
   loop: ChatLoop
@@ -22,6 +25,7 @@ interface Asking {
     guest?: Guest | undefined
     limits?: Limits | undefined
     scheduled?: boolean | undefined
+    unseen?: boolean | undefined
   }
   context: ToolContext
 }
@@ -48,6 +52,7 @@ export async function permit(
   if (allowed && !asksAnyway) return null
   // Said here and not by the gateway: a question that a dying gateway left open would keep the chat busy for ever.
   if (place.guest) return { behavior: 'deny', message: NOBODY_TO_ASK }
+  if (place.unseen) return { behavior: 'deny', message: NOBODY_LOOKS }
   const decision = await loop.approvals.ask(
     { tool_name: tool.name, tool_call_id: call.id, input: call.arguments, permission_suggestions: suggestions ?? [] },
     place.from,

@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto'
 import { DEFAULT_PROMPT } from '../default-prompt.ts'
 import type { Agent, Chat, CompiledPrompt, Conversation, MemoryEntry, Store } from '../store/store.ts'
+import { type Surroundings, surroundingsText } from './surroundings.ts'
 
 /** Providers keep a prompt ready for at most this long; after it a new one costs no more than the old. */
 const KEPT_READY_MS = 60 * 60 * 1_000
@@ -11,6 +12,20 @@ const KEPT_READY_MS = 60 * 60 * 1_000
  * in the chat already, so that can wait: `seen` marks the memory as it was after the last reply here.
  */
 export async function systemPrompt(
+  store: Store,
+  chat: Chat,
+  agent: Agent,
+  conversation: Conversation,
+  seen: string | null,
+  surroundings: Omit<Surroundings, 'secrets'>,
+): Promise<string> {
+  const compiled = await readyPrompt(store, chat, agent, conversation, seen)
+  if (hasOwnInstructions(conversation)) return compiled
+  const secrets = await store.secretNames(agent.id)
+  return `${compiled}\n\n${surroundingsText({ ...surroundings, secrets })}`
+}
+
+async function readyPrompt(
   store: Store,
   chat: Chat,
   agent: Agent,

@@ -45,12 +45,19 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
     )
     if (!background) return await work
     void work.then(
-      report => loop.notify(notification(`Helper “${task.description}” finished`, report, false)),
-      error => loop.notify(notification(`Helper “${task.description}” failed`, error.message, true)),
+      report => loop.notify(notification(`Helper “${task.description}” finished`, report, false), place),
+      // Whoever stopped it wants no answer to that.
+      error =>
+        loop.notify(
+          notification(`Helper “${task.description}” failed`, error.message, true),
+          error instanceof Stopped ? undefined : place,
+        ),
     )
     return 'The helper works in the background. Its report will come as a message.'
   },
 })
+
+class Stopped extends Error {}
 
 export interface Task {
   type: string
@@ -96,7 +103,7 @@ export async function sendHelper(
   } catch (error) {
     const stopped = signal.aborted
     change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : messageOf(error) })
-    throw stopped ? new Error('The helper was stopped.') : error
+    throw stopped ? new Stopped('The helper was stopped.') : error
   }
 }
 
@@ -135,6 +142,7 @@ async function work(
       guest: place.guest,
       limits: place.limits,
       scheduled: place.scheduled,
+      unseen: place.unseen,
       chat,
       conversation,
       messages: [],

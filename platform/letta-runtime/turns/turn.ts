@@ -34,7 +34,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       from: turn.input.from,
       guest: turn.input.guest,
       limits: turn.input.limits,
-      scheduled: turn.input.from === null,
+      scheduled: turn.input.scheduled ?? turn.input.from === null,
       note: turn.note,
     }
     const exchange = await newExchange(runtime, loop, place, [questionTool, subagentTool(runtime, loop, place)])

@@ -1,0 +1,29 @@
+// What a companion has to know of where it works. What changes least comes first, since providers keep a prompt ready
+// only as far as it is the same.
+import { localTime } from '../models/local-time.ts'
+
+export interface Surroundings {
+  cwd: string
+  /** The names of its secrets. */
+  secrets: string[]
+  isHelper: boolean
+}
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' }
+
+const HELPER =
+  'In this conversation you are a helper: you were sent off with one task, and nobody reads along or can answer you. Do it, and end with a report of what you found and did. Your last message is all that is read.'
+
+export function surroundingsText({ cwd, secrets, isHelper }: Surroundings, platform = process.platform): string {
+  const [day, date] = localTime(Date.now()).split(' ')
+  const kept = secrets.map(name => (platform === 'win32' ? name : `$${name}`)).join(', ')
+  return [
+    ...(isHelper ? [HELPER, ''] : []),
+    `System: ${SYSTEMS[platform] ?? platform}`,
+    ...(kept
+      ? [`Secrets that your commands find in their environment, though you never see their values: ${kept}`]
+      : []),
+    `Working folder: ${cwd}`,
+    `Today: ${day} ${date}`,
+  ].join('\n')
+}
