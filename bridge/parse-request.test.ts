@@ -132,9 +132,11 @@ test.each<[RequestName, unknown[], unknown[]?]>([
   expect(parse(name, args)).toStrictEqual(values)
 })
 
-test('only the names of the table are requests', () => {
-  // A name that two families share would leave one fewer.
-  expect(Object.keys(requestSchemas)).toHaveLength(197)
-  expect(Object.values(requestSchemas).filter(({ readOnly }) => readOnly)).toHaveLength(70)
+test('each request stands in one family, and nothing else is a request', () => {
+  const files = import.meta.glob<Record<string, object>>('./requests/!(index).ts', { eager: true })
+  const families = Object.values(files).flatMap(file =>
+    Object.entries(file).flatMap(([name, family]) => (name.endsWith('Requests') ? [family] : [])),
+  )
+  expect(families.flatMap(family => Object.keys(family)).sort()).toEqual(Object.keys(requestSchemas).sort())
   expect(['getSettings', 'toString', '__proto__', 7, undefined].filter(isRequestName)).toEqual(['getSettings'])
 })

@@ -84,9 +84,12 @@ function checkForm({ rules, condition }: Form, args: readonly unknown[]): Checke
 
 type Family = Record<string, { arguments: unknown[]; result: unknown }>
 
-/** What serves a family of requests, each of them: `{ … } satisfies Handlers<typeof chatRequests>`. */
+/**
+ * What serves a family of requests: `{ … } satisfies Handlers<typeof chatRequests>`. Where all families come together,
+ * the compiler names the requests that have none.
+ */
 export type Handlers<Requests extends Family> = {
-  [Name in keyof Requests]: (
+  [Name in keyof Requests]?: (
     ...args: Requests[Name]['arguments']
   ) => Requests[Name]['result'] | Promise<Requests[Name]['result']>
 }

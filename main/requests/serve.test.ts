@@ -32,10 +32,9 @@ const ask = (name: string, ...args: unknown[]) => askFrom({ url: page }, name, .
 const askFrom = (senderFrame: { url: string } | null, name: string, ...args: unknown[]) =>
   (electron.channels.get(`app:${name}`) as Listener)({ senderFrame }, ...args)
 
-type AllHandlers = Handlers<typeof requestSchemas>
 const unguarded: ServeNeeds = { withRecoveryMutation: run => run(), describeStorageFailure: failure => failure }
-const serve = (handlers: Partial<AllHandlers>, needs: Partial<ServeNeeds> = {}) =>
-  registerIpc(handlers as AllHandlers, { ...unguarded, ...needs })
+const serve = (handlers: Handlers<typeof requestSchemas>, needs: Partial<ServeNeeds> = {}) =>
+  registerIpc(handlers, { ...unguarded, ...needs })
 
 beforeEach(() => electron.channels.clear())
 afterEach(() => {
@@ -62,7 +61,7 @@ test('a request is answered by its handler, with the values that passed the rule
 
 test('a handler that no rules describe never runs', async () => {
   const undescribed = vi.fn()
-  serve({ undescribed } as Partial<AllHandlers>)
+  serve({ undescribed } as Partial<Handlers<typeof requestSchemas>>)
   expect(await ask('undescribed')).toEqual({ ok: false, error: 'Unknown request.' })
   expect(undescribed).not.toHaveBeenCalled()
 })

@@ -1,5 +1,4 @@
-import type { Handlers } from '../../../bridge/request.ts'
-import type { requestSchemas } from '../../../bridge/requests/index.ts'
+import type { RequestName } from '../../../bridge/requests/index.ts'
 import type { Services } from '../services.ts'
 import { agentSettingsHandlers } from './agent-settings.ts'
 import { agentHandlers } from './agents.ts'
@@ -31,7 +30,7 @@ import { updateHandlers } from './update.ts'
 import { workingFolderHandlers } from './working-folder.ts'
 
 /** What serves the window's requests: a line for each family, which is a table or a function of its services. */
-export function createHandlers(services: Services) {
+function allFamilies(services: Services) {
   return {
     ...settingsHandlers(services),
     ...signInHandlers(services),
@@ -61,5 +60,11 @@ export function createHandlers(services: Services) {
     ...backupHandlers(services),
     ...recoveryHandlers(services),
     ...updateHandlers(services),
-  } satisfies Handlers<typeof requestSchemas>
+  }
 }
+
+type Nothing<Names extends never> = Names & never
+/** When the compiler stops here, the requests that it names have no handler yet. */
+type Unserved = Nothing<Exclude<RequestName, keyof ReturnType<typeof allFamilies>>>
+
+export const createHandlers: (services: Services) => ReturnType<typeof allFamilies> | Unserved = allFamilies
