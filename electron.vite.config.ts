@@ -35,6 +35,7 @@ export default defineConfig({
     define: { __RUNTIME_PINS__: runtimePins(), __GIVEN_VALUES__: givenValues },
     build: {
       outDir: into('out/main'),
+      sourcemap: true,
       // Built in, it loads in half the time.
       externalizeDeps: { exclude: ['zod'] },
       rollupOptions: {
@@ -65,6 +66,7 @@ export default defineConfig({
     },
     build: {
       outDir: into('out/renderer'),
+      sourcemap: true,
       // A smaller page is on screen sooner.
       minify: true,
       // The page takes fonts from files only.

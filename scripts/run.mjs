@@ -1,4 +1,4 @@
-// Runs one of the project's commands (start, test, bench, soak, build) on any machine with Node 20 or newer:
+// Runs one of the project's commands (start, test, bench, soak, build, format) on any machine with Node 20 or newer:
 // installs the packages when they are missing or have changed, then hands over to the project's own Node.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { format } from 'node:util'
 import { app } from 'electron'
+import { withSourceLines } from './source-lines.ts'
 
 type LogLevel = 'info' | 'warn' | 'error'
 
@@ -40,7 +41,8 @@ export function installLogFile({ write }: LogFile): void {
     const print = console[method].bind(console)
     console[method] = (...values: unknown[]) => {
       print(...values)
-      write(level, format(...values))
+      const text = format(...values)
+      write(level, level === 'error' ? withSourceLines(text) : text)
     }
   }
   process.on('uncaughtException', error => console.error('%s', `Uncaught exception: ${detailsOf(error)}`))
