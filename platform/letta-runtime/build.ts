@@ -2,8 +2,9 @@
 // application knows it again.
 import { hash } from 'node:crypto'
 import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
+import { rgPath } from '@vscode/ripgrep'
 import { build, type Rolldown } from 'vite'
 import { buildFolder } from '../build-folder.ts'
 import { pinsFile } from './pins.ts'
@@ -33,6 +34,8 @@ export async function buildRuntime(): Promise<string> {
   mkdirSync(fresh, { recursive: true })
   writeFileSync(join(fresh, 'letta.js'), script)
   copyFileSync(join(import.meta.dirname, 'policy.mjs'), join(fresh, 'tallowmere-runtime-policy.mjs'))
+  const searchProgram = basename(rgPath)
+  copyFileSync(rgPath, join(fresh, searchProgram))
   const digestOf = (name: string) => sha256(readFileSync(join(fresh, name)))
   const pins = {
     version: VERSION,
@@ -44,7 +47,7 @@ export async function buildRuntime(): Promise<string> {
   writeFileSync(join(fresh, 'package.json'), json({ name: '@letta-ai/letta-code', version: VERSION, type: 'module' }))
   writeFileSync(join(fresh, 'manifest.json'), json(pins))
   mkdirSync(folder, { recursive: true })
-  for (const name of ['package.json', 'tallowmere-runtime-policy.mjs', 'letta.js', 'manifest.json']) {
+  for (const name of [searchProgram, 'package.json', 'tallowmere-runtime-policy.mjs', 'letta.js', 'manifest.json']) {
     renameSync(join(fresh, name), join(folder, name))
   }
   rmSync(fresh, { recursive: true })

@@ -1,5 +1,4 @@
 // Everything that the chats of one running server share, put together in one place.
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { Audience, scopeKey } from './audience.ts'
 import { AccountModels } from './models/account-models.ts'
@@ -13,6 +12,7 @@ import type { Log } from './server/log.ts'
 import type { AccountAccess } from './store/account-service.ts'
 import type { Store } from './store/store.ts'
 import { StateFile } from './system/state-file.ts'
+import { personsHome } from './tools/places.ts'
 import { Skills } from './tools/skill.ts'
 import { TOOLSETS } from './tools/toolset.ts'
 import { ChannelTool } from './turns/channel-tool.ts'
@@ -30,7 +30,7 @@ export class Runtime {
   readonly store: Store
   readonly stateFolder: string
   readonly log: Log
-  readonly defaultCwd = process.env.TALLOWMERE_USER_HOME || homedir()
+  readonly defaultCwd = personsHome()
   readonly connection: ConnectionIdentity
 
   readonly audience = new Audience()

@@ -1,52 +1,178 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  linkSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
-import { fileTools, replaceText } from './files.ts'
+import { fileTools } from './files.ts'
+import { searchTools } from './search.ts'
+import { SeenFiles } from './seen-files.ts'
 import type { Input, ToolContext } from './tool.ts'
 
-function folder() {
-  const cwd = temporaryFolder()
-  const context = { cwd, signal: new AbortController().signal } as unknown as ToolContext
-  const run = (name: string, input: Input) => fileTools.find(tool => tool.name === name)!.run(input, context)
+function folder(files?: Record<string, string>) {
+  const cwd = temporaryFolder(files)
+  const context = { cwd, signal: new AbortController().signal, seen: new SeenFiles() } as unknown as ToolContext
+  const run = (name: string, input: Input) =>
+    [...fileTools, ...searchTools].find(tool => tool.name === name)!.run(input, context)
   return { cwd, run }
 }
 
 test('files are found, searched, read in part and edited exactly', async () => {
-  const { cwd, run } = folder()
-  for (const made of ['src', '.letta']) mkdirSync(join(cwd, made))
-  writeFileSync(join(cwd, 'src/a.ts'), 'const tea = 1\nconst pot = tea\n')
-  writeFileSync(join(cwd, '.letta/keys.ts'), 'const tea = secret')
-  expect(await run('Glob', { pattern: '**/*.ts' })).toBe('src/a.ts')
+  const { cwd, run } = folder({
+    'src/a.ts': 'const tea = 1\nconst pot = tea\n',
+    '.letta/keys.ts': 'const tea = secret',
+    '.env': 'TEA=green',
+  })
+  expect(await run('Glob', { pattern: '**/*.ts' })).toBe('src/a.ts\n(Not searched: .letta.)')
   expect(await run('Grep', { pattern: 'TEA', ignore_case: true })).toBe(
-    'src/a.ts:1: const tea = 1\nsrc/a.ts:2: const pot = tea',
+    '.env:1: TEA=green\nsrc/a.ts:1: const tea = 1\nsrc/a.ts:2: const pot = tea\n(Not searched: .letta.)',
   )
-  expect(await run('Read', { file_path: 'src/a.ts', offset: 2, limit: 1 })).toBe('2\tconst pot = tea\n(1 more lines)')
+  expect(await run('Read', { file_path: 'src/a.ts', limit: 1 })).toBe('1\tconst tea = 1\n(1 more line, from offset 2.)')
   await expect(run('Edit', { file_path: 'src/a.ts', old_string: 'tea', new_string: 'cup' })).rejects.toThrow('2 times')
   await run('Edit', { file_path: 'src/a.ts', old_string: 'tea', new_string: 'cup', replace_all: true })
   expect(readFileSync(join(cwd, 'src/a.ts'), 'utf8')).toBe('const cup = 1\nconst pot = cup\n')
   await expect(run('Glob', { pattern: '../*' })).rejects.toThrow('below its folder')
 })
 
-test('a pattern that spells the way reaches neither the keys nor through a link', async () => {
+const latin = (text: string) => Buffer.from(text, 'latin1')
+
+test.each<[string, Buffer, Input, Buffer]>([
+  ['Latin-1', latin('für\nÄpfel\n'), { old_string: 'Äpfel', new_string: 'Öl' }, latin('für\nÖl\n')],
+  [
+    'UTF-16',
+    Buffer.from('\uFEFFfür\r\nab', 'utf16le'),
+    { old_string: 'ab', new_string: 'ö' },
+    Buffer.from('\uFEFFfür\r\nö', 'utf16le'),
+  ],
+  [
+    'UTF-8 with one foreign byte',
+    Buffer.concat([Buffer.from('äöü'), latin('ß'), Buffer.from(' ab')]),
+    { old_string: 'ab', new_string: 'é' },
+    Buffer.concat([Buffer.from('äöü'), latin('ß'), Buffer.from(' é')]),
+  ],
+  [
+    'both kinds of line ends',
+    Buffer.from('a\r\nb\nc\r\nd'),
+    { old_string: 'a\nb\nc\n', new_string: 'a\nb\nx\ny\n' },
+    Buffer.from('a\r\nb\nx\ny\r\nd'),
+  ],
+  [
+    'those of Windows',
+    Buffer.from('a\r\nb\r\n'),
+    { old_string: 'a\nb', new_string: 'x\ny\r\nz' },
+    Buffer.from('x\r\ny\r\nz\r\n'),
+  ],
+])('an edit leaves every other byte as it was: %s', async (_, before, input, after) => {
   const { cwd, run } = folder()
-  const outside = temporaryFolder()
-  mkdirSync(join(cwd, 'data/.letta'), { recursive: true })
-  for (const folder of [outside, join(cwd, 'data/.letta')]) writeFileSync(join(folder, 'token'), 'secret')
+  const path = join(cwd, 'a.txt')
+  writeFileSync(path, before)
+  chmodSync(path, 0o750)
+  symlinkSync('a.txt', join(cwd, 'link'))
+  await run('Edit', { file_path: 'link', ...input })
+  expect(readFileSync(path)).toEqual(after)
+  expect(statSync(path).mode & 0o777).toBe(0o750)
+  expect(readlinkSync(join(cwd, 'link'))).toBe('a.txt')
+})
+
+test('what a form can’t hold is refused, and a rewritten file keeps its form', async () => {
+  const { cwd, run } = folder({ 'windows.txt': '\uFEFFa\r\nb' })
+  const path = join(cwd, 'a.txt')
+  writeFileSync(path, latin('für'))
+  await expect(run('Edit', { file_path: path, old_string: 'f', new_string: '茶' })).rejects.toThrow('has no “茶”')
+  expect(await run('Read', { file_path: path })).toContain('1\tfür\n(The file is written in Windows-1252')
+  await run('Write', { file_path: path, content: 'Öl' })
+  expect(readFileSync(path)).toEqual(latin('Öl'))
+  await run('Read', { file_path: 'windows.txt' })
+  await run('Write', { file_path: 'windows.txt', content: 'c\nd' })
+  expect(readFileSync(join(cwd, 'windows.txt'), 'utf8')).toBe('\uFEFFc\r\nd')
+})
+
+test('a file that somebody has changed, or that was never read, isn’t overwritten', async () => {
+  const { cwd, run } = folder({ 'a.txt': 'one', empty: '' })
+  const path = join(cwd, 'a.txt')
+  const write = (content: string) => run('Write', { file_path: 'a.txt', content })
+  await expect(write('mine')).rejects.toThrow('Read it first')
+  await run('Read', { file_path: 'a.txt' })
+  writeFileSync(path, 'an hour of work')
+  await expect(write('mine')).rejects.toThrow('has changed since you read it')
+  await expect(run('Edit', { file_path: path, old_string: 'an', new_string: 'the' })).rejects.toThrow('has changed')
+  expect(readFileSync(path, 'utf8')).toBe('an hour of work')
+  await run('Read', { file_path: path })
+  // Written anew without a change.
+  writeFileSync(path, 'an hour of work')
+  await write('two')
+  await run('Edit', { file_path: path, old_string: 'two', new_string: 'three' })
+  await write('four')
+  await run('Write', { file_path: 'empty', content: 'new' })
+  expect(readFileSync(path, 'utf8')).toBe('four')
+})
+
+test('a file with two names stays one', async () => {
+  const { cwd, run } = folder({ a: 'long enough' })
+  linkSync(join(cwd, 'a'), join(cwd, 'b'))
+  await run('Edit', { file_path: 'a', old_string: 'long enough', new_string: 'cut' })
+  await run('Edit', { file_path: 'a', old_string: 'cut', new_string: 'and grown again' })
+  expect(readFileSync(join(cwd, 'b'), 'utf8')).toBe('and grown again')
+})
+
+test('a text is read page by page, also one that is a single line', async () => {
+  const { run } = folder({ long: `${'a'.repeat(150_000)}b\nlast`, few: 'one\ntwo\n', none: '' })
+  const first = await run('Read', { file_path: 'long' })
+  expect(first).toMatch(
+    /a\n\(Line 1 is cut: it goes on with offset 1 and character 100001\. 1 more line, from offset 2\.\)$/,
+  )
+  expect(await run('Read', { file_path: 'long', character: 100_001 })).toMatch(/^1\ta{50000}b\n2\tlast$/)
+  expect(await run('Read', { file_path: 'few', offset: 9 })).toBe('(The file ends before line 9: it has 2 lines.)')
+  expect(await run('Read', { file_path: 'none' })).toBe('(empty file)')
+})
+
+test('no file holds anybody up: pipes are refused, binaries named, and of a huge one only the page is read', async () => {
+  const { cwd, run } = folder({ huge: 'a line\n'.repeat(50_000), 'data.bin': 'a\0b', 'b.png': 'not a picture' })
+  execFileSync('mkfifo', [join(cwd, 'pipe')])
+  for (const name of ['Read', 'Edit', 'Write'])
+    await expect(run(name, { file_path: 'pipe', content: '', old_string: 'a', new_string: '' })).rejects.toThrow(
+      'a pipe',
+    )
+  await expect(run('Grep', { path: 'pipe', pattern: 'a' })).rejects.toThrow('a pipe')
+  await expect(run('Read', { file_path: '.' })).rejects.toThrow('is a folder')
+  expect(await run('Read', { file_path: 'data.bin' })).toContain('a binary file of 3 bytes')
+  expect(await run('Read', { file_path: 'b.png' })).toBe('1\tnot a picture')
+  truncateSync(join(cwd, 'huge'), 20 * 1024 ** 3)
+  expect(await run('Read', { file_path: 'huge', limit: 1 })).toBe('1\ta line\n(Many more lines, from offset 2.)')
+})
+
+test('a search looks into hidden and older files, and names what it left out', async () => {
+  const { cwd, run } = folder({
+    '.gitignore': 'dist/',
+    '.git/HEAD': '',
+    'dist/a.js': 'für',
+    'node_modules/a/b.js': 'für',
+    '.hidden/a.md': 'für',
+    'data.bin': 'für\0',
+  })
+  writeFileSync(join(cwd, 'old.txt'), latin('für'))
+  expect(await run('Grep', { pattern: 'für' })).toBe(
+    '.hidden/a.md:1: für\nold.txt:1: für\n(Not searched: .git, dist, node_modules. Binary, and so not searched to the end: data.bin.)',
+  )
+  expect(await run('Grep', { pattern: 'für', path: 'dist' })).toBe('dist/a.js:1: für')
+  expect(await run('Grep', { pattern: 'f(?=ür)', glob: '*.md' })).toContain('.hidden/a.md:1: für')
+  await expect(run('Grep', { pattern: 'f(' })).rejects.toThrow('unclosed group')
+})
+
+test('a pattern reaches neither the keys nor through a link', async () => {
+  const outside = temporaryFolder({ token: 'secret' })
+  const { cwd, run } = folder({ 'data/.letta/token': 'secret' })
   symlinkSync(outside, join(cwd, 'data/link'))
-  for (const way of ['data/.letta/*', 'data/link/*']) {
-    expect(await run('Grep', { pattern: 'secret', glob: way })).toBe('Nothing matches.')
-    expect(await run('Glob', { pattern: way })).toBe('No file matches.')
+  for (const way of ['data/.letta/*', 'data/link/*', '{.,data/.letta}/*']) {
+    expect(await run('Grep', { pattern: 'secret', glob: way })).toMatch(/^Nothing matches\./)
+    expect(await run('Glob', { pattern: way })).toMatch(/^No file matches\./)
   }
-})
-
-test('a search that would never end is cut off', async () => {
-  const { cwd, run } = folder()
-  writeFileSync(join(cwd, 'a.txt'), `${'a'.repeat(40)}!`)
-  await expect(run('Grep', { pattern: '^(a+)+$' })).rejects.toThrow('timed out')
-})
-
-test('a file with the line ends of Windows is edited with plain ones, and keeps its own', () => {
-  expect(replaceText('a\r\nb\r\nc\r\n', 'a\nb', 'x\ny\r\nz')).toBe('x\r\ny\r\nz\r\nc\r\n')
-  expect(replaceText('a\nb\r\n', 'a\nb', 'x\ny')).toBe('x\ny\r\n')
 })

@@ -1,67 +1,122 @@
 // Files in the chat's working folder.
-
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { glob, readdir, readFile, stat } from 'node:fs/promises'
-import { dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
-import { createContext, Script } from 'node:vm'
-import { liesOpenIn } from './places.ts'
-import { type Input, optional, record, string, type Tool, text } from './tool.ts'
+import { readdir } from 'node:fs/promises'
+import { pathFrom, realPath } from './places.ts'
+import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
+import { readPage } from './read-page.ts'
+import { replaceText } from './replace-text.ts'
+import { markOf, textForm } from './text-form.ts'
+import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const MAX_LINES = 2_000
 const MAX_TEXT = 100_000
-const MAX_HITS = 200
-const SEARCH_MS = 1_000
-const IMAGES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-}
 
-/** The file or folder that a call is about. */
-const path = (input: Input) => optional(input, 'file_path') ?? optional(input, 'path') ?? '.'
+/** Enough of a file to tell what it holds. */
+const BEGINNING = 256 * 1024
 
-const target = (input: Input, { cwd }: { cwd: string }) =>
-  resolve(cwd, optional(input, 'file_path') ?? text(input, 'path'))
+const path = (input: Input) => optional(input, 'file_path') ?? '.'
 
-const file = string('Path of the file, absolute or from the working folder')
+/** Links are followed once, and the work is done where they lead. */
+const target = (input: Input, { cwd }: ToolContext) => realPath(pathFrom(cwd, text(input, 'file_path')))
+
+const file = string('Path of the file: absolute, from the working folder, or from the home with ~/')
 
 export const readTool: Tool = {
   name: 'Read',
-  description: 'Reads a text file (with line numbers) or an image.',
+  description: `Reads a text file (with line numbers) or an image. It gives at most ${MAX_LINES} lines at a time, and says where to go on.`,
   parameters: record(
-    { file_path: file, offset: { type: 'number', description: 'First line, from 1' }, limit: { type: 'number' } },
+    {
+      file_path: file,
+      offset: { type: 'number', description: 'First line, from 1' },
+      limit: { type: 'number', description: 'How many lines' },
+      character: {
+        type: 'number',
+        description: 'Where to begin in a first line that is too long for one page, from 1',
+      },
+    },
     ['file_path'],
   ),
   kind: 'look',
   path,
   async run(input, context) {
     const path = target(input, context)
-    const image = IMAGES[extname(path).toLowerCase()]
-    if (image) return { content: [{ type: 'image', data: (await readFile(path)).toString('base64'), mimeType: image }] }
-    const lines = (await readFile(path, 'utf8')).split('\n')
-    const from = Math.max(1, Number(input.offset) || 1)
-    const shown = lines.slice(from - 1, from - 1 + (Number(input.limit) || MAX_LINES))
-    const numbered = shown.map((line, index) => `${from + index}\t${line}`).join('\n')
-    const left = lines.length - (from - 1) - shown.length
-    return cut(left > 0 ? `${numbered}\n(${left} more lines)` : numbered) || '(empty file)'
+    return await withPlainFile(path, async (file, mark) => {
+      const beginning = Buffer.alloc(Math.min(BEGINNING, Number(mark.size)))
+      const { bytesRead } = await file.read(beginning, 0, beginning.length, 0)
+      const seen = beginning.subarray(0, bytesRead)
+      const mimeType = pictureType(seen)
+      if (mimeType) {
+        if (mark.size > LARGEST) throw new Error(`${path} is a picture of ${inWords(mark.size)}, which is too large.`)
+        const data = await file.readFile()
+        return { content: [{ type: 'image', data: data.toString('base64'), mimeType }] }
+      }
+      const isWhole = mark.size <= BEGINNING
+      const form = textForm(seen, isWhole)
+      if (!form) return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
+      const order = {
+        from: atLeastOne(input.offset) ?? 1,
+        character: atLeastOne(input.character) ?? 1,
+        lines: atLeastOne(input.limit) ?? MAX_LINES,
+        characters: MAX_TEXT,
+        encoding: form.encoding,
+      }
+      const page = await readPage(file, order, context.signal)
+      context.seen.saw(path, mark, isWhole ? seen : undefined)
+      return pageInWords(page, order, form.name)
+    })
   },
+}
+
+function pageInWords(
+  { lines, lastLine, linesInFile }: Awaited<ReturnType<typeof readPage>>,
+  { from, character }: { from: number; character: number },
+  form: string | null,
+): string {
+  if (linesInFile === 0) return '(empty file)'
+  if (lines.length === 0) return `(The file ends before line ${from}: it has ${counted(linesInFile!, 'line')}.)`
+  const last = from + lines.length - 1
+  const notes: string[] = []
+  if (lastLine !== null) {
+    const shown = lines.at(-1)!.length + (lines.length === 1 ? character - 1 : 0)
+    notes.push(`Line ${last} is cut: it goes on with offset ${last} and character ${shown + 1}.`)
+  }
+  const left = linesInFile === null ? null : linesInFile - last
+  if (left === null ? lastLine === null : left > 0)
+    notes.push(`${left === null ? 'Many more lines' : counted(left, 'more line')}, from offset ${last + 1}.`)
+  if (form) notes.push(`The file is written in ${form}; an edit keeps that.`)
+  const numbered = lines.map((line, index) => `${from + index}\t${line}`).join('\n')
+  return notes.length > 0 ? `${numbered}\n(${notes.join(' ')})` : numbered
 }
 
 const write: Tool = {
   name: 'Write',
-  description: 'Writes a file, replacing what is there. Missing folders are made.',
+  description:
+    'Writes a file, replacing what is there; read it first. Missing folders are made. To change a part of a file, use Edit.',
   parameters: record({ file_path: file, content: string('The whole new text') }, ['file_path', 'content']),
   kind: 'edit',
   path,
   async run(input, context) {
     const path = target(input, context)
     const content = text(input, 'content')
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, content)
+    const before = (await markOfFile(path)) && (await readWhole(path))
+    if (before) refuseUnseen(path, before, context, true)
+    const bytes = before ? inFormOf(before.bytes, content) : Buffer.from(content)
+    context.seen.saw(path, await replaceFile(path, bytes, before?.mark ?? null), bytes)
     return `Wrote ${content.length} characters to ${path}.`
   },
+}
+
+/** A person's programs go on reading the file as they did. */
+function inFormOf(before: Uint8Array, content: string): Buffer {
+  const form = before.length > 0 && textForm(before)
+  if (!form) return Buffer.from(content)
+  const old = form.decode(before)
+  const hasWindowsBreaks = old.includes('\r\n') && !/(?<!\r)\n/.test(old) && !content.includes('\r')
+  const text = markOf(old) + (hasWindowsBreaks ? content.replaceAll('\n', '\r\n') : content)
+  try {
+    return form.encode(text)
+  } catch {
+    return Buffer.from(text)
+  }
 }
 
 const edit: Tool = {
@@ -81,29 +136,33 @@ const edit: Tool = {
   path,
   async run(input, context) {
     const path = target(input, context)
-    // Read and written without a pause, so that two edits of one file at once don't lose each other's change.
-    const next = replaceText(
-      readFileSync(path, 'utf8'),
-      text(input, 'old_string'),
-      text(input, 'new_string'),
-      input.replace_all === true,
-    )
-    writeFileSync(path, next)
+    const before = await readWhole(path)
+    const wasSeen = refuseUnseen(path, before, context, false)
+    const form = textForm(before.bytes)
+    if (!form) throw new Error(`${path} is a binary file, not a text.`)
+    const old = form.decode(before.bytes)
+    if (!form.encode(old).equals(before.bytes))
+      throw new Error(`${path} is written in a way that an edit would damage. Nothing was changed.`)
+    const next = replaceText(old, text(input, 'old_string'), text(input, 'new_string'), flag(input, 'replace_all'))
+    const bytes = form.encode(next)
+    const mark = await replaceFile(path, bytes, before.mark)
+    if (wasSeen) context.seen.saw(path, mark, bytes)
     return `Edited ${path}.`
   },
 }
 
-export function replaceText(content: string, old: string, next: string, all = false): string {
-  if (old === '') throw new Error('The text to replace is empty.')
-  // A model writes plain line breaks, also for a file that has those of Windows.
-  const isCrlf = content.includes('\r\n') && !/(?<!\r)\n/.test(content)
-  const asInFile = (text: string) => (isCrlf ? text.replace(/\r?\n/g, '\r\n') : text)
-  const pieces = content.split(asInFile(old))
-  if (pieces.length === 1)
-    throw new Error('The text to replace was not found. Read the file again and copy it exactly.')
-  if (pieces.length > 2 && !all)
-    throw new Error(`The text to replace stands there ${pieces.length - 1} times. Give more of what surrounds it.`)
-  return pieces.join(asInFile(next))
+/** Gives whether the companion knows what the file holds. */
+function refuseUnseen(
+  path: string,
+  { bytes, mark }: Awaited<ReturnType<typeof readWhole>>,
+  { seen }: ToolContext,
+  isReplaced: boolean,
+): boolean {
+  const state = seen.state(path, mark, bytes)
+  if (state === 'changed') throw new Error(`${path} has changed since you read it. Read it again first.`)
+  if (state === 'unseen' && isReplaced && bytes.length > 0)
+    throw new Error(`There is a file ${path} already, which you haven't read in this chat. Read it first.`)
+  return state === 'same'
 }
 
 const list: Tool = {
@@ -111,95 +170,33 @@ const list: Tool = {
   description: 'Lists a folder.',
   parameters: record({ path: string('The folder; the working folder when absent') }),
   kind: 'look',
-  path,
+  path: input => optional(input, 'path') ?? '.',
   async run(input, { cwd }) {
-    const entries = await readdir(resolve(cwd, path(input)), { withFileTypes: true })
+    const entries = await readdir(realPath(pathFrom(cwd, optional(input, 'path') ?? '.')), { withFileTypes: true })
     const names = entries.map(entry => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort()
-    return cut(names.join('\n')) || '(empty folder)'
-  },
-}
-
-const find: Tool = {
-  name: 'Glob',
-  description: 'Finds files by a pattern such as "src/**/*.ts".',
-  parameters: record(
-    { pattern: string('The pattern'), path: string('Where to look; the working folder when absent') },
-    ['pattern'],
-  ),
-  kind: 'look',
-  path,
-  async run(input, { cwd, signal }) {
-    const found = await filesMatching(text(input, 'pattern'), resolve(cwd, path(input)), 500, signal)
-    return found.join('\n') || 'No file matches.'
-  },
-}
-
-const search: Tool = {
-  name: 'Grep',
-  description: 'Searches the text of files with a regular expression. Gives "file:line: text".',
-  parameters: record(
-    {
-      pattern: string('A JavaScript regular expression'),
-      path: string('A file or folder; the working folder when absent'),
-      glob: string('Only files that match this pattern, such as "*.md"'),
-      ignore_case: { type: 'boolean' },
-    },
-    ['pattern'],
-  ),
-  kind: 'look',
-  path,
-  async run(input, { cwd, signal }) {
-    const matching = lineSearch(new RegExp(text(input, 'pattern'), input.ignore_case === true ? 'i' : ''))
-    const start = resolve(cwd, path(input))
-    const only = optional(input, 'glob')
-    const files = (await stat(start)).isFile()
-      ? [start]
-      : (await filesMatching(only ? `**/${only}` : '**/*', start, 5_000, signal)).map(name => join(start, name))
-    const hits: string[] = []
-    for (const found of files) {
-      signal.throwIfAborted()
-      const content = await readFile(found, 'utf8').catch(() => '')
-      if (content.includes('\0')) continue
-      const lines = content.split('\n')
-      for (const index of matching(lines)) {
-        hits.push(`${relative(cwd, found)}:${index + 1}: ${lines[index]!.slice(0, 300)}`)
-        if (hits.length >= MAX_HITS) return `${hits.join('\n')}\n(more matches are left out)`
-      }
+    let shown = names.join('\n')
+    if (shown.length > MAX_TEXT) {
+      shown = shown.slice(0, shown.lastIndexOf('\n', MAX_TEXT))
+      shown += `\n(${counted(names.length - shown.split('\n').length, 'more entry', 'more entries')}; find them with Glob.)`
     }
-    return hits.join('\n') || 'Nothing matches.'
+    return shown || '(empty folder)'
   },
 }
 
-const allMatches = new Script('lines.flatMap((line, index) => (pattern.test(line) ? [index] : []))')
-
-/** Some patterns never come to an end, and the whole runtime would stand still with them: this one is cut off. */
-function lineSearch(pattern: RegExp): (lines: string[]) => number[] {
-  const context = createContext({ pattern, lines: [] })
-  return lines => {
-    context.lines = lines
-    return allMatches.runInContext(context, { timeout: SEARCH_MS })
-  }
+/** By its first bytes: a provider refuses a picture under a wrong name, and the chat with it. */
+function pictureType(bytes: Buffer): string | null {
+  const begins = bytes.toString('latin1', 0, 12)
+  if (begins.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png'
+  if (begins.startsWith('\xff\xd8\xff')) return 'image/jpeg'
+  if (/^GIF8[79]a/.test(begins)) return 'image/gif'
+  return /^RIFF.{4}WEBP/s.test(begins) ? 'image/webp' : null
 }
 
-const SKIPPED = new Set(['node_modules', '.git', '.letta'])
+const atLeastOne = (value: unknown) => (Number(value) >= 1 ? Math.floor(Number(value)) : null)
 
-async function filesMatching(pattern: string, cwd: string, limit: number, signal: AbortSignal): Promise<string[]> {
-  if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..')) {
-    throw new Error('The pattern must stay below its folder; name another folder with "path".')
-  }
-  const found: string[] = []
-  const walk = glob(pattern, { cwd, withFileTypes: true, exclude: entry => SKIPPED.has(entry.name) })
-  for await (const entry of walk) {
-    signal.throwIfAborted()
-    const file = resolve(cwd, entry.parentPath, entry.name)
-    // Braces can spell a way out, and a name that is spelled out leads through links and skipped folders.
-    if (entry.isFile() && liesOpenIn(cwd, file)) found.push(relative(cwd, file))
-    if (found.length >= limit) break
-  }
-  return found.sort()
-}
+const counted = (count: number, one: string, many = `${one}s`) => `${count} ${count === 1 ? one : many}`
 
-const cut = (content: string) =>
-  content.length > MAX_TEXT ? `${content.slice(0, MAX_TEXT)}\n(cut after ${MAX_TEXT} characters)` : content
+const inWords = (size: bigint) =>
+  size < 1024n ? `${size} bytes` : size < 1024n ** 2n ? `${size / 1024n} KB` : `${size / 1024n ** 2n} MB`
 
-export const fileTools: Tool[] = [readTool, write, edit, list, find, search]
+export const fileTools: Tool[] = [readTool, write, edit, list]

@@ -3,7 +3,7 @@ import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { Memory } from '../store/store.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, writtenLines } from './closest-lines.ts'
-import { replaceText } from './files.ts'
+import { replaceText } from './replace-text.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const path = string('Path of the file in the memory, such as "facts.md" or "people/ana.md"')

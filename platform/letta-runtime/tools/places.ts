@@ -1,9 +1,19 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
 import { realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { receivedFolder } from '../received-folder.ts'
 import type { ToolContext } from './tool.ts'
+
+/** The runtime may have a home of its own. */
+export const personsHome = () => process.env.TALLOWMERE_USER_HOME || homedir()
+
+/** A path as a tool is given it: "~" is the person's home, as in a shell. */
+export const pathFrom = (cwd: string, path: string) =>
+  resolve(
+    cwd,
+    path.replace(/^~(?=$|[\\/])/, () => personsHome()),
+  )
 
 /**
  * "own": the working folder, the memory, the runtime's skills, the files that people sent to the companion. "state": the
@@ -18,7 +28,7 @@ export function placeOf(path: string, { agentId, cwd, memory, stateFolder, forGu
   if (isIn(receivedFolder(stateFolder, agentId))) return 'own'
   if (isIn(stateFolder)) return 'state'
   // A chat without a folder of its own works in the person's home, and that is no place for a guest.
-  if (forGuest && isInside(realPath(cwd), realPath(process.env.TALLOWMERE_USER_HOME || homedir()))) return 'elsewhere'
+  if (forGuest && isInside(realPath(cwd), realPath(personsHome()))) return 'elsewhere'
   return isIn(cwd) ? 'own' : 'elsewhere'
 }
 
@@ -34,14 +44,8 @@ export function mayBeRun(path: string, { cwd, memory }: ToolContext): boolean {
   return inMemory && (!/^[^:]*\.md$/.test(way) || /^(mods|skills)[\\/]/i.test(way))
 }
 
-/** Whether a permission for the folder covers the file: it really lies below it, and in no runtime's state there. */
-export function liesOpenIn(folder: string, file: string): boolean {
-  const [above, real] = [realPath(folder), realPath(file)]
-  return isInside(above, real) && !relative(above, real).split(sep).includes('.letta')
-}
-
 /** Of what doesn't exist yet, the folder that does. */
-function realPath(path: string): string {
+export function realPath(path: string): string {
   try {
     // Only the system's own gives the letter case that the disk has; macOS opens `.LETTA` as `.letta`.
     return realpathSync.native(path)

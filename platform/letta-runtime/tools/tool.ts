@@ -1,5 +1,6 @@
 // What every tool of the runtime has: a description for the model, the kind of thing it does, and the doing.
 import type { ImagePart, Memory, Store, TextPart } from '../store/store.ts'
+import type { SeenFiles } from './seen-files.ts'
 
 export interface ToolResult {
   content: (TextPart | ImagePart)[]
@@ -20,6 +21,8 @@ export interface ToolContext {
   stateFolder: string
   /** The work began with a message from Telegram or Discord, which anybody may have written. */
   forGuest?: boolean
+  /** The files that the companion has read in this chat. */
+  seen: SeenFiles
   callId: string
   signal: AbortSignal
   /** Begins the messages of memory commits; mostly empty. */
@@ -55,3 +58,6 @@ export function text(input: Input, ...keys: string[]): string {
 }
 
 export const optional = (input: Input, key: string) => (typeof input[key] === 'string' ? input[key] : undefined)
+
+/** Some models write the word in place of the value. */
+export const flag = (input: Input, key: string) => input[key] === true || input[key] === 'true'

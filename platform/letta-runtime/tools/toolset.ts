@@ -2,10 +2,11 @@
 import { fileTools } from './files.ts'
 import { memoryTools } from './memory.ts'
 import { historyTool } from './question.ts'
+import { searchTools } from './search.ts'
 import { shellTool } from './shell.ts'
 import type { Tool } from './tool.ts'
 
-const work = [...fileTools, shellTool]
+const work = [...fileTools, ...searchTools, shellTool]
 const mind = [...memoryTools, historyTool]
 
 /** The first is the one that counts until another is chosen. */

@@ -1,11 +1,11 @@
 // `MessageChannel`, with which a companion reaches people on Telegram and Discord. The channel gateway carries its calls
 // out; the tool is there in every turn of a companion that has a bot, whoever began the turn.
 import { randomUUID } from 'node:crypto'
-import { resolve } from 'node:path'
 import type { Connection } from '../audience.ts'
 import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import type { StateFile } from '../system/state-file.ts'
+import { pathFrom } from '../tools/places.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext } from '../tools/tool.ts'
 
 export const CHANNEL_TOOL = 'MessageChannel'
@@ -129,5 +129,5 @@ export class ChannelTool {
 /** The gateway has no working folder, and must read the very file that the permission was about. */
 function withWholePath(input: Input, { cwd }: ToolContext): Input {
   const media = optional(input, 'media')
-  return media ? { ...input, media: resolve(cwd, media) } : input
+  return media ? { ...input, media: pathFrom(cwd, media) } : input
 }

@@ -16,6 +16,7 @@ import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { FewAtATime } from '../system/few-at-a-time.ts'
+import { SeenFiles } from '../tools/seen-files.ts'
 import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
@@ -82,6 +83,7 @@ export class ChatLoop {
   readonly limits = new WeakMap<Connection, Limits>()
   readonly approvals: Approvals
   readonly clientTools: ClientTools
+  readonly seenFiles = new SeenFiles()
   readonly subagents = new Map<string, Subagent & { stop: AbortController }>()
   readonly helpers = new FewAtATime(HELPERS_AT_ONCE)
   /** What tools reported after their turn and the running turn has yet to read. */

@@ -6,6 +6,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation } from '../store/store.ts'
+import { SeenFiles } from '../tools/seen-files.ts'
 import { skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
@@ -51,6 +52,7 @@ export async function newExchange(
   const { store } = runtime
   const { chat, agent, conversation, signal, subagentId } = place
   const own = !subagentId
+  const seen = own ? loop.seenFiles : new SeenFiles()
   const contextFor = (callId: string): ToolContext => ({
     agentId: agent.id,
     conversationId: chat.conversation_id,
@@ -59,6 +61,7 @@ export async function newExchange(
     cwd: loop.cwd ?? runtime.defaultCwd,
     stateFolder: runtime.stateFolder,
     forGuest: place.guest !== undefined,
+    seen,
     callId,
     signal,
     commitPrefix: place.commitPrefix ?? '',

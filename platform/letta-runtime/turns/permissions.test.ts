@@ -60,5 +60,5 @@ test.each<[string, PermissionMode, string, boolean]>([
   const context = { agentId: 'agent-1', forGuest: true, ...places } as unknown as ToolContext
   const tool = [...fileTools, ...memoryTools].find(tool => tool.name === name)!
   const permissions = new Permissions(new StateFile(join(home, 'permissions.json'), {}))
-  expect(permissions.suggestionsFor(tool, { path }, mode, context)).toEqual(isAllowed ? null : [])
+  expect(permissions.suggestionsFor(tool, { path, file_path: path }, mode, context)).toEqual(isAllowed ? null : [])
 })

@@ -2,7 +2,7 @@
 import { dirname, resolve } from 'node:path'
 import type { PermissionMode } from '../protocol/frames.ts'
 import type { StateFile } from '../system/state-file.ts'
-import { mayBeRun, placeOf } from '../tools/places.ts'
+import { mayBeRun, pathFrom, placeOf } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
@@ -32,7 +32,7 @@ export class Permissions {
 
   /** Null: the call may run. Otherwise the permission has to be asked for, with these things to allow for good. */
   suggestionsFor(tool: Tool, input: Input, mode: PermissionMode, context: ToolContext): Suggestion[] | null {
-    const path = tool.path && resolve(context.cwd, tool.path(input))
+    const path = tool.path && pathFrom(context.cwd, tool.path(input))
     const place = path === undefined ? 'own' : placeOf(path, context)
     if (place === 'state') return []
     if (context.forGuest && mode !== 'unrestricted' && plantsCode(tool, input, path, context)) return []

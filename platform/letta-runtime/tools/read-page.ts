@@ -1,0 +1,89 @@
+// A page of a text file. It is read by pieces, and no further than need be: the file may be a log of many gigabytes.
+import type { FileHandle } from 'node:fs/promises'
+import { setImmediate as breathe } from 'node:timers/promises'
+
+const PIECE = 256 * 1024
+/** So much behind the page is looked through, to say how much is left. */
+const LOOKED_THROUGH = 32 * 1024 * 1024
+
+export interface PageOrder {
+  /** The first line, from 1. */
+  from: number
+  /** Where in it to begin, from 1. */
+  character: number
+  lines: number
+  characters: number
+  /** As `TextDecoder` knows it. */
+  encoding: string
+}
+
+export interface Page {
+  lines: string[]
+  /** How many characters the last line has, when it isn't shown to its end. */
+  lastLine: number | null
+  /** Null when nobody has counted them. */
+  linesInFile: number | null
+}
+
+export async function readPage(file: FileHandle, order: PageOrder, signal: AbortSignal): Promise<Page> {
+  const { from, character, characters } = order
+  const lines: string[] = []
+  let room = characters
+  let number = 1
+  let current = { length: 0, shown: '' }
+  let lastLine: number | null = null
+  let isFull = false
+  let passed = 0
+
+  const endLine = () => {
+    if (number >= from && !isFull) {
+      const skipped = number === from ? character - 1 : 0
+      const isCut = skipped + current.shown.length < current.length
+      lines.push(current.shown.replace(/\r$/, ''))
+      if (isCut) lastLine = current.length
+      isFull = isCut || room <= 0 || lines.length >= order.lines
+    }
+    number++
+    current = { length: 0, shown: '' }
+  }
+  const take = (piece: string) => {
+    if (number >= from && !isFull && room > 0) {
+      const skipped = number === from ? Math.max(0, character - 1 - current.length) : 0
+      const shown = piece.slice(skipped, skipped + room)
+      current.shown += shown
+      room -= shown.length
+    }
+    current.length += piece.length
+  }
+
+  for await (const text of piecesOf(file, order.encoding)) {
+    signal.throwIfAborted()
+    let at = 0
+    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', at)) {
+      take(text.slice(at, end))
+      endLine()
+      at = end + 1
+    }
+    take(text.slice(at))
+    if (isFull || room <= 0) passed += text.length
+    if (passed > LOOKED_THROUGH) {
+      if (!isFull) endLine()
+      return { lines, lastLine, linesInFile: null }
+    }
+    await breathe()
+  }
+  if (current.length > 0) endLine()
+  return { lines, lastLine, linesInFile: number - 1 }
+}
+
+async function* piecesOf(file: FileHandle, encoding: string): AsyncGenerator<string> {
+  const decoder = new TextDecoder(encoding)
+  const buffer = Buffer.allocUnsafe(PIECE)
+  for (let place = 0; ; ) {
+    const { bytesRead } = await file.read(buffer, 0, PIECE, place)
+    if (bytesRead === 0) break
+    place += bytesRead
+    yield decoder.decode(buffer.subarray(0, bytesRead), { stream: true })
+  }
+  yield decoder.decode()
+}

@@ -1,0 +1,131 @@
+// Finds files by their names and by what stands in them, and says what it didn't look into.
+import { stat } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { pathFrom, realPath } from './places.ts'
+import { plainPath, type Search, searchFiles } from './search-program.ts'
+import { textForm } from './text-form.ts'
+import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
+
+const MAX_HITS = 200
+const MAX_FILES = 500
+const MAX_LINE = 400
+
+/** Hidden files are searched too. Of these folders the last ones hold the runtime's keys. */
+const PLACES = ['--hidden', ...['node_modules', '.git', '.letta'].flatMap(name => ['--iglob', `!${name}`])]
+
+const path = (input: Input) => optional(input, 'path') ?? '.'
+
+const find: Tool = {
+  name: 'Glob',
+  description: 'Finds files by a pattern such as "src/**/*.ts"; one without a slash finds names in every folder below.',
+  parameters: record(
+    { pattern: string('The pattern'), path: string('Where to look; the working folder when absent') },
+    ['pattern'],
+  ),
+  kind: 'look',
+  path,
+  async run(input, { cwd, signal }) {
+    const folder = realPath(pathFrom(cwd, path(input)))
+    const pattern = below(text(input, 'pattern'))
+    const search = await searchFiles(folder, ['--files', '--glob', pattern, ...PLACES, '.'], {
+      most: MAX_FILES,
+      signal,
+    })
+    const found = search.lines.map(line => plainPath(line.toString().replace(/\r$/, ''))).sort()
+    return [found.join('\n') || 'No file matches.', ...remarks(search, 'files')].join('\n')
+  },
+}
+
+const grep: Tool = {
+  name: 'Grep',
+  description:
+    'Searches the text of files with a regular expression. Gives "file:line: text", and what was left out; name such a file or folder with path to search it.',
+  parameters: record(
+    {
+      pattern: string('A regular expression, for one line'),
+      path: string('A file or folder; the working folder when absent'),
+      glob: string('Only files that match this pattern, such as "*.md"'),
+      ignore_case: { type: 'boolean' },
+    },
+    ['pattern'],
+  ),
+  kind: 'look',
+  path,
+  async run(input, context) {
+    const start = realPath(pathFrom(context.cwd, path(input)))
+    const found = await stat(start)
+    if (!found.isDirectory() && !found.isFile()) throw new Error(`${start} is no plain file but a pipe or a device.`)
+    const folder = found.isFile() ? dirname(start) : start
+    const only = optional(input, 'glob')
+    const args = [
+      ...['--line-number', '--with-filename', '--no-heading', '--color', 'never', '--null', '--engine', 'auto'],
+      ...['--max-columns', String(MAX_LINE), '--max-columns-preview'],
+      ...(flag(input, 'ignore_case') ? ['--ignore-case'] : []),
+      ...(only ? ['--glob', below(only)] : []),
+      ...PLACES,
+      ...['--regexp', inBothForms(text(input, 'pattern')), '--', found.isFile() ? `./${basename(start)}` : '.'],
+    ]
+    const search = await searchFiles(folder, args, { most: MAX_HITS, signal: context.signal })
+    const hits = search.lines.map(line => hitIn(line, folder, context)).sort(byPlace)
+    const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
+    return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches')].join('\n')
+  },
+}
+
+interface Hit {
+  path: string
+  line: number
+  text: string
+}
+
+function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext): Hit {
+  const end = bytes.indexOf(0)
+  const name = plainPath(bytes.toString('utf8', 0, end))
+  const rest = bytes.subarray(end + 1)
+  const colon = rest.indexOf(58)
+  const said = rest.subarray(colon + 1)
+  const way = relative(realPath(cwd), join(folder, name))
+  return {
+    path: way.startsWith('..') ? join(folder, name) : way,
+    line: Number(rest.toString('latin1', 0, colon)),
+    text: (textForm(said, false)?.decode(said) ?? said.toString()).trimEnd().toWellFormed(),
+  }
+}
+
+const byPlace = (one: Hit, other: Hit) =>
+  one.path === other.path ? one.line - other.line : one.path < other.path ? -1 : 1
+
+/** Letters that older files hold as one byte are found there too. */
+function inBothForms(pattern: string): string {
+  // Only the one engine knows bytes, and only the other knows these.
+  if (/\(\?[=!<]|\\[1-9]|\[[^\]]*[\u00a0-\u00ff]/.test(pattern)) return pattern
+  return pattern.replace(/[\u00a0-\u00ff]/g, letter => `(?:${letter}|(?-u:\\x${letter.charCodeAt(0).toString(16)}))`)
+}
+
+function below(pattern: string): string {
+  if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..'))
+    throw new Error('The pattern must stay below its folder; name another folder with "path".')
+  return pattern
+}
+
+function remarks({ leftOut, unreadable, ended }: Search, what: string): string[] {
+  const parts = [
+    ...(ended === 'full' ? [`There are more ${what}; narrow the search.`] : []),
+    ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
+    ...listed('Not searched', leftOut.ignored),
+    ...listed('Binary, and so not searched to the end', leftOut.binary),
+    ...listed('Unreadable', unreadable),
+  ]
+  return parts.length > 0 ? [`(${parts.join(' ')})`] : []
+}
+
+/** The highest first: they say most. */
+function listed(title: string, paths: string[]): string[] {
+  if (paths.length === 0) return []
+  const depth = (path: string) => path.split(/[\\/]/).length
+  const sorted = paths.toSorted((one, other) => depth(one) - depth(other) || (one < other ? -1 : 1))
+  const more = paths.length > 8 ? ` and ${paths.length - 8} more` : ''
+  return [`${title}: ${sorted.slice(0, 8).join(', ')}${more}.`]
+}
+
+export const searchTools: Tool[] = [find, grep]
