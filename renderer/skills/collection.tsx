@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
 import type { CatalogSkill } from '../../bridge/requests/skills.ts'
 import { CATALOG } from '../../bridge/services/skill-catalog.ts'
+import { comparable } from '../../ground/search-words.ts'
 import { Button } from '../ui/button.tsx'
 import { Field } from '../ui/forms/field.tsx'
 import { CardList } from '../ui/layout/card.tsx'
@@ -16,9 +17,9 @@ import type { SkillsSession } from './use-skills.ts'
 const ADDRESS = `${buildValues.githubSiteUrl}/${CATALOG.owner}/${CATALOG.repo}`
 
 function matching(skills: CatalogSkill[], query: string): CatalogSkill[] {
-  const words = query.toLowerCase().split(/\s+/)
+  const words = comparable(query).split(/\s+/)
   return skills.filter(({ name, description }) =>
-    words.every(word => `${name} ${description}`.toLowerCase().includes(word)),
+    words.every(word => comparable(`${name} ${description}`).includes(word)),
   )
 }
 

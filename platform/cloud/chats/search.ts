@@ -1,26 +1,29 @@
 // Search through everything that an agent ever wrote or read, summarised messages included.
+import { matchFor } from '../../../ground/search-words.ts'
 import type { Agent } from './agents.ts'
 import { type MessageRecord, messageRecords } from './messages.ts'
 
 export type Hit = MessageRecord & { conversation_id: string }
 
-/** The newest records first that hold every word of the query. */
+/** The records that answer the query best, the newest first among equals. */
 export function searchMessages(agent: Agent, query: string, limit: number): Hit[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
-  if (words.length === 0) return []
-  const hits: Hit[] = []
+  const match = matchFor(query)
+  const hits: { hit: Hit; weight: number }[] = []
   for (const { record, log } of [agent.chats.main, ...agent.chats.named()]) {
     // A hidden conversation is a program's own work, in which nobody spoke.
     if (record.hidden) continue
     for (const message of log.messages) {
       if (message.role === 'system') continue
       for (const found of messageRecords(message)) {
-        const text = searchable(found).toLowerCase()
-        if (words.every(word => text.includes(word))) hits.push({ ...found, conversation_id: record.id })
+        const weight = match.weigh(searchable(found))
+        if (weight > 0) hits.push({ hit: { ...found, conversation_id: record.id }, weight })
       }
     }
   }
-  return hits.sort((a, b) => (a.date < b.date ? 1 : -1)).slice(0, limit)
+  return hits
+    .sort((a, b) => b.weight - a.weight || (a.hit.date < b.hit.date ? 1 : -1))
+    .slice(0, limit)
+    .map(({ hit }) => hit)
 }
 
 function searchable({ content, reasoning, summary, tool_return, tool_call }: MessageRecord): string {

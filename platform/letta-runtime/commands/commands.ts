@@ -69,7 +69,7 @@ async function compactNow({ runtime, loop }: Call): Promise<string> {
     const summary = await compact(store, scope, model, messages, wish)
     if (!summary) return 'There is nothing to summarise yet.'
     for (const record of store.messageRecords(summary)) loop.say(record)
-    await compilePrompt(store, scope, agent, await store.retrieveConversation(scope))
+    await compilePrompt(store, scope, agent, await store.retrieveConversation(scope), window)
     return 'The earlier part of this chat is now a summary. Nothing is lost: it can still be searched.'
   })
 }

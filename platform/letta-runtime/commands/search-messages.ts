@@ -1,6 +1,8 @@
 // "messages search": everything that was ever said in an agent's chats, as one JSON list.
+import { matchFor } from '../../../ground/search-words.ts'
 import type { CommandLine } from '../command-line.ts'
 import { accountAccess, connectionOf, openStore } from '../open-store.ts'
+import { searchedText } from '../store/message-search.ts'
 
 export async function searchMessages({ backend, options }: CommandLine, env: NodeJS.ProcessEnv): Promise<void> {
   const { agent, query } = options
@@ -15,6 +17,9 @@ export async function searchMessages({ backend, options }: CommandLine, env: Nod
     log,
   })
   const hits = await store.searchMessages(agent, query, Number(options.limit) || 30)
-  await new Promise(written => process.stdout.write(`${JSON.stringify(hits)}\n`, written))
+  // A person who sees what they wrote has found it; what only comes near would be in the way.
+  const { isWhole } = matchFor(query)
+  const whole = hits.filter(hit => isWhole(searchedText(hit)))
+  await new Promise(written => process.stdout.write(`${JSON.stringify(whole.length > 0 ? whole : hits)}\n`, written))
   await store.close()
 }

@@ -13,6 +13,7 @@ import type {
   NewAgent,
 } from '../store/store.ts'
 import { closeOpenCalls, LATEST } from '../turns/exchange.ts'
+import { windowOf } from '../turns/new-exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 
 const chatOf = (frame: Record<string, unknown>, agentId: unknown) => ({
@@ -86,7 +87,13 @@ export const storeRequests: Handlers = {
     const chat = chatOf(frame, record(frame.body).agent_id)
     const conversation = await runtime.store.retrieveConversation(chat)
     const agent = await runtime.store.retrieveAgent(conversation.agent_id)
-    const { content } = await compilePrompt(runtime.store, chat, agent, conversation)
+    const { content } = await compilePrompt(
+      runtime.store,
+      chat,
+      agent,
+      conversation,
+      windowOf(runtime, agent, conversation),
+    )
     return { system_hash: hash('sha256', content) }
   },
 

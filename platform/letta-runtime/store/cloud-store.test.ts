@@ -111,6 +111,7 @@ test('a summary comes first for the model, and what it stands for is still found
   await store.appendMessages({ agent_id: agent.id, conversation_id: hidden.id }, [said('Label this: old words')])
   expect(await store.searchMessages(agent.id, 'WORDS old', 5)).toMatchObject([
     { id: old.id, conversation_id: 'default' },
+    { content: 'Recent words' },
   ])
   const again = await store.compact(chat(), { summary: 'Much later.', firstKeptId: recent.id, stats: {} })
   expect(await store.activeMessages(chat())).toEqual([again, recent, later])

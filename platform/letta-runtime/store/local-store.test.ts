@@ -252,6 +252,8 @@ test('after a compaction what was kept, the summary and what followed are active
   expect(await store.searchMessages(agent.id, 'sleeps otter', 5)).toMatchObject([
     { id: 'm1', conversation_id: 'default', content: 'The Otter sleeps' },
   ])
+  const asked = await store.searchMessages(agent.id, 'Where does the otter live?', 5)
+  expect(asked.map(({ id }) => id)).toEqual(['m1'])
   await expect(store.compact(main, { summary: '', firstKeptId: 'm1', stats })).rejects.toThrow('not active')
 })
 

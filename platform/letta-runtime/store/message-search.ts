@@ -1,35 +1,47 @@
+import { type Match, matchFor } from '../../../ground/search-words.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
 import { messageRecords, textOf, withoutReminders } from './message-records.ts'
 import type { MessageRecord, SearchHit } from './store.ts'
 
-/** The newest messages of these chats that hold every word of the query, whatever its case. */
-export async function searchChats(chats: LocalChat[], query: string, limit: number): Promise<SearchHit[]> {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
-  if (words.length === 0) return []
-  const hits: SearchHit[] = []
-  for (const chat of chats) {
-    const found = await searchChat(chat, words, limit)
-    hits.push(...found.map(record => ({ ...record, conversation_id: chat.id })))
-  }
-  return hits.sort((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0)).slice(0, limit)
+interface Weighed {
+  weight: number
+  hit: SearchHit
 }
 
-async function searchChat(chat: LocalChat, words: string[], limit: number): Promise<MessageRecord[]> {
-  const hits: MessageRecord[] = []
+const bestFirst = (one: Weighed, other: Weighed) =>
+  other.weight - one.weight || (one.hit.date < other.hit.date ? 1 : one.hit.date > other.hit.date ? -1 : 0)
+
+/** The messages of these chats that answer the query best, the newest first among equals. */
+export async function searchChats(chats: LocalChat[], query: string, limit: number): Promise<SearchHit[]> {
+  const match = matchFor(query)
+  const found: Weighed[] = []
+  for (const chat of chats) found.push(...(await searchChat(chat, match, limit)))
+  return found
+    .sort(bestFirst)
+    .slice(0, limit)
+    .map(({ hit }) => hit)
+}
+
+async function searchChat(chat: LocalChat, match: Match, limit: number): Promise<Weighed[]> {
+  let best: Weighed[] = []
+  let whole = 0
   const seen = new Set<string>()
   for await (const { entry } of chat.transcript.backward()) {
     // A summary only repeats what its messages say.
     if (entry.type === 'compaction' || seen.has(entry.message.id)) continue
     seen.add(entry.message.id)
     for (const record of messageRecords(entry.message, localRecordId).reverse()) {
-      const text = searchedText(record).toLowerCase()
-      if (words.every(word => text.includes(word))) hits.push(record)
-      if (hits.length === limit) return hits
+      const text = searchedText(record)
+      const weight = match.weigh(text)
+      if (weight === 0) continue
+      best.push({ weight, hit: { ...record, conversation_id: chat.id } })
+      if (match.isWhole(text) && ++whole === limit) return best
     }
+    if (best.length > 4 * limit) best = best.sort(bestFirst).slice(0, limit)
   }
-  return hits
+  return best
 }
 
-const searchedText = ({ content, reasoning }: MessageRecord) =>
+export const searchedText = ({ content, reasoning }: MessageRecord) =>
   withoutReminders(textOf((content ?? reasoning ?? '') as string | { type: string }[]))

@@ -284,8 +284,8 @@ export interface Memory {
   /** The work tree on this computer. */
   readonly folder: string
   list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }>
-  /** The same without imported conversations, however many there are. */
-  notes(): Promise<MemoryEntry[]>
+  /** What the companion itself keeps: no imported conversations, however many there are. */
+  notes(): Promise<Note[]>
   /** The further repositories that an agent of an account may read, each as a fresh copy on this computer. */
   attached?(): Promise<AttachedCopy[]>
   /** Before the agent works in it: a repository that was made elsewhere, as by a restore, may name no author. */
@@ -323,6 +323,11 @@ export interface MemoryEntry {
   content: string
   size: number
   references: string[]
+}
+
+export interface Note extends Omit<MemoryEntry, 'size' | 'references'> {
+  /** As its front matter has it. */
+  name?: string
 }
 
 export interface MemoryCommit {

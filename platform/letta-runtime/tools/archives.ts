@@ -3,10 +3,11 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
+import { wordsOf } from '../../../ground/search-words.ts'
 import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import { closestLines, type PlacedLine, wordsOf, writtenLines } from './closest-lines.ts'
+import { closestLines, type PlacedLine, writtenLines } from './closest-lines.ts'
 
 const AT_ONCE = 32
 const MOST_HITS = 20

@@ -39,7 +39,7 @@ test('an imported history is found when it is asked for, and crowds out none of 
   put('work/bees.md', 'I keep bees.')
 
   const chat = { agent_id: agent.id, conversation_id: 'default' }
-  const { content } = await compilePrompt(store, chat, agent, await store.retrieveConversation(chat))
+  const { content } = await compilePrompt(store, chat, agent, await store.retrieveConversation(chat), 128_000)
   expect(content).toMatch(/- work\/bees\.md\n<\/memory>$/)
 
   const look = lookInto(memory)
@@ -53,6 +53,50 @@ test('an imported history is found when it is asked for, and crowds out none of 
 
   put('history/claude-undated/trip.md', '去年、東京に行きました。')
   expect(await look({ query: '東京' })).toBe('history/claude-undated/trip.md:1: 去年、東京に行きました。')
+})
+
+test('a note is found by its name, its headings and the words of a question', async () => {
+  const { memory, put } = await localCompanion()
+  const ana = [
+    '---',
+    'name: Ana Gruber',
+    'description: A friend from school',
+    '---',
+    '# Ana',
+    '## Allergies',
+    'Nuts.',
+    '## Birthday',
+    'The third of May.',
+    '## Owes me a book',
+  ]
+  put('p1.md', ana.join('\n'))
+  put('tea.md', 'Tea for the birthday of Leo.')
+  const look = lookInto(memory)
+  expect(await look({ query: 'allergies' })).toBe('p1.md:3: Nuts. (under “Allergies”)')
+  expect((await look({ query: 'When is Ana’s birthday?' })).split('\n')[0]).toBe(
+    'p1.md:5: The third of May. (under “Birthday”)',
+  )
+  expect(await look({ query: 'school' })).toContain('p1.md: A friend from school')
+  expect(await look({ query: 'book' })).toBe('p1.md:6: Owes me a book')
+  put('long.md', 'Much about cats.\n'.repeat(40))
+  const cats = (await look({ query: 'cats' })).split('\n')
+  expect(cats).toHaveLength(11)
+  expect(cats.at(-1)).toBe('(More of this stands in long.md: read it with path.)')
+})
+
+test('a note gets its ending, goes only on purpose, and stands as it was after a refusal', async () => {
+  const { memory } = await localCompanion()
+  const context = { memory, signal: new AbortController().signal, commitPrefix: '' } as ToolContext
+  const call = (name: string, input: Input) =>
+    Promise.resolve(memoryTools.find(tool => tool.name === name)!.run(input, context)).catch(error => error.message)
+  expect(await call('memory_insert', { path: 'facts', text: 'Ana sails.' })).toBe('Saved facts.md.')
+  expect(await call('memory_rethink', { path: 'facts.md', text: 'Ana rows.' })).toMatch('"content" is missing')
+  const refusal = await call('memory_rethink', { path: 'facts', content: 'Ana rows.' })
+  expect(refusal).toMatch(/needs a name[\s\S]*\n\nNothing was changed\.$/)
+  expect(refusal).not.toContain('stays in the memory folder')
+  expect(await call('Memory', { path: 'facts' })).toContain('Ana sails.')
+  expect(await call('memory_rethink', { path: 'facts', delete: true })).toBe('Deleted facts.md.')
+  expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
 test('the tool for skills names those that a companion has', async () => {

@@ -1,8 +1,11 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
+import { errorCode } from '../../../ground/error-code.ts'
+import { messageOf } from '../../../ground/message-of.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
-import type { Memory } from '../store/store.ts'
+import { isIndex } from '../store/memory/memory-files.ts'
+import type { Memory, Note } from '../store/store.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
-import { closestLines, writtenLines } from './closest-lines.ts'
+import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { replaceText } from './replace-text.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -21,8 +24,10 @@ const look: Tool = {
     // A link to a folder means its index.
     const wanted = optional(input, 'path')?.replace(/\/$/, '/MEMORY.md')
     if (wanted) {
+      const file = await fileIn(input, context)
+      const note = await existing(file, context)
       // Looking for what isn't there yet is no failure.
-      return (await existing(wanted, context)) ?? (await readAttached(context.memory, wanted)) ?? noSuchFile(wanted)
+      return note ?? (await readAttached(context.memory, wanted)) ?? noSuchFile(file)
     }
     const query = optional(input, 'query')
     const lines = await (query === undefined ? listFiles(context.memory) : search(query, context))
@@ -38,13 +43,58 @@ async function listFiles(memory: Memory): Promise<string[]> {
   ]
 }
 
+/** Of one note, so that a long one leaves room for the others. */
+const MOST_OF_A_NOTE = 10
+const MOST_LINES = 30
+
 /** The companion's own notes come first, and no amount of history crowds them out. */
 async function search(query: string, { memory, signal }: ToolContext): Promise<string[]> {
   const lines = (await memory.notes())
-    .filter(entry => entry.kind === 'markdown' && !entry.relative_path.startsWith('skills/'))
-    .flatMap(({ relative_path, content }) => writtenLines(relative_path, content))
-  const own = closestLines(lines, query).slice(0, 30)
-  return [...own.map(({ place, line }) => `${place}: ${line}`), ...(await searchArchives(memory, query, signal))]
+    .filter(({ kind, relative_path }) => kind === 'markdown' && !relative_path.startsWith('skills/'))
+    .flatMap(linesOf)
+  const shown = new Map<string, number>()
+  const own = closestLines(lines, query).filter(({ path }) => {
+    const before = shown.get(path) ?? 0
+    shown.set(path, before + 1)
+    return before < MOST_OF_A_NOTE
+  })
+  const left = [...shown].filter(([, count]) => count > MOST_OF_A_NOTE).map(([path]) => path)
+  return [
+    ...own
+      .slice(0, MOST_LINES)
+      .map(({ place, line, heading }) => `${place}: ${line}${heading && ` (under “${heading}”)`}`),
+    ...(left.length > 0 ? [`(More of this stands in ${left.slice(0, 5).join(', ')}: read it with path.)`] : []),
+    ...(await searchArchives(memory, query, signal)),
+  ]
+}
+
+interface NoteLine extends PlacedLine {
+  path: string
+  /** The one right above it. */
+  heading: string
+}
+
+/** What a note is about stands in its name, its description and its headings, and seldom again in its lines. */
+function linesOf({ relative_path: path, name = '', description, content }: Note): NoteLine[] {
+  const note = [path.replace(/\.md$/, ''), name, description ?? ''].join('\n')
+  const lines: NoteLine[] = description ? [{ path, place: path, line: description, about: note, heading: '' }] : []
+  let headings: string[] = []
+  /** A heading that nothing stands under, so far. */
+  let bare: NoteLine | undefined
+  for (const [index, text] of content.split('\n').entries()) {
+    const place = `${path}:${index + 1}`
+    const [, marks, title] = /^\s*(#+)\s+(.*)/.exec(text) ?? []
+    if (marks) {
+      if (bare) lines.push(bare)
+      headings = [...headings.slice(0, marks.length - 1), title!.trim()]
+      bare = isIndex(path) ? undefined : { path, place, line: title!.trim(), about: note, heading: '' }
+    } else if (text.trim() !== '') {
+      bare = undefined
+      const about = [note, ...headings].join('\n')
+      lines.push({ path, place, line: text.trim(), about, heading: headings.at(-1) ?? '' })
+    }
+  }
+  return bare ? [...lines, bare] : lines
 }
 
 const insert: Tool = {
@@ -56,7 +106,7 @@ const insert: Tool = {
   ]),
   kind: 'memory',
   async run(input, context) {
-    const file = text(input, 'path')
+    const file = await fileIn(input, context)
     const added = text(input, 'text')
     const old = await existing(file, context)
     const content =
@@ -74,7 +124,7 @@ const replace: Tool = {
   ),
   kind: 'memory',
   async run(input, context) {
-    const file = text(input, 'path')
+    const file = await fileIn(input, context)
     const content = replaceText(await context.memory.read(file), text(input, 'old_string'), text(input, 'new_string'))
     return await save(file, content, input, context)
   },
@@ -82,16 +132,36 @@ const replace: Tool = {
 
 const rewrite: Tool = {
   name: 'memory_rethink',
-  description: 'Writes a whole memory file anew, its front matter included. Without content the file is deleted.',
-  parameters: record({ path, content: string('The whole new text'), reason }, ['path']),
+  description: 'Writes a whole memory file anew, its front matter included, or deletes it.',
+  parameters: record(
+    {
+      path,
+      content: string('The whole new text'),
+      delete: { type: 'boolean', description: 'True, in place of content: the file goes' },
+      reason,
+    },
+    ['path'],
+  ),
   kind: 'memory',
   async run(input, context) {
-    const file = text(input, 'path')
-    const content = optional(input, 'content')
-    if (content !== undefined) return await save(file, content, input, context)
+    const file = await fileIn(input, context)
+    if (input.delete !== true) return await save(file, text(input, 'content'), input, context)
+    if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
     await context.memory.delete(file, message(input, `Delete ${file}`, context))
     return `Deleted ${file}.`
   },
+}
+
+/** A note whose name was given without its ".md" has one all the same: without it no search would find it. */
+async function fileIn(input: Input, context: ToolContext): Promise<string> {
+  const file = text(input, 'path').replace(/\/$/, '/MEMORY.md')
+  if (/\.[a-z]\w*$/i.test(file) || file.startsWith('skills/')) return file
+  try {
+    return (await existing(file, context)) === null ? `${file}.md` : file
+  } catch (error) {
+    if (errorCode(error) === 'EISDIR') return `${file}/MEMORY.md`
+    throw error
+  }
 }
 
 async function existing(file: string, { memory }: ToolContext): Promise<string | null> {
@@ -112,14 +182,14 @@ const newFile = (file: string, description: string, content: string) => {
 const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext) =>
   commitPrefix + (optional(input, 'reason') ?? otherwise).split('\n')[0]!.slice(0, 200)
 
-/** A refused text is taken out again, so that the memory stays clean. */
+/** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
 async function save(file: string, content: string, input: Input, context: ToolContext): Promise<string> {
   const before = await existing(file, context)
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
   } catch (error) {
     await (before === null ? context.memory.delete(file) : context.memory.write(file, before)).catch(() => {})
-    throw error
+    throw new Error(`${messageOf(error).split('\n\n')[0]}\n\nNothing was changed.`)
   }
   return `Saved ${file}.`
 }

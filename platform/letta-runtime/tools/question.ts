@@ -1,5 +1,5 @@
 // Asks the person. The call itself only puts the question; the answer comes later as a message.
-import { type Input, record, string, type Tool, text } from './tool.ts'
+import { type Input, record, string, type Tool } from './tool.ts'
 
 interface Question {
   question: string
@@ -68,20 +68,4 @@ export const questionTool: Tool = {
   kind: 'look',
   run: async (input, { callId }) =>
     JSON.stringify({ type: 'ask_user_question', version: 2, toolCallId: callId, questions: questions(input) }),
-}
-
-export const historyTool: Tool = {
-  name: 'conversation_search',
-  description: 'Searches everything that was ever said in your conversations.',
-  parameters: record({ query: string('Words to look for') }, ['query']),
-  kind: 'look',
-  async run(input, { store, agentId }) {
-    const hits = await store.searchMessages(agentId, text(input, 'query'), 20)
-    const lines = hits.map(hit => {
-      const said = hit.content ?? hit.reasoning ?? hit.summary ?? ''
-      const shown = typeof said === 'string' ? said : JSON.stringify(said)
-      return `${hit.date} ${hit.message_type.replace('_message', '')} (${hit.conversation_id}): ${shown.slice(0, 500)}`
-    })
-    return lines.join('\n') || 'Nothing was found.'
-  },
 }

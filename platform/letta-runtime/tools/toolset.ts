@@ -1,7 +1,7 @@
 // The runtime's own tools, in the sets that a chat can choose from.
 import { fileTools } from './files.ts'
+import { historyTool } from './history.ts'
 import { memoryTools } from './memory.ts'
-import { historyTool } from './question.ts'
 import { searchTools } from './search.ts'
 import { shellTool } from './shell.ts'
 import type { Tool } from './tool.ts'

@@ -1,6 +1,7 @@
 // What a turn and a subagent's work have in common: the chosen model, the tools, and who is asked for a permission.
 
 import type { Connection } from '../audience.ts'
+import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
 import { ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
@@ -81,10 +82,18 @@ export async function newExchange(
     },
     effort: effortOf(agent, conversation),
     system: () =>
-      (system ??= systemPrompt(store, chat, agent, conversation, own ? loop.seenMemory : null, {
-        cwd: loop.cwd ?? runtime.defaultCwd,
-        isHelper: !own,
-      })),
+      (system ??= systemPrompt(
+        store,
+        chat,
+        agent,
+        conversation,
+        windowOf(runtime, agent, conversation),
+        own ? loop.seenMemory : null,
+        {
+          cwd: loop.cwd ?? runtime.defaultCwd,
+          isHelper: !own,
+        },
+      )),
     tools,
     messages: place.messages,
     start: place.messages.length,
@@ -122,6 +131,15 @@ export function chosenModel(runtime: Runtime, agent: Agent, conversation: Conver
   if (!model)
     throw new ModelFailure(`The model "${handle}" isn’t connected. Connect its provider or choose another model.`)
   return model
+}
+
+/** How much the chosen model takes; what may be assumed of one that isn't connected now. */
+export function windowOf(runtime: Runtime, agent: Agent, conversation: Conversation): number {
+  try {
+    return contextWindow(agent, conversation, chosenModel(runtime, agent, conversation))
+  } catch {
+    return ASSUMED_WINDOW
+  }
 }
 
 const effortOf = (agent: Agent, conversation: Conversation): string | null => {

@@ -9,7 +9,7 @@ import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { contextWindow, readAgain } from './context-window.ts'
 import { append, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
-import { newExchange } from './new-exchange.ts'
+import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
 import { subagentTool } from './subagents.ts'
 
@@ -49,7 +49,9 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     const about = { conversationId: chat.conversation_id }
     await runtime.mods.tell(agent.id, 'turn.start', about)
     await converse(exchange).finally(async () => {
-      loop.seenMemory = await memoryMark(store, agent, conversation).catch(() => null)
+      loop.seenMemory = await memoryMark(store, agent, conversation, windowOf(runtime, agent, conversation)).catch(
+        () => null,
+      )
       await runtime.mods.tell(agent.id, 'turn.end', about)
     })
     return { stopReason: 'end_turn' }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
+import { comparable } from '../../../ground/search-words.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { modelLabel, selectModel } from '../../store/model-choice.ts'
 import type { AppState } from '../../store/state.ts'
@@ -61,8 +62,8 @@ function Companions({ onClose }: { onClose: () => void }) {
   const setAgentSettingsOpen = useAppStore(state => state.setAgentSettingsOpen)
   const [query, setQuery] = useState('')
 
-  const terms = query.toLowerCase().split(/\s+/)
-  const matching = agents.filter(({ name }) => terms.every(term => name.toLowerCase().includes(term)))
+  const terms = comparable(query).split(/\s+/)
+  const matching = agents.filter(({ name }) => terms.every(term => comparable(name).includes(term)))
   const favourites = (favouriteIds ?? []).flatMap(id => matching.find(agent => agent.id === id) ?? [])
   const others = matching.filter(agent => !favourites.includes(agent))
   const then = (action: () => void) => () => {

@@ -7,7 +7,7 @@ const chats = [
   sampleChat('main', { title: 'Main chat', main: true }),
   sampleChat('a', { title: 'Big Project' }),
   sampleChat('b', { title: '' }),
-  sampleChat('c', { title: 'Garden' }),
+  sampleChat('c', { title: 'Gärten' }),
   sampleChat('d', { title: 'Old pin' }),
 ]
 const preferences = {
@@ -22,7 +22,7 @@ test.each([
   [' PROJ ', false, ['a'], []],
   ['new chat', false, [], ['b']],
   ['', true, ['c'], ['main']],
-  ['garden', true, ['c'], []],
+  ['ga\u0308rten', true, ['c'], []],
 ])('"%s" with only the starred ones: %s', (query, starredOnly, pinned, rest) => {
   const found = organiseChats(chats, preferences, query, starredOnly)
   expect([found.pinned, found.rest].map(list => list.map(({ id }) => id))).toEqual([pinned, rest])

@@ -1,5 +1,6 @@
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { ChatPreference } from '../../../bridge/requests/chat-preferences.ts'
+import { comparable } from '../../../ground/search-words.ts'
 
 export const displayTitle = ({ title }: ConversationSummary) => title || 'New chat'
 
@@ -10,9 +11,9 @@ export function organiseChats(
   query: string,
   starredOnly: boolean,
 ): { pinned: ConversationSummary[]; rest: ConversationSummary[] } {
-  const words = query.trim().toLowerCase()
+  const words = comparable(query.trim())
   const visible = chats.filter(
-    chat => (!starredOnly || preferences[chat.id]?.starred) && displayTitle(chat).toLowerCase().includes(words),
+    chat => (!starredOnly || preferences[chat.id]?.starred) && comparable(displayTitle(chat)).includes(words),
   )
   const pinTime = ({ id }: ConversationSummary) => preferences[id]?.pinnedAt ?? Number.MAX_VALUE
   return {

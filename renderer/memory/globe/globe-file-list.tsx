@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { comparable } from '../../../ground/search-words.ts'
 import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
@@ -11,10 +12,10 @@ const PAGE_SIZE = 60
 export function useFileSearch(graph: MemoryWebGraph, category: string | null) {
   const [query, setQuery] = useState('')
   const matches = useMemo(() => {
-    const sought = query.trim().toLowerCase()
+    const sought = comparable(query.trim())
     return graph.nodes.filter(
       ({ group, title = '', id }) =>
-        (category === null || group === category) && `${title} ${id}`.toLowerCase().includes(sought),
+        (category === null || group === category) && comparable(`${title} ${id}`).includes(sought),
     )
   }, [graph, category, query])
   // A page belongs to its matches: others begin on their first.

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { comparable } from '../../../ground/search-words.ts'
 import { counted } from '../../ui/counted.ts'
 import { Field } from '../../ui/forms/field.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
@@ -21,8 +22,8 @@ export function MemoryCategoryBreakdown({ graph, category, onSelect }: Breakdown
   const [wantedPage, setPage] = useState(0)
   const members = useMemo(() => graph.nodes.filter(({ group }) => group === category), [graph, category])
   const matches = useMemo(() => {
-    const sought = query.trim().toLowerCase()
-    return members.filter(({ title, label, id }) => `${title ?? label} ${id}`.toLowerCase().includes(sought))
+    const sought = comparable(query.trim())
+    return members.filter(({ title, label, id }) => comparable(`${title ?? label} ${id}`).includes(sought))
   }, [members, query])
   const { page, pages, items } = pageOf(matches, wantedPage, PAGE_SIZE)
 

@@ -46,7 +46,7 @@ interface Page {
 export type FactsFile = StateFile<Record<string, Page>>
 
 /** For a model of which nobody says how much it takes. */
-const ASSUMED_WINDOW = 128_000
+export const ASSUMED_WINDOW = 128_000
 
 /** Servers are updated and set anew; finding that out costs one refused request a day. */
 const LESSON_KEPT_MS = 24 * 60 * 60 * 1_000

@@ -11,13 +11,16 @@ import type {
   MemoryEntry,
   MemoryStatus,
   NewAgent,
+  Note,
   ReviewInventory,
   ReviewOutcome,
   ReviewProposal,
 } from '../store.ts'
 import { writeDurably } from '../whole-files.ts'
 import { git, gitBytes } from './git.ts'
-import { isImported, memoryEntries, memoryPaths, textOf } from './memory-files.ts'
+import { KnownNotes } from './known-notes.ts'
+import { despiteLocks, isMerging } from './left-by-git.ts'
+import { memoryEntries, memoryPaths, textOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
@@ -41,10 +44,12 @@ export class GitMemory implements Memory {
   readonly #options: GitMemoryOptions
   readonly #work = new OneAtATime()
   readonly #review: MemoryReview
+  readonly #notes: KnownNotes
 
   constructor(options: GitMemoryOptions) {
     this.folder = options.folder
     this.#options = options
+    this.#notes = new KnownNotes(options.folder)
     this.#review = new MemoryReview(options.folder, options.reviews, options.remote, () => this.#identity())
   }
 
@@ -54,8 +59,8 @@ export class GitMemory implements Memory {
 
   listLocal = () => this.list()
 
-  notes(): Promise<MemoryEntry[]> {
-    return memoryEntries(this.folder, isImported)
+  notes(): Promise<Note[]> {
+    return this.#notes.read()
   }
 
   async read(path: string): Promise<string> {
@@ -273,10 +278,34 @@ export class GitMemory implements Memory {
 
   /** Commits this one file as it lies there, or is gone, whatever else is staged or changed. */
   async #commitFile(path: string, message: string): Promise<void> {
-    await git(this.folder, ['add', '-f', '-A', '--', path])
-    if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
-    const plain = ['-q', '--allow-empty-message', '--cleanup=verbatim']
-    await git(this.folder, ['commit', ...plain, '-m', message, '--only', '--', path], { env: await this.#identity() })
+    await despiteLocks(this.folder, async () => {
+      await git(this.folder, ['add', '-f', '-A', '--', path])
+      if ((await git(this.folder, ['diff', '--cached', '--name-only', '--', path])) === '') return
+      const plain = ['-q', '--allow-empty-message', '--cleanup=verbatim', '-m', message]
+      const env = await this.#identity()
+      if (!(await isMerging(this.folder))) {
+        await git(this.folder, ['commit', ...plain, '--only', '--', path], { env })
+      } else if ((await git(this.folder, ['ls-files', '-u'])) === '') {
+        // Somebody's merge wanted nothing more than this.
+        await git(this.folder, ['commit', ...plain], { env })
+      } else await this.#commitBeside(path, message, env)
+    })
+  }
+
+  /** While others wait for a merge to be settled, git itself commits no single file. */
+  async #commitBeside(path: string, message: string, identity: Record<string, string>): Promise<void> {
+    const index = join(this.folder, '.git', `beside-${randomUUID()}`)
+    const env = { ...identity, GIT_INDEX_FILE: index }
+    const run = async (...args: string[]) => (await git(this.folder, args, { env })).trim()
+    try {
+      const head = await run('rev-parse', 'HEAD')
+      await run('read-tree', head)
+      await run('add', '-f', '-A', '--', path)
+      const commit = await run('commit-tree', await run('write-tree'), '-p', head, '-m', message)
+      await run('update-ref', '-m', `commit: ${message.split('\n')[0]}`, 'HEAD', commit, head)
+    } finally {
+      await rm(index, { force: true })
+    }
   }
 
   async #keptPaths(): Promise<Set<string>> {

@@ -4,7 +4,7 @@ import { isMissing } from '../../../../ground/error-code.ts'
 import type { MemoryEntry } from '../store.ts'
 
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
-const LARGEST_TEXT = 1024 * 1024
+export const LARGEST_TEXT = 1024 * 1024
 const AT_ONCE = 32
 /** Where past conversations from another app lie, a month each. There may be thousands. */
 const IMPORTED = /^history\/[a-z]+-(?:\d{4}-\d\d|undated)(?:\/|$)/
@@ -32,8 +32,8 @@ export function isIndex(path: string): boolean {
   return posix.basename(path) === 'MEMORY.md'
 }
 
-/** Every file below the folder in order, apart from its repository and the folders that `skips` names. */
-export async function memoryPaths(folder: string, skips?: (path: string) => boolean, below = ''): Promise<string[]> {
+/** Every file below the folder in order, apart from its repository. */
+export async function memoryPaths(folder: string, below = ''): Promise<string[]> {
   const items = await readdir(join(folder, below), { withFileTypes: true }).catch(error => {
     if (isMissing(error)) return []
     throw error
@@ -43,15 +43,15 @@ export async function memoryPaths(folder: string, skips?: (path: string) => bool
       .filter(item => item.name !== '.git')
       .map(async item => {
         const path = posix.join(below, item.name)
-        if (item.isDirectory()) return skips?.(path) ? [] : memoryPaths(folder, skips, path)
+        if (item.isDirectory()) return memoryPaths(folder, path)
         return item.isFile() ? [path] : []
       }),
   )
   return found.flat().sort()
 }
 
-export async function memoryEntries(folder: string, skips?: (path: string) => boolean): Promise<MemoryEntry[]> {
-  const paths = await memoryPaths(folder, skips)
+export async function memoryEntries(folder: string): Promise<MemoryEntry[]> {
+  const paths = await memoryPaths(folder)
   const known = new Set(paths)
   const entries: MemoryEntry[] = []
   for (let start = 0; start < paths.length; start += AT_ONCE) {
@@ -62,25 +62,26 @@ export async function memoryEntries(folder: string, skips?: (path: string) => bo
   return entries
 }
 
+export const kindOf = (path: string): MemoryEntry['kind'] =>
+  /\.md$/i.test(path) ? 'markdown' : IMAGES.test(path) ? 'image' : 'other'
+
+/** What a file says, without its front matter; nothing when it isn't text. */
+export function contentOf(kind: MemoryEntry['kind'], text: string | null) {
+  const front = kind === 'markdown' && text ? frontMatter(text) : null
+  const { name, description } = front?.fields ?? {}
+  return { content: front?.body ?? text ?? '', ...(name && { name }), ...(description && { description }) }
+}
+
 /** Null when the file has gone since it was listed. */
 async function memoryEntry(folder: string, path: string, known: ReadonlySet<string>): Promise<MemoryEntry | null> {
-  const markdown = /\.md$/i.test(path)
-  const kind = markdown ? 'markdown' : IMAGES.test(path) ? 'image' : 'other'
+  const kind = kindOf(path)
   try {
     const { size } = await lstat(join(folder, path))
-    const plain = { relative_path: path, kind, size, content: '', references: [] } as const
-    if (kind === 'image' || (kind === 'other' && size > LARGEST_TEXT)) return { ...plain, references: [] }
-    const text = textOf(await readFile(join(folder, path)))
-    if (text === null) return { ...plain, references: [] }
-    if (!markdown) return { ...plain, content: text, references: [] }
-    const front = frontMatter(text)
-    const description = front?.fields.description
-    return {
-      ...plain,
-      content: front?.body ?? text,
-      ...(description ? { description } : {}),
-      references: references(text, path, known),
-    }
+    const isText = kind === 'markdown' || (kind === 'other' && size <= LARGEST_TEXT)
+    const text = isText ? textOf(await readFile(join(folder, path))) : null
+    const { name: _, ...said } = contentOf(kind, text)
+    const links = text !== null && kind === 'markdown' ? references(text, path, known) : []
+    return { relative_path: path, kind, size, ...said, references: links }
   } catch (error) {
     if (isMissing(error)) return null
     throw error

@@ -1,5 +1,5 @@
 import { hash, randomUUID } from 'node:crypto'
-import { lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
@@ -7,13 +7,12 @@ import type { MemoryStatus, ReviewInventory, ReviewOutcome, ReviewProposal } fro
 import { writeDurably } from '../whole-files.ts'
 import { conflictsWithAccount } from './account-copy.ts'
 import { git, gitBytes, gitSays } from './git.ts'
+import { isLocked, isMerging, removeStaleLocks } from './left-by-git.ts'
 import { textOf } from './memory-files.ts'
 
 const MOST_FILES = 8
 const LARGEST_FILE = 32 * 1024
 const LARGEST_TOGETHER = 64 * 1024
-/** No git command holds its lock for so long: its process is gone. */
-const STALE_LOCK_MS = 10 * 60_000
 const TOKEN = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 
 const SECRETS =
@@ -52,17 +51,15 @@ export class MemoryReview {
   }
 
   async status(): Promise<MemoryStatus> {
-    if (await this.#isLocked()) return 'busy'
+    if (await isLocked(this.#folder)) return 'busy'
     if ((await this.#interrupted()).length > 0) return 'review_blocked'
     return this.#stateOfFiles()
   }
 
   /** Frees a memory that a killed process left locked or half saved. */
   async recover(): Promise<void> {
-    const lock = join(this.#folder, '.git', 'index.lock')
-    const found = await stat(lock).catch(() => null)
-    if (found && Date.now() - found.mtimeMs > STALE_LOCK_MS) await rm(lock, { force: true })
-    if (await this.#isLocked()) return
+    await removeStaleLocks(this.#folder)
+    if (await isLocked(this.#folder)) return
     for (const outcome of await this.#interrupted()) {
       const settled = await this.#settled(outcome)
       if (settled.state === 'local_saved') await git(this.#folder, ['reset', '-q', '--', ...outcome.paths])
@@ -71,7 +68,7 @@ export class MemoryReview {
   }
 
   async inventory(): Promise<ReviewInventory> {
-    const merging = await this.#isMerging()
+    const merging = await isMerging(this.#folder)
     const changes: ReviewInventory['changes'] = []
     for (const { path, status, conflict } of await this.#changes()) {
       const blocker = merging || conflict ? 'A conflict must be solved first.' : (await this.#snapshot(path)).blocker
@@ -87,7 +84,7 @@ export class MemoryReview {
     const chosen = [...new Set(paths)]
     if (chosen.length < 1 || chosen.length > MOST_FILES) throw new Error(`Choose 1 to ${MOST_FILES} files.`)
     const changed = new Map((await this.#changes()).map(change => [change.path, change]))
-    const merging = await this.#isMerging()
+    const merging = await isMerging(this.#folder)
     const files: Proposal = []
     for (const path of chosen) {
       const change = changed.get(path)
@@ -153,7 +150,7 @@ export class MemoryReview {
 
   async #stateOfFiles(): Promise<'conflict' | 'dirty' | 'clean'> {
     const changes = await this.#changes()
-    if (changes.some(change => change.conflict) || (await this.#isMerging())) return 'conflict'
+    if (changes.some(change => change.conflict) || (await isMerging(this.#folder))) return 'conflict'
     // A merge that was aborted leaves no mark in the folder.
     if (this.#remote && (await conflictsWithAccount(this.#folder))) return 'conflict'
     return changes.length > 0 ? 'dirty' : 'clean'
@@ -161,8 +158,8 @@ export class MemoryReview {
 
   /** Why the approved files can't be saved now; null when they are still what the person saw. */
   async #refusal(files: Proposal): Promise<string | null> {
-    if (await this.#isLocked()) return 'Another git command is working in this memory. Nothing was saved.'
-    if (await this.#isMerging()) return 'A conflict must be solved first. Nothing was saved.'
+    if (await isLocked(this.#folder)) return 'Another git command is working in this memory. Nothing was saved.'
+    if (await isMerging(this.#folder)) return 'A conflict must be solved first. Nothing was saved.'
     for (const file of files) {
       const now = await this.#snapshot(file.path)
       if (now.after !== file.after || now.before !== file.before || now.staged !== file.staged) {
@@ -241,22 +238,6 @@ export class MemoryReview {
       const code = line.slice(0, 2)
       return { path: line.slice(3), status: wordFor(code), conflict: /U|^AA$|^DD$/.test(code) }
     })
-  }
-
-  async #isLocked(): Promise<boolean> {
-    return this.#hasInRepository('index.lock')
-  }
-
-  async #isMerging(): Promise<boolean> {
-    const marks = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply']
-    return (await Promise.all(marks.map(mark => this.#hasInRepository(mark)))).includes(true)
-  }
-
-  #hasInRepository(name: string): Promise<boolean> {
-    return stat(join(this.#folder, '.git', name)).then(
-      () => true,
-      () => false,
-    )
   }
 
   /** What came of an interrupted apply shows in the history: its commit is there or it isn't. */

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { matchFor, wordCounter, wordsOf } from './search-words.ts'
+
+test.each([
+  ['When is Ana’s birthday?', 'Ana has her birthday in May', true],
+  ['any allergies?', 'Allergy: nuts', true],
+  ['ana', 'A banana and an analysis', false],
+  ['Zu\u0308rich', 'We met in Z\u00fcrich', true],
+  ['हिन्दी कहाँ सीखी', 'मैंने हिन्दी दिल्ली में सीखी', true],
+  ['हिन्दी', 'हिन्दू', false],
+  ['東京に行ったのはいつですか', '去年、東京に行きました。', true],
+  ['我的生日是什么时候?', '生日:五月三日', true],
+  ['วันเกิดของแอนา', 'แอนา: วันเกิด 3 พฤษภาคม', true],
+  ['아나의 생일이 언제야?', '아나: 생일은 5월 3일', true],
+  ['متى عيد الميلاد؟', 'عيد ميلاد آنا في مايو', true],
+  ['מתי יום ההולדת', 'יום הולדת: מאי', true],
+])('“%s” and “%s” have a word in common: %s', (question, text, isFound) => {
+  expect(wordCounter(wordsOf(question))(text) > 0).toBe(isFound)
+})
+
+test('what was searched for is found as it was written, signs and parts of words too', () => {
+  const match = matchFor('c++ ott')
+  expect(match.isWhole('The OTTER writes C++')).toBe(true)
+  expect(match.weigh('The OTTER writes C++')).toBeGreaterThan(match.weigh('ott writes C'))
+  expect(matchFor(' ').isWhole('anything')).toBe(false)
+})

@@ -1,0 +1,79 @@
+// Which words a text and a question have in common, whatever their script. The window, the runtime and the account's
+// service search with the same rules.
+
+/** The same letters in one form: a Mac writes the "ü" of a file's name as two characters. */
+export const comparable = (text: string) => text.normalize('NFC').toLowerCase()
+
+/** Say nothing about what somebody looks for. */
+const COMMON = new Set(
+  'a about all am an and any anything are as at be been but by call called can could did do does everything for from had has have he how if in is it its just know ll me my no not of on or our re remember say she so something still tell that the their them there they thing this to told us ve was we were what when where which who why will with would you your'.split(
+    ' ',
+  ),
+)
+
+/** In these scripts nothing marks where a word ends. */
+const UNSPACED =
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}]/u
+/** In these an article or a particle is written as part of its word. */
+const JOINED = /[\p{sc=Hangul}\p{sc=Arabic}\p{sc=Hebrew}]/u
+const AFFIX = /^(?:ال|ה)(?=.{3})|(?<=..)(?:에서|으로|은|는|이|가|을|를|의|에|로|와|과|도)$/gu
+
+let segmenter: Intl.Segmenter | undefined
+
+/** A single sign or a few hiragana are mostly grammar; they count where there is nothing else. */
+function segmentsOf(run: string): string[] {
+  segmenter ??= new Intl.Segmenter(undefined, { granularity: 'word' })
+  const segments = [...segmenter.segment(run)].map(({ segment }) => segment)
+  const telling = segments.filter(segment => segment.length > 1 && !/^\p{sc=Hiragana}+$/u.test(segment))
+  return telling.length > 0 ? telling : segments
+}
+
+/** "Allergies" and "allergy" are one word. */
+const stemOf = (word: string) => word.replace(/s$/, '').replace(/(?<=..)(?:ie|y)$/, '')
+
+/** Vowel signs belong to their word. */
+const runsOf = (text: string) => comparable(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+
+/** The words of a question that count, each by its stem and once. */
+export const wordsOf = (question: string): string[] => [
+  ...new Set(
+    runsOf(question)
+      .filter(run => !COMMON.has(run) && !/^[a-z]$/.test(run))
+      .flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [stemOf(run.replace(AFFIX, ''))])),
+  ),
+]
+
+const LETTER = '[\\p{L}\\p{M}\\p{N}]'
+
+function finderOf(word: string): (plain: string) => boolean {
+  if (UNSPACED.test(word) || JOINED.test(word)) return plain => plain.includes(word)
+  const whole = new RegExp(`(?<!${LETTER})${word}(?:s|ys?|ies?)?(?!${LETTER})`, 'u')
+  return plain => plain.includes(word) && whole.test(plain)
+}
+
+/** Gives how many of the words a text has. */
+export function wordCounter(words: string[]): (text: string) => number {
+  const finders = words.map(finderOf)
+  return text => {
+    const plain = comparable(text)
+    return finders.filter(isIn => isIn(plain)).length
+  }
+}
+
+export interface Match {
+  /** Whether everything that was searched for stands there as it was written, in any order. */
+  isWhole(text: string): boolean
+  /** Most for such a text, else by how many of the words that count are there; 0 for none. */
+  weigh(text: string): number
+}
+
+export function matchFor(query: string): Match {
+  const written = comparable(query).split(/\s+/).filter(Boolean)
+  const words = wordsOf(query)
+  const count = wordCounter(words)
+  const isWhole = (text: string) => {
+    const plain = comparable(text)
+    return written.length > 0 && written.every(word => plain.includes(word))
+  }
+  return { isWhole, weigh: text => (isWhole(text) ? words.length + 1 : count(text)) }
+}

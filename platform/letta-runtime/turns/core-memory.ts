@@ -1,0 +1,75 @@
+// What of a companion's memory stands in its prompt: the notes of the core whole, of all others the names.
+import { estimateTokens } from '../store/message-size.ts'
+import type { Note } from '../store/store.ts'
+import { shortenedText } from './fit-messages.ts'
+
+/** Of the model's size. It goes along with every message, and the chat needs room too. */
+const SHARE = 0.25
+/** In characters: a file that has grown out of bounds shows its beginning alone. */
+const MOST_OF_A_FILE = 20_000
+const MOST_LISTED = 200
+
+/** Who the companion is, and with whom: of these at least a part is always there. */
+const IDENTITY = /^(?:system\/)?(?:MEMORY|persona|human|relationship)\.md$/
+
+const isHistory = ({ relative_path }: Note) => relative_path.startsWith('history/')
+
+const listed = ({ relative_path, description }: Note) =>
+  `- ${relative_path}${description ? `: ${description.slice(0, 300).toWellFormed()}` : ''}`
+
+/** `window`: how much the model takes, in tokens. */
+export function coreMemory(notes: Note[], window: number): string {
+  const texts = notes.filter(note => note.kind === 'markdown' && !note.relative_path.startsWith('skills/'))
+  const isRooted = texts.some(note => note.relative_path === 'MEMORY.md')
+  const isCore = ({ relative_path }: Note) =>
+    isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/')
+  const budget = Math.floor(window * SHARE)
+  const core = texts.filter(isCore)
+  const shown = shownOf(core, budget)
+  const others = texts
+    .filter(note => !isCore(note))
+    // The index of an imported history takes only the room that the companion's own notes leave.
+    .sort((one, other) => Number(isHistory(one)) - Number(isHistory(other)))
+  if (core.length === 0 && others.length === 0) return ''
+  return [
+    '<memory>',
+    ...core.flatMap(note => shown.get(note) ?? []),
+    ...section(
+      tooMuch(budget),
+      core.filter(note => !shown.has(note)),
+      budget,
+    ),
+    ...section('Further files:', others, budget),
+    '</memory>',
+  ].join('\n')
+}
+
+const tooMuch = (budget: number) =>
+  `These notes belong here too, but there is room for about ${budget * 4} characters. Read them when you need them, and make room when you can: shorten notes, or move what you seldom need into a folder.`
+
+/** As many as fit, the small ones first: so most of them are there. */
+function shownOf(core: Note[], budget: number): Map<Note, string> {
+  const shown = new Map<Note, string>()
+  let left = budget
+  const weigh = (note: Note) => (IDENTITY.test(note.relative_path) ? 0 : note.content.length)
+  for (const note of core.toSorted((one, other) => weigh(one) - weigh(other))) {
+    const whole = note.content.slice(0, MOST_OF_A_FILE).trim()
+    const content = IDENTITY.test(note.relative_path) ? shortenedText(whole, budget / 4) : whole
+    const text = `<memory_file path="${note.relative_path}">\n${content}\n</memory_file>`
+    const size = estimateTokens(text)
+    if (size > left) continue
+    left -= size
+    shown.set(note, text)
+  }
+  return shown
+}
+
+/** A long list gives way too. */
+function section(title: string, notes: Note[], budget: number): string[] {
+  let left = budget / 2
+  const lines = notes
+    .slice(0, MOST_LISTED)
+    .map(listed)
+    .filter(line => (left -= estimateTokens(line)) > 0)
+  return lines.length > 0 ? [title, ...lines] : []
+}
