@@ -18,7 +18,12 @@ const message = z.looseObject({
 })
 const chat = { agent_id: z.string().optional() }
 const append = z.object({ ...chat, messages: z.array(message) })
-const compaction = z.object({ ...chat, message, first_kept_id: z.string().nullable() })
+const compaction = z.object({
+  ...chat,
+  message,
+  first_kept_id: z.string().nullable(),
+  also_kept_ids: z.array(z.string()).default([]),
+})
 const prompt = z.object({ ...chat, content: z.string(), compiled: z.record(z.string(), z.unknown()) })
 const report = z.object({
   connection_id: z.string().min(1),
@@ -61,13 +66,14 @@ export const runtimeRoutes: Routes = {
     return { messages: reader.context() }
   },
   'POST /v1/conversations/:id/compact': async (call, { agents }) => {
-    const { agent_id, message, first_kept_id } = await bodyOf(call, compaction)
+    const { agent_id, message, first_kept_id, also_kept_ids } = await bodyOf(call, compaction)
     const { log } = agents.chat(call.params.id!, agent_id)
     const from = first_kept_id === null ? log.context.length : log.context.indexOf(first_kept_id)
     if (from < 0) throw new HttpError(422, 'first_kept_id: this message is not active.')
     const active = log.context.filter((id, index) => {
       const known = log.messages[log.indexOf(id)]!
-      return known.role === 'system' || (index >= from && !known.metadata?.compaction)
+      const isKept = index >= from || also_kept_ids.includes(id)
+      return known.role === 'system' || (isKept && !known.metadata?.compaction)
     })
     log.append([message as Message])
     log.setContext([...active, message.id])

@@ -74,3 +74,12 @@ test('rows of a reply in progress follow the page, and bring the results that it
   expect(merged[1]).toBe(live[0])
   expect(merged[2]).toBe(page[2])
 })
+
+test('a summary in the middle of a reply leaves the order of its steps', () => {
+  const live = project(said('a', 'Go'), called('b'), called('c'), called('d'), said('e', 'Next'))
+  const summarised = project(said('a', 'Go'), called('d'))
+  expect(mergeHistory(summarised, live).map(({ key }) => key)).toEqual(live.map(({ key }) => key))
+  expect(mergeHistory(project(said('0', 'Old'), called('d')), live).map(({ key }) => key)).toEqual(
+    [...project(said('0', 'Old')), ...live].map(({ key }) => key),
+  )
+})

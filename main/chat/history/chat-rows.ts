@@ -86,13 +86,30 @@ function deniedCalls(messages: MessageRecord[]): Set<string> {
   return new Set(denials.map(answer => answer.tool_call_id).filter(id => typeof id === 'string'))
 }
 
-/** Joins the newest page with the rows of a reply that is still being written. */
+/**
+ * Joins the newest page with the rows of a reply that is still being written. What a summary has meanwhile taken out of
+ * the page keeps its place among the others.
+ */
 export function mergeHistory(page: ChatRow[], live: ChatRow[]): ChatRow[] {
   const liveRows = new Map(live.map(row => [rowIdentity(row), row]))
   const inPage = new Set(page.map(rowIdentity))
+  const last = live.findLastIndex(row => inPage.has(rowIdentity(row)))
+  /** By the row of the page that they stand before. */
+  const before = new Map<string, ChatRow[]>()
+  let gone: ChatRow[] = []
+  for (const row of live.slice(0, last + 1)) {
+    if (!inPage.has(rowIdentity(row))) gone.push(row)
+    else {
+      before.set(rowIdentity(row), gone)
+      gone = []
+    }
+  }
   return [
-    ...page.map(row => withLiveResult(row, liveRows.get(rowIdentity(row)))),
-    ...live.filter(row => !inPage.has(rowIdentity(row))),
+    ...page.flatMap(row => {
+      const identity = rowIdentity(row)
+      return [...(before.get(identity) ?? []), withLiveResult(row, liveRows.get(identity))]
+    }),
+    ...live.slice(last + 1),
   ]
 }
 

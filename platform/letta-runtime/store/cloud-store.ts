@@ -115,7 +115,7 @@ class CloudStore implements Store {
     return (await this.#chat<{ messages: StoredMessage[] }>(chat, 'GET', '/context', { query: { room } })).messages
   }
 
-  async compact(chat: Chat, { summary, firstKeptId, stats }: Compaction): Promise<StoredMessage> {
+  async compact(chat: Chat, { summary, firstKeptId, alsoKept = [], stats }: Compaction): Promise<StoredMessage> {
     const message: StoredMessage = {
       id: this.newMessageId(),
       role: 'user',
@@ -123,7 +123,9 @@ class CloudStore implements Store {
       timestamp: Date.now(),
       metadata: { compaction: { summary, stats } },
     }
-    await this.#chat(chat, 'POST', '/compact', { body: { message, first_kept_id: firstKeptId } })
+    await this.#chat(chat, 'POST', '/compact', {
+      body: { message, first_kept_id: firstKeptId, also_kept_ids: alsoKept },
+    })
     return message
   }
 

@@ -156,9 +156,9 @@ export class LocalChat {
     })
   }
 
-  compact(messageId: string, { summary, firstKeptId, stats }: Compaction): Promise<StoredMessage> {
+  compact(messageId: string, { summary, firstKeptId, alsoKept = [], stats }: Compaction): Promise<StoredMessage> {
     return this.writes.run(async () => {
-      const { kept, firstKeptEntryId } = await this.#keptFrom(firstKeptId)
+      const { kept, firstKeptEntryId } = await this.#keptFrom(firstKeptId, new Set(alsoKept))
       const message: StoredMessage = {
         id: messageId,
         role: 'user',
@@ -177,15 +177,23 @@ export class LocalChat {
     })
   }
 
-  /** The ids of the active messages from this one on; earlier summaries are no longer needed. */
-  async #keptFrom(firstKeptId: string | null): Promise<{ kept: string[]; firstKeptEntryId: string | null }> {
+  /** The ids of the active messages from this one on, and of the `older` ones; earlier summaries are no longer needed. */
+  async #keptFrom(firstKeptId: string | null, older: Set<string>) {
     const kept: string[] = []
-    if (firstKeptId === null) return { kept, firstKeptEntryId: null }
+    let firstKeptEntryId: string | null = null
+    let isOlder = firstKeptId === null
+    if (isOlder && older.size === 0) return { kept, firstKeptEntryId }
     for await (const { entry } of this.#lines('desc')) {
-      if (!entry.message.metadata?.compaction) kept.push(entry.message.id)
-      if (entry.message.id === firstKeptId) return { kept: kept.reverse(), firstKeptEntryId: entry.id }
+      const { id, metadata } = entry.message
+      if (isOlder ? older.delete(id) : !metadata?.compaction) kept.push(id)
+      if (id === firstKeptId) {
+        firstKeptEntryId = entry.id
+        isOlder = true
+      }
+      if (isOlder && older.size === 0) break
     }
-    throw new Error('The first message to keep is not active.')
+    if (!isOlder) throw new Error('The first message to keep is not active.')
+    return { kept: kept.reverse(), firstKeptEntryId }
   }
 
   async activeMessages(room?: number): Promise<StoredMessage[]> {

@@ -233,6 +233,8 @@ export interface ToolResultMessage extends MessageBase {
 export interface Compaction {
   summary: string
   firstKeptId: string | null
+  /** Older ones that stay all the same, such as what the running turn was asked. */
+  alsoKept?: string[]
   stats: CompactionStats
 }
 

@@ -98,6 +98,7 @@ export class ChatLoop {
   /** Since the last reflection. */
   replies = 0
   wasSummarised = false
+  readonly summaryPause = { until: 0 }
 
   private readonly audience: Audience
   private readonly openTurns: OpenTurns

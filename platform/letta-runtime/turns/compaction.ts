@@ -31,7 +31,9 @@ export async function compact(
 ): Promise<StoredMessage | null> {
   const kept = firstKept(messages, trigger === 'command' ? 2_000 : Math.min(contextWindow / 4, room / 3), running)
   const old = messages.slice(0, kept)
-  if (old.length < 2) return null
+  // What is being worked on stays word for word: no summary keeps every "never touch that".
+  const asked = old.slice(running).filter(message => message.role === 'user' && !message.metadata?.compaction)
+  if (old.length - asked.length < 2) return null
   const summary = model.limits ? await summarise(model, old, room / 3, signal) : plainSummary(old)
   signal.throwIfAborted()
   const left = messages.slice(kept)
@@ -40,14 +42,15 @@ export async function compact(
   return await store.compact(chat, {
     summary,
     firstKeptId: left[0]?.id ?? null,
+    alsoKept: asked.map(({ id }) => id),
     stats: {
       trigger,
       context_window: contextWindow,
       messages_count_before: count,
-      messages_count_after: left.length + 1,
+      messages_count_after: asked.length + left.length + 1,
       // Of a very long chat only the newest messages were read: the others count as if they were like them.
       context_tokens_before: Math.round((estimateMessages(messages) * count) / messages.length),
-      context_tokens_after: estimateMessages(left) + Math.ceil(summary.length / 4),
+      context_tokens_after: estimateMessages([...asked, ...left]) + Math.ceil(summary.length / 4),
     },
   })
 }

@@ -120,6 +120,36 @@ test('when no summary can be had, the oldest messages are left out of that one r
   expect(await client.history(chat)).toHaveLength(16)
 })
 
+test('a summary that is refused or has no end costs a turn one question, and Stop ends it', async () => {
+  const call = chatStream([chatCall('call_look', 'Bash', { command: `echo ${words(400)}` })], 'tool_calls')
+  let steps = 0
+  let summary: Reply = refusal(400, 'No.')
+  const working = (asked: Asked) => (isSummary(asked) ? summary : ++steps % 12 ? call : says('Done.'))
+  const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, working))
+  const chat = await chatWith('small', { mode: 'unrestricted' })
+  expect(textOf(await client.say(chat, 'Go'))).toBe('Done.')
+  expect(chats().filter(isSummary)).toHaveLength(1)
+
+  const echo = { ...chatStream([{ content: 'So it was. ' }], null), end: 'again' as const }
+  summary = { ...echo, body: echo.body.replace('data: [DONE]\n\n', '') }
+  const other = await chatWith('small', { mode: 'unrestricted' })
+  expect(textOf(await client.say(other, 'Go'))).toBe('Done.')
+  expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(0)
+})
+
+test('what a long turn was asked stays word for word, and first, while its steps are summarised', async () => {
+  const call = chatStream([chatCall('call_look', 'Bash', { command: `echo ${words(900)}` })], 'tool_calls')
+  let steps = 0
+  const working = (asked: Asked) => (isSummary(asked) ? says('Looked around.') : ++steps < 15 ? call : says('Done.'))
+  const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, working))
+  const chat = await chatWith('small', { mode: 'unrestricted' })
+  const request = 'Tidy up, and never touch the folder "taxes".'
+  expect(textOf(await client.say(chat, request))).toBe('Done.')
+  expect(deltasOf(client.frames, 'summary_message').length).toBeGreaterThan(1)
+  expect(chats().at(-1)!.text).toContain('never touch the folder')
+  expect((await client.history(chat))[0]).toMatchObject({ message_type: 'user_message', content: request })
+})
+
 test.each([
   ['llama-cpp', refusing, 'start llama.cpp with a larger --ctx-size'],
   ['ollama', ollama, 'OLLAMA_CONTEXT_LENGTH'],

@@ -17,11 +17,20 @@ const CAUTION = 1.15
 const LEAST_ROOM = 200
 const MAX_REFUSALS = 10
 
+/** A summary costs a long question; one that couldn't be had now can't be had at the next step either. */
+const PAUSE_MS = 5 * 60_000
+
+/** Of one chat, from turn to turn. */
+export interface Pause {
+  until: number
+}
+
 /** The room that the messages of one exchange have beside instructions and tools. */
 export class ContextRoom {
   private readonly exchange: Exchange
   private readonly window: () => number
   private readonly log: (line: string) => void
+  private readonly pause: Pause
   /** Instructions and tools, in tokens. */
   private fixed = 0
   /** The messages of the last request, in tokens. */
@@ -31,9 +40,10 @@ export class ContextRoom {
   private refusals = 0
 
   /** `window`: the model's size, or less where the person has set less. */
-  constructor(exchange: Exchange, window: () => number, log: (line: string) => void) {
+  constructor(exchange: Exchange, window: () => number, pause: Pause, log: (line: string) => void) {
     this.exchange = exchange
     this.window = window
+    this.pause = pause
     this.log = log
   }
 
@@ -106,10 +116,12 @@ export class ContextRoom {
   private async summarise(): Promise<boolean> {
     const { exchange, log } = this
     const { store, chat, messages, signal, start } = exchange
+    if (Date.now() < this.pause.until) return false
     const window = this.window()
     const wish = { trigger: 'context_window', contextWindow: window, room: this.room, signal, running: start } as const
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
       signal.throwIfAborted()
+      this.pause.until = Date.now() + PAUSE_MS
       log(`The context of ${chat.conversation_id} could not be summarised: ${error.message}`)
     })
     if (!summary) return false

@@ -120,7 +120,12 @@ export async function newExchange(
       if (await room.afterRefusal(refusal)) loop.wasSummarised = true
     },
   }
-  const room = new ContextRoom(exchange, () => contextWindow(agent, conversation, exchange.model), runtime.log)
+  const room = new ContextRoom(
+    exchange,
+    () => contextWindow(agent, conversation, exchange.model),
+    own ? loop.summaryPause : { until: 0 },
+    runtime.log,
+  )
   return exchange
 }
 

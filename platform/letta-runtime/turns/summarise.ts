@@ -11,11 +11,14 @@ const MOST_WORDS = 600
 const MOST_PIECES = 8
 /** In tokens. */
 const SMALLEST_PIECE = 250
+/** Words to tokens, with room for a model that doesn't count well. */
+const MOST_TOKENS_A_WORD = 4
 
 const instructions = (words: number) =>
   'You summarise the earlier part of a conversation for the one who goes on with it. Write in the language of the ' +
   'conversation. Keep names, dates, decisions, promises, open questions and what was being worked on, with exact file ' +
-  `names and values. Leave out greetings and what no longer matters. Write at most ${words} words.`
+  'names and values, and whatever was forbidden or needs care. ' +
+  `Leave out greetings and what no longer matters. Write at most ${words} words.`
 
 /** `length`: what the summary should stay below, in tokens. */
 export async function summarise(
@@ -25,7 +28,7 @@ export async function summarise(
   signal: AbortSignal,
 ): Promise<string> {
   await model.limits?.prepare(signal)
-  const system = instructions(Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2))))
+  const words = Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2)))
   let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
   let room = model.contextWindow / 2
@@ -35,7 +38,7 @@ export async function summarise(
     const earlier = summary && `Earlier summary: ${shortenedText(summary, room / 3)}`
     const text = [earlier, ...lines.slice(0, count).map(line => shortenedText(line, room))].filter(Boolean).join('\n\n')
     try {
-      summary = await answerTo(model, system, text, signal)
+      summary = await answerTo(model, words, text, signal)
       lines = lines.slice(count)
       pieces++
     } catch (error) {
@@ -70,19 +73,22 @@ function newest(lines: string[], room: number, pieces: number): string[] {
   return last < 1 ? lines : ['(a part is left out here)', ...lines.slice(last + 1)]
 }
 
-async function answerTo(model: Model, system: string, text: string, signal: AbortSignal): Promise<string> {
+/** An answer far beyond what was asked is cut. */
+async function answerTo(model: Model, words: number, text: string, signal: AbortSignal): Promise<string> {
   const question: StoredMessage = { id: 'summary', role: 'user', content: text, timestamp: Date.now() }
   let summary = ''
   try {
     for await (const event of model.answer({
-      system,
+      system: instructions(words),
       messages: [question],
       tools: [],
       effort: 'none',
       attempt: 0,
       signal,
     })) {
+      signal.throwIfAborted()
       if (event.type === 'text') summary += event.text
+      if (estimateTokens(summary) > words * MOST_TOKENS_A_WORD) break
     }
   } catch (error) {
     if (!(error instanceof CutOff)) throw error

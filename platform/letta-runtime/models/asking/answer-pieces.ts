@@ -24,6 +24,8 @@ export async function* piecesOf(events: AsyncIterable<AssistantMessageEvent>): A
     hasEnded = true
     wake()
   })()
+  // Whoever stops reading has no use for a failure.
+  reading.catch(() => {})
   while (!hasEnded || waiting.length > 0) {
     if (waiting.length === 0) {
       await new Promise<void>(woken => {

@@ -9,6 +9,7 @@ import type { ModelList } from '../listing/model-list.ts'
 import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'
 import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
+import { EndWatch } from './endless.ts'
 import { explanation, sentence } from './explanation.ts'
 import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-model.ts'
 import {
@@ -112,11 +113,13 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const chat = model.api === 'openai-completions' ? new ChatPieces() : undefined
   const calls = new WholeCalls()
   const reasoning = levelFor(model, request.effort)
+  const ending = new AbortController()
+  let endless: string | undefined
   const stream = (await interfaceOf(model)).streamSimple(model, context, {
     // Of a plan's token the library reads the account; any other key is put in on the wire.
     apiKey: endpoint.vendor === 'openai-codex' ? key! : 'sk-on-the-wire',
     fetch: wire.fetch,
-    signal: request.signal,
+    signal: AbortSignal.any([request.signal, ending.signal]),
     maxRetries: 0,
     transport: 'sse',
     cacheRetention: 'short',
@@ -133,11 +136,25 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
       return { ...settings, ...(input ? { input } : { messages: chatSoFar }) }
     },
   })
-  const told: string[] = []
-  for await (const piece of piecesOf(stream)) {
-    told[piece.at] = (told[piece.at] ?? '') + piece.text
-    yield piece
+  const watch = new EndWatch(known.window(name))
+  const watched = async function* () {
+    for await (const event of stream) {
+      if ('delta' in event && !endless) endless = watch.take(event.delta)
+      if (endless) ending.abort()
+      else yield event
+    }
   }
+  const told: string[] = []
+  try {
+    for await (const piece of piecesOf(watched())) {
+      told[piece.at] = (told[piece.at] ?? '') + piece.text
+      yield piece
+    }
+  } finally {
+    // Whoever reads no further wants no more of it.
+    ending.abort()
+  }
+  if (endless) throw new ModelFailure(`${name} ${endless}, and was stopped.`)
   const answer = await stream.result()
   request.signal.throwIfAborted()
   if (wire.refusal) return { refusal: wire.refusal, sent }

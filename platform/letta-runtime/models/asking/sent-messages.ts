@@ -11,6 +11,7 @@ import type {
   UserMessage,
 } from '../../store/store.ts'
 import { localTime } from '../local-time.ts'
+import { withoutEcho } from './endless.ts'
 
 export interface Reader {
   /** Whether its reasoning and signatures are good for this model. */
@@ -115,7 +116,7 @@ function sentAnswer(answer: AssistantMessage, { isOwn, takesTools }: Reader): As
   }
   const content = answer.content.flatMap((part): AssistantMessage['content'] => {
     if (part.type === 'thinking') return []
-    if (part.type === 'text') return part.text.trim() === '' ? [] : [text(part.text)]
+    if (part.type === 'text') return part.text.trim() === '' ? [] : [text(withoutEcho(part.text))]
     const { id, name, arguments: input } = part
     if (!takesTools) return [text(`[Called ${name} with ${JSON.stringify(input)}]`)]
     return [{ type: 'toolCall', id: plainCallId(id), name: plainName(name), arguments: input }]
