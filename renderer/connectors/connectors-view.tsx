@@ -1,6 +1,7 @@
 // Which tools the selected companion gets.
 
 import { useEffect, useRef, useState } from 'react'
+import { ownerOf } from '../store/connection/backend-identity.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Lead } from '../ui/layout/prose.tsx'
@@ -22,11 +23,11 @@ import { type ConnectorList, useConnectorList } from './use-connector-list.ts'
 
 export function ConnectorsView() {
   const agentId = useAppStore(state => state.agentId)
-  const epoch = useAppStore(state => state.backendEpoch)
+  const owner = useAppStore(ownerOf)
   const companion = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'your agent')
   return (
     <Screen title={`${companion}'s connectors`}>
-      {agentId && <ConnectorsForContext key={`${epoch} ${agentId}`} agentId={agentId} companion={companion} />}
+      {agentId && <ConnectorsForContext key={owner} agentId={agentId} companion={companion} />}
     </Screen>
   )
 }

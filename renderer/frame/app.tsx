@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { messageOf } from '../../ground/message-of.ts'
+import { ownerOf } from '../store/connection/backend-identity.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'
@@ -38,11 +39,10 @@ export function App() {
 function MainScreen() {
   const view = useAppStore(state => state.view)
   const activeId = useAppStore(state => state.activeId)
-  const epoch = useAppStore(state => state.backendEpoch)
+  const owner = useAppStore(ownerOf)
   const companion = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.id)
   const Screen = view === 'chat' || (view === 'presence' && !companion) ? ChatView : screens[view]
-  // A screen that holds one companion's data is built afresh for another.
-  const owner = view === 'presence' ? `${epoch} ${companion}` : companion
+  // A screen that holds one companion's data is built afresh for another, and stays while the connection is away.
   const key = Screen === ChatView || view === 'files' ? undefined : owner
   return (
     <FaultGuard place={`${view} ${companion} ${activeId}`}>

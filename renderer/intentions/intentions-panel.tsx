@@ -4,11 +4,13 @@ import { useId, useRef, useState } from 'react'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Followup, FollowupsView } from '../../bridge/records/followups.ts'
 import { LaterActions } from '../presence/planning/later-actions.tsx'
+import { ownerOf } from '../store/connection/backend-identity.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { EmptyList } from '../ui/states/empty-state.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
+import { ReadingState } from '../ui/states/reading-state.tsx'
 import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
 import { SettingsForm } from './settings-form.tsx'
@@ -18,23 +20,23 @@ import { useKeyboardBack } from './use-keyboard-back.ts'
 export function IntentionsPanel() {
   const agentId = useAppStore(state => state.agentId)
   const activeId = useAppStore(state => state.activeId)
-  const epoch = useAppStore(state => state.backendEpoch)
+  const owner = useAppStore(ownerOf)
   if (!agentId) return <EmptyList>Select a companion to manage follow-ups.</EmptyList>
   const chatId = activeId ?? mainChatId(agentId)
-  return <ScopedIntentions key={JSON.stringify([epoch, agentId, chatId])} agentId={agentId} chatId={chatId} />
+  return <ScopedIntentions key={`${owner} ${chatId}`} agentId={agentId} chatId={chatId} />
 }
 
 function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string }) {
   const bridge = useBridge()
   const heading = useId()
   const followups = useFollowups(agentId, chatId)
-  const { view, policy, managing, busy, error, run } = followups
+  const { reading, view, policy, managing, busy, error, run } = followups
   const [notice, setNotice] = useState('')
   const [reminding, setReminding] = useState<string | null>(null)
   const [editing, setEditing] = useState<Followup | null>(null)
   const standing = useRef<HTMLDivElement>(null)
   const onFocus = useKeyboardBack(busy)
-  const status = view?.status ?? (error ? 'Follow-ups unavailable on this connection.' : 'Loading…')
+  const status = view?.status ?? (reading.error ? 'Follow-ups unavailable on this connection.' : 'Loading…')
 
   const catchUp = () =>
     run(async () => {
@@ -88,11 +90,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
           <InlineNotice kind="failure">{error}</InlineNotice>
         </div>
       )}
-      {!view && (
-        <Button className="self-start" disabled={busy} onClick={() => run()}>
-          Retry
-        </Button>
-      )}
+      <ReadingState reading={reading} />
       {(!view || !policy.enabled || managing) && <SettingsForm followups={followups} onCatchUp={catchUp} />}
       {view?.items.length === 0 && <EmptyList>No follow-ups in this conversation.</EmptyList>}
       {view?.items.map(item => (

@@ -57,7 +57,7 @@ export function SettingsForm({ followups, onCatchUp }: { followups: Followups; o
     }
     const topicExclusions = policy.topicExclusions.map(topic => topic.trim()).filter(Boolean)
     await bridge.saveFollowupPolicy(agentId, chatId, { ...policy, semanticModel, topicExclusions })
-    followups.setManaging(false)
+    followups.policySaved()
   }
 
   return (

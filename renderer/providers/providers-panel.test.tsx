@@ -18,6 +18,7 @@ const provider = (id: string, change: Partial<ProviderSummary> = {}): ProviderSu
   connections: [],
   ...change,
 })
+const ready = { status: 'ready', detail: '', providers: true } as const
 const connections = [{ name: 'mine', authType: 'api' as const, baseUrl: null }]
 const field = (key: string, required = true): ProviderField => ({
   key,
@@ -144,4 +145,30 @@ test('a Letta sign-in shows its failures but not its cancelling', async () => {
   expect(failure()).toBe('Sign-in timed out. Try again.')
   expect(calls('signInWithLetta')).toHaveLength(2)
   act(() => get().setNotice(null))
+})
+
+test("a key that is typed outlasts a lost connection; another account's list comes late, and is not shown", async () => {
+  const slow = Promise.withResolvers<ProviderSummary[]>()
+  const { emit, replies } = await openScreen(<ProvidersPanel />, {
+    listProviders: () => [provider('mine', { fields: [field('Key')] })],
+  })
+  await press('mine')
+  type('Key', 'sk-half')
+  await after(() => emit({ type: 'connection', state: { status: 'connecting', backend: 'local' } }))
+  await after(() => emit({ type: 'connection', state: { ...ready, backend: 'local' } }))
+  expect(screen.getByLabelText<HTMLInputElement>('Key').value).toBe('sk-half')
+
+  replies.listProviders = () => slow.promise
+  await after(() => emit({ type: 'connection', state: { status: 'connecting', backend: 'local' } }))
+  await after(() => emit({ type: 'connection', state: { ...ready, backend: 'local' } }))
+  replies.listProviders = () => Promise.reject(new Error('Ruror Oviva is busy.'))
+  await after(() => emit({ type: 'connection', state: { ...ready, backend: 'cloud' } }))
+  await after(() => slow.resolve([provider('mine')]))
+  expect([failure(), screen.queryByRole('button', { name: 'mine' })]).toEqual([
+    expect.stringContaining('Ruror Oviva is busy.'),
+    null,
+  ])
+  replies.listProviders = () => [provider('theirs')]
+  await press('Retry')
+  expect(screen.getByRole('button', { name: 'theirs' })).toBeTruthy()
 })

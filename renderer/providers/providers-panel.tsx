@@ -1,30 +1,25 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Field } from '../ui/forms/field.tsx'
 import { CardList } from '../ui/layout/card.tsx'
 import { Lead } from '../ui/layout/prose.tsx'
 import { ConnectionStatus } from '../ui/states/connection-status.tsx'
 import { EmptyList } from '../ui/states/empty-state.tsx'
-import { Loading } from '../ui/states/loading.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
+import { ReadingState } from '../ui/states/reading-state.tsx'
+import { useReading } from '../ui/use-reading.ts'
 import { findProviders } from './provider-order.ts'
 import { ProviderRow } from './provider-row.tsx'
 
 /** Where models come from: what is connected, and everything that could be. */
 export function ProvidersPanel() {
   const connection = useAppStore(state => state.connection)
-  const reloadModels = useAppStore(state => state.reloadModels)
-  const ready = connection?.status === 'ready'
-  const managed = ready && connection.providers
+  // A key that is typed for one account is never sent to another.
+  const identity = useAppStore(state => state.backendIdentity)
+  const isKnown = useAppStore(state => state.providers !== null)
   const onCloud = connection?.backend === 'cloud'
-
-  // Who comes here wants to know what a model server has by now.
-  useEffect(() => {
-    if (managed && !onCloud) reloadModels().catch(() => {})
-  }, [managed, onCloud, reloadModels])
-
-  if (connection?.backend === 'local' && !ready) return <ConnectionStatus />
-  if (!managed)
+  if (connection?.status !== 'ready' && !isKnown) return <ConnectionStatus />
+  if (connection?.status === 'ready' && !connection.providers)
     return (
       <InlineNotice>
         {onCloud
@@ -39,19 +34,27 @@ export function ProvidersPanel() {
           ? 'Connected to your Letta account, so your Cloud agents can use them on any device. Keys and sign-ins are kept by Ruror Oviva.'
           : 'Your agents send prompts to these providers. Keys are stored by the Letta runtime on the machine it runs on.'}
       </Lead>
-      <ProviderList />
+      <ProviderList key={identity} onCloud={onCloud} />
     </>
   )
 }
 
-function ProviderList() {
+function ProviderList({ onCloud }: { onCloud: boolean }) {
   const providers = useAppStore(state => state.providers)
+  const readProviders = useAppStore(state => state.readProviders)
+  const reloadModels = useAppStore(state => state.reloadModels)
+  // Who comes here wants to know what a model server has by now.
+  const { error, read } = useReading('providers', () =>
+    onCloud ? readProviders() : reloadModels().catch(readProviders),
+  )
   const [search, setSearch] = useState('')
   const [openId, setOpenId] = useState<string | null>(null)
-  if (!providers) return <Loading />
+  const state = <ReadingState reading={{ value: providers, error, read }} />
+  if (!providers) return state
   const found = findProviders(providers, search)
   return (
     <div className="flex flex-col gap-3">
+      {state}
       <Field
         label="Search providers"
         quietLabel

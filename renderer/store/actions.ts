@@ -56,6 +56,9 @@ export interface CompanionActions {
 export interface ConnectionActions {
   saveSettings(update: SettingsUpdate): Promise<void>
   reconnect(): void
+  /** Rejects when they couldn't be read. */
+  readProviders(): Promise<void>
+  /** The same in passing: a failure is a notice. */
   loadProviders(): Promise<void>
   connectProvider(input: Parameters<Bridge['connectProvider']>[0]): Promise<void>
   disconnectProvider(input: Parameters<Bridge['disconnectProvider']>[0]): Promise<void>

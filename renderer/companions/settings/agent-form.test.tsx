@@ -42,13 +42,14 @@ async function openSettings(details = sampleDetails(), replies = {}) {
   return scripted
 }
 
-test('without a connection the page waits for it, and then reads the companion', async () => {
+test('a lost connection is told, and its return leaves what was typed', async () => {
   const { emit } = await openSettings()
+  type('Name', 'Anna May')
   const tell = (state: ConnectionState) => after(() => emit({ type: 'connection', state }))
   await tell({ status: 'error', backend: 'local', error: 'The runtime is gone.' })
-  expect(screen.getByRole('status').textContent).toBe('The runtime is gone.Retry')
+  expect(screen.getByText('The runtime is gone.')).toBeTruthy()
   await tell({ status: 'ready', backend: 'local', detail: 'This computer', providers: true })
-  expect(screen.getByLabelText('Name')).toHaveProperty('value', 'anna')
+  expect(screen.getByLabelText('Name')).toHaveProperty('value', 'Anna May')
 })
 
 test('only what changed is saved, and counts as saved however the answer names it', async () => {

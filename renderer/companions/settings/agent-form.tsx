@@ -21,10 +21,9 @@ import { ToolsetPanel } from './toolset-panel.tsx'
 
 interface AgentFormProps {
   initial: AgentDetails
-  backendEpoch: number
 }
 
-export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
+export function AgentForm({ initial }: AgentFormProps) {
   const { id } = initial
   const bridge = useBridge()
   const models = useAppStore(state => state.models)
@@ -40,7 +39,6 @@ export function AgentForm({ initial, backendEpoch }: AgentFormProps) {
   const isPromptSaved = fields.system === saved.system
   const lock = usePromptLock({
     agentId: id,
-    backendEpoch,
     isInUse: busy || !isPromptSaved,
     onRead(system) {
       setSaved(before => ({ ...before, system }))

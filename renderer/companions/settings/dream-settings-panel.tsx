@@ -8,10 +8,10 @@ import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
+import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { SaveRow } from './save-row.tsx'
 import { StepCount } from './step-count.tsx'
-import { useFirstRead } from './use-first-read.ts'
 
 /** Ready-made words for whoever reviews the memory updates of a companion. */
 const COMPANION_REVIEW_GUIDANCE = `This agent is a long-term companion to one person. When you review its memory updates, follow these rules:
@@ -24,7 +24,7 @@ const COMPANION_REVIEW_GUIDANCE = `This agent is a long-term companion to one pe
 /** When a companion reflects on recent chats by itself, and what happens to its memory then. */
 export function DreamSettingsPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
-  const { value: stored, error } = useFirstRead(agentId, bridge.getDreamSettings)
+  const { value: stored, error } = useReading(agentId, () => bridge.getDreamSettings(agentId))
   return (
     <Section title="Dreaming" lead="While you're away, the agent reflects on recent chats and updates its memory.">
       {stored && <DreamForm key={agentId} agentId={agentId} stored={stored} />}

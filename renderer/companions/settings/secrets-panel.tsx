@@ -6,8 +6,8 @@ import { CardList } from '../../ui/layout/card.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
+import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
-import { useFirstRead } from './use-first-read.ts'
 
 /** A secret's name as it is typed: "spotify token" becomes SPOTIFY_TOKEN. */
 const asSecretName = (typed: string) => typed.toUpperCase().replace(/[^A-Z0-9_]/g, '_')
@@ -15,7 +15,7 @@ const asSecretName = (typed: string) => typed.toUpperCase().replace(/[^A-Z0-9_]/
 /** Private values for a companion's tools. Only their names ever come back here. */
 export function SecretsPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
-  const { value: names, error: readError, setValue: setNames } = useFirstRead(agentId, bridge.listSecretNames)
+  const { value: names, error: readError, tell: setNames } = useReading(agentId, () => bridge.listSecretNames(agentId))
   const { busy, error: changeError, run } = useWork()
   const [name, setName] = useState('')
   const [value, setValue] = useState('')

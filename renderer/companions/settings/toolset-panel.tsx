@@ -6,8 +6,8 @@ import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
+import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
-import { useFirstRead } from './use-first-read.ts'
 
 const FRIENDLY = {
   auto: { name: 'Automatic', description: 'Picks the right set for the model. Recommended.' },
@@ -27,7 +27,7 @@ const isKnown = (id: string): id is Toolset => Object.hasOwn(FRIENDLY, id)
 /** Which of the runtime's own tools a companion has; a choice applies at once. */
 export function ToolsetPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
-  const { value: view, error: readError, setValue: setView } = useFirstRead(agentId, bridge.getToolset)
+  const { value: view, error: readError, tell: setView } = useReading(agentId, () => bridge.getToolset(agentId))
   const { busy, error, run } = useWork()
   const [picked, setPicked] = useState<Toolset | null>(null)
 

@@ -11,7 +11,7 @@ import type { ShownMemory } from '../../store/state.ts'
 import { counted } from '../../ui/counted.ts'
 import { ago } from '../../ui/relative-time.ts'
 import { scheduleTiming } from '../schedules/schedule-timing.ts'
-import { CALENDAR_DAYS, type Reading, type ScheduleSummary } from './presence-readings.ts'
+import { CALENDAR_DAYS, type ScheduleSummary, type Summary } from './presence-readings.ts'
 
 const DREAM = /^merge\(reflection\):\s*/i
 const PLACES = { local: 'Here on this computer', cloud: 'Here through Ruror Oviva', remote: 'Here through your server' }
@@ -45,7 +45,7 @@ export function presencePreviewLine(
 
 type MemoryState = Pick<ShownMemory, 'loading' | 'error' | 'enabled' | 'files'>
 
-export function presenceMemoryCopy(memory: MemoryState | null, activity: Reading<MemoryCommit[]>, now: number): string {
+export function presenceMemoryCopy(memory: MemoryState | null, activity: Summary<MemoryCommit[]>, now: number): string {
   if (!memory || memory.loading || activity === 'unread') return 'Reading the memory landscape…'
   if (memory.error) return 'The memory landscape is temporarily unavailable.'
   if (!memory.enabled) return 'This companion does not use file-based memory.'
@@ -58,7 +58,7 @@ export function presenceMemoryCopy(memory: MemoryState | null, activity: Reading
 }
 
 export function presenceScheduleCopy(
-  summary: Reading<ScheduleSummary>,
+  summary: Summary<ScheduleSummary>,
   runtimeLabel: string,
   offsetMinutes?: number,
 ): string {
@@ -80,7 +80,7 @@ export function presenceScheduleCopy(
 
 export function presenceChannelCopy(
   remote: boolean,
-  summary: Reading<PresenceChannelSummary>,
+  summary: Summary<PresenceChannelSummary>,
   serviceState: ChannelServiceStatus['state'] | undefined,
   chats: number,
 ): string {
@@ -103,7 +103,7 @@ export function presenceChannelCopy(
 export function presenceCalendarCopy(
   agentName: string,
   remote: boolean,
-  summary: Reading<PresenceCalendarSummary>,
+  summary: Summary<PresenceCalendarSummary>,
 ): string {
   if (remote) return "Tallowmere's calendar tools are unavailable on remote chats."
   if (summary === 'unread') return 'Checking shared time…'

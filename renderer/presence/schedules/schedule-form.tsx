@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { CHANNEL_IDS, type ChannelAccount } from '../../../bridge/records/channels.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -7,6 +7,7 @@ import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { Note } from '../../ui/layout/prose.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
+import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
 import { channelDisplayName, HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
@@ -135,13 +136,11 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
   )
 }
 
-/** The form is made anew for another companion. */
 function useOwnBots(agentId: string): ChannelAccount[] {
   const bridge = useBridge()
-  const [bots, setBots] = useState<ChannelAccount[]>([])
-  useEffect(() => {
+  const bots = useReading(agentId, async () => {
     const lists = CHANNEL_IDS.map(channelId => bridge.listChannelAccounts(channelId, agentId).catch(() => []))
-    void Promise.all(lists).then(listed => setBots(listed.flat().filter(({ here, mine }) => here && mine)))
-  }, [bridge, agentId])
-  return bots
+    return (await Promise.all(lists)).flat().filter(({ here, mine }) => here && mine)
+  })
+  return bots.value ?? []
 }

@@ -62,7 +62,8 @@ test('an answer that was overtaken is dropped, and a list that failed is not cal
   await press('Add a heartbeat')
   await press('Cancel')
   await after(() => slow.resolve([sampleSchedule('Old')]))
-  expect([failure(), screen.queryByText(/Old|No schedules yet/)]).toEqual(['Not connected to Letta.', null])
+  expect(failure()).toContain('Not connected to Letta.')
+  expect(screen.queryByText(/Old|No schedules yet/)).toBeNull()
   expect(calls('listCloudSchedules')).toEqual([])
 })
 

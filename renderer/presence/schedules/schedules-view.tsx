@@ -1,10 +1,8 @@
 // A companion's schedules, kept apart by the place that owns and fires them.
 
-import { type ReactNode, useEffect, useReducer, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { Backend } from '../../../bridge/records/settings.ts'
-import type { ComputerSummary } from '../../../bridge/requests/execution.ts'
-import type { CloudSchedule, Schedule } from '../../../bridge/requests/schedules.ts'
-import { requestFailure } from '../../store/request-failure.ts'
+import type { CloudSchedule } from '../../../bridge/requests/schedules.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
@@ -13,8 +11,9 @@ import { Lead, Note } from '../../ui/layout/prose.tsx'
 import { Screen } from '../../ui/layout/screen.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { EmptyList } from '../../ui/states/empty-state.tsx'
-import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
+import { ReadingState } from '../../ui/states/reading-state.tsx'
+import { useReading } from '../../ui/use-reading.ts'
 import { ScheduleCard } from './schedule-card.tsx'
 import { ScheduleForm } from './schedule-form.tsx'
 
@@ -22,10 +21,9 @@ export function SchedulesView() {
   const agentId = useAppStore(state => state.agentId)
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'Your agent')
   const backend = useAppStore(({ connection }) => connection?.backend)
-  const epoch = useAppStore(state => state.backendEpoch)
   return (
     <Screen title={`${name}'s schedules`}>
-      <Schedules key={`${epoch} ${backend} ${agentId}`} agentId={agentId} name={name} backend={backend} />
+      <Schedules agentId={agentId} name={name} backend={backend} />
     </Screen>
   )
 }
@@ -37,17 +35,30 @@ interface SchedulesProps {
 }
 
 function Schedules({ agentId, name, backend }: SchedulesProps) {
-  const { runtime, cloud, computers, refresh } = useSchedules(agentId, backend === 'cloud')
-  const [form, setForm] = useState<'schedule' | 'heartbeat' | null>(null)
+  const bridge = useBridge()
+  const ofCloud = backend === 'cloud' ? agentId : null
+  const runtime = useReading(agentId, () => bridge.listSchedules(agentId!))
+  const cloud = useReading(ofCloud, () => bridge.listCloudSchedules(agentId!))
+  const computers = useReading(ofCloud, bridge.listExecutionComputers)
+  /** Each opening has a form of its own. */
+  const [form, setForm] = useState<{ heartbeat: boolean; opening: number } | null>(null)
+  const openings = useRef(0)
   const opener = useOpener(form !== null)
   const place = backend === 'remote' ? 'Your server' : 'This computer'
   const targetName = ({ targetDeviceId }: CloudSchedule) =>
     targetDeviceId === null
       ? 'Cloud sandbox'
-      : (computers.find(({ deviceId }) => deviceId === targetDeviceId)?.name ?? 'a connected computer')
+      : (computers.value?.find(({ deviceId }) => deviceId === targetDeviceId)?.name ?? 'a connected computer')
 
-  function closeForm() {
-    setForm(null)
+  function refresh() {
+    for (const reading of [runtime, cloud, computers]) void reading.read()
+  }
+
+  const openForm = (heartbeat: boolean) => setForm({ heartbeat, opening: ++openings.current })
+
+  /** While one was being saved, it may have been closed and another one opened. */
+  function close(opening: number) {
+    setForm(open => (open?.opening === opening ? null : open))
     refresh()
   }
 
@@ -62,7 +73,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
           runtime is available.
         </Note>
       </div>
-      {runtime.error && <InlineNotice kind="failure">{runtime.error}</InlineNotice>}
+      <ReadingState reading={runtime} />
       {cloud.error && (
         <InlineNotice kind="failure">
           {!runtime.error && `${place} schedules are still shown, but `}Ruror Oviva schedules could not be loaded:{' '}
@@ -71,29 +82,30 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
       )}
       {agentId && form && (
         <ScheduleForm
+          key={form.opening}
           agentId={agentId}
-          heartbeat={form === 'heartbeat'}
+          heartbeat={form.heartbeat}
           place={place}
           remote={backend === 'remote'}
-          onClose={closeForm}
+          onClose={() => close(form.opening)}
         />
       )}
       {agentId && !form && (
         <div className="flex flex-wrap gap-2">
-          <Button ref={opener} look="first" onClick={() => setForm('schedule')}>
+          <Button ref={opener} look="first" onClick={() => openForm(false)}>
             <PlusIcon />
             New schedule · {place}
           </Button>
-          <Button onClick={() => setForm('heartbeat')}>Add a heartbeat</Button>
+          <Button onClick={() => openForm(true)}>Add a heartbeat</Button>
         </div>
       )}
-      {(!runtime.list || !cloud.list) && !runtime.error && <Loading />}
       {/* A list that couldn't be read isn't known to be empty. */}
-      {[runtime, cloud].every(({ list, error }) => list?.length === 0 && !error) && !form && (
-        <EmptyList>No schedules yet.</EmptyList>
-      )}
+      {runtime.value?.length === 0 &&
+        !runtime.error &&
+        (ofCloud === null || (cloud.value?.length === 0 && !cloud.error)) &&
+        !form && <EmptyList>No schedules yet.</EmptyList>}
       <Place name="Ruror Oviva" lead="Stored and fired by Ruror Oviva, even when this app is closed.">
-        {cloud.list?.map(schedule => (
+        {cloud.value?.map(schedule => (
           <ScheduleCard
             key={schedule.id}
             schedule={schedule}
@@ -107,7 +119,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
         name={place}
         lead={`Stored by the runtime on ${place.toLowerCase()} and available while that runtime is running.`}
       >
-        {runtime.list?.map(schedule => (
+        {runtime.value?.map(schedule => (
           <ScheduleCard key={schedule.id} schedule={schedule} label={place} onChanged={refresh} />
         ))}
       </Place>
@@ -121,43 +133,3 @@ const Place = ({ name, lead, children = [] }: { name: string; lead: string; chil
       <ul className="flex flex-col gap-3">{children}</ul>
     </Section>
   )
-
-/** No list until it was asked for once; a failure keeps the one that is shown. */
-interface Listing<Entry> {
-  list?: Entry[]
-  error?: string
-}
-
-const listingAfter =
-  <Entry,>(answer: PromiseSettledResult<Entry[]>) =>
-  ({ list = [] }: Listing<Entry>): Listing<Entry> =>
-    answer.status === 'fulfilled' ? { list: answer.value } : { list, error: requestFailure(answer.reason) }
-
-function useSchedules(agentId: string | null, onCloud: boolean) {
-  const bridge = useBridge()
-  const [runtime, setRuntime] = useState<Listing<Schedule>>({})
-  const [cloud, setCloud] = useState<Listing<CloudSchedule>>({})
-  const [computers, setComputers] = useState<ComputerSummary[]>([])
-  const [round, refresh] = useReducer((count: number) => count + 1, 0)
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks again
-  useEffect(() => {
-    if (!agentId) return
-    let isLatest = true
-    void Promise.allSettled([
-      bridge.listSchedules(agentId),
-      onCloud ? bridge.listCloudSchedules(agentId) : [],
-      onCloud ? bridge.listExecutionComputers() : [],
-    ]).then(([ofRuntime, ofCloud, registered]) => {
-      if (!isLatest) return
-      setRuntime(listingAfter(ofRuntime))
-      setCloud(listingAfter(ofCloud))
-      if (registered.status === 'fulfilled') setComputers(registered.value)
-    })
-    return () => {
-      isLatest = false
-    }
-  }, [bridge, agentId, onCloud, round])
-
-  return { runtime, cloud, computers, refresh }
-}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ModsOverview } from '../../../bridge/requests/mods.ts'
+import { ownerOf } from '../../store/connection/backend-identity.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Lead } from '../../ui/layout/prose.tsx'
@@ -15,8 +16,7 @@ import { useMods } from './use-mods.ts'
 /** The runtime's own extensions, as files and as the runtime reports them. Begins anew with every companion. */
 export function ModsPanel() {
   const agentId = useAppStore(state => state.agentId)
-  const epoch = useAppStore(state => state.backendEpoch)
-  return <CompanionMods key={`${epoch} ${agentId}`} agentId={agentId} />
+  return <CompanionMods key={useAppStore(ownerOf)} agentId={agentId} />
 }
 
 function CompanionMods({ agentId }: { agentId: string | null }) {

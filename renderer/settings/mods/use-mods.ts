@@ -1,103 +1,62 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { CommandResult } from '../../../bridge/requests/commands.ts'
-import type {
-  ModFolderView,
-  ModImportPreview,
-  ModSourceView,
-  ModsOffState,
-  ModsOverview,
-} from '../../../bridge/requests/mods.ts'
-import { requestFailure } from '../../store/request-failure.ts'
+import type { ModFolderView, ModImportPreview, ModSourceView, ModsOffState } from '../../../bridge/requests/mods.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { useReading } from '../../ui/use-reading.ts'
+import { useWork } from '../../ui/use-work.ts'
 
-/**
- * What the mods screen holds and does. One step runs at a time, and the overview is read again after each. What
- * comes back for another companion or connection is dropped.
- */
+/** What the mods screen holds and does. One step runs at a time, and the overview is read again after each. */
 export function useMods(agentId: string | null) {
   const bridge = useBridge()
   const store = useStoreApi()
   const loadChatCommands = useAppStore(state => state.loadChatCommands)
-  const [overview, setOverview] = useState<ModsOverview | null>(null)
-  const [busy, setBusy] = useState(true)
-  const [error, setError] = useState<string | null>(null)
+  // Without a runtime too: a mod may be what stops it, and is switched off here.
+  const reading = useReading(String(agentId), () => bridge.getModsOverview(agentId), { alsoOffline: true })
+  const work = useWork()
   const [notice, setNotice] = useState<string | null>(null)
   const [preview, setPreview] = useState<ModImportPreview | null>(null)
   const [source, setSource] = useState<ModSourceView | null>(null)
-  const shown = useRef(false)
   const locked = useRef(false)
 
-  /** Its result tells whether what is then known still belongs on this screen. */
-  const stillWanted = useCallback(() => {
-    const before = store.getState()
-    return () => {
-      const now = store.getState()
-      return shown.current && now.backendEpoch === before.backendEpoch && now.agentId === before.agentId
-    }
-  }, [store])
-
-  const run = useCallback(
-    async (work: (wanted: () => boolean) => Promise<void>) => {
-      if (locked.current) return
-      const wanted = stillWanted()
-      locked.current = true
-      setBusy(true)
-      setError(null)
-      try {
-        await work(wanted)
-        const read = wanted() && (await bridge.getModsOverview(agentId))
-        if (read && wanted()) setOverview(read)
-      } catch (failure) {
-        if (wanted()) setError(requestFailure(failure))
-      }
-      locked.current = false
-      setBusy(false)
-    },
-    [bridge, agentId, stillWanted],
-  )
-
-  const retry = useCallback(() => void run(async () => {}), [run])
-  useEffect(() => {
-    shown.current = true
-    retry()
-    return () => {
-      shown.current = false
-    }
-  }, [retry])
+  async function run(step: () => Promise<void>): Promise<void> {
+    if (locked.current) return
+    locked.current = true
+    await work.run(async () => {
+      await step()
+      await reading.read()
+    })
+    locked.current = false
+  }
 
   return {
-    overview,
-    busy,
-    error,
+    overview: reading.value,
+    busy: work.busy || (reading.busy && reading.value === null),
+    error: work.error ?? reading.error,
     notice,
     preview,
     source,
-    retry,
+    retry: () => void reading.read(),
 
     switchOff: (off: boolean) =>
-      void run(async wanted => {
-        const state = await bridge.setModsOff(off)
-        if (wanted()) setNotice(describeSwitch(state))
+      void run(async () => {
+        setNotice(describeSwitch(await bridge.setModsOff(off)))
       }),
 
     showSource: (scope: ModFolderView['scope'], name: string) =>
-      void run(async wanted => {
+      void run(async () => {
         setSource(null)
-        const read = await bridge.readModSource({ scope, agentId, name })
-        if (wanted()) setSource(read)
+        setSource(await bridge.readModSource({ scope, agentId, name }))
       }),
     closeSource: () => setSource(null),
 
     chooseFile: () =>
-      void run(async wanted => {
+      void run(async () => {
         setNotice(null)
-        const chosen = await bridge.chooseModFile()
-        if (wanted()) setPreview(chosen)
+        setPreview(await bridge.chooseModFile())
       }),
     confirmImport: ({ token }: ModImportPreview) =>
-      void run(async wanted => {
+      void run(async () => {
         const { name } = await bridge.confirmModImport(token)
-        if (!wanted()) return
         setPreview(null)
         setNotice(
           `Added ${name}. It loads the next time the runtime reads its mods — use Reload below, or restart Tallowmere.`,
@@ -106,12 +65,11 @@ export function useMods(agentId: string | null) {
     cancelImport: () => setPreview(null),
 
     reload: () =>
-      void run(async wanted => {
+      void run(async () => {
         const { activeId, conversations } = store.getState()
         const conversationId = activeId ?? conversations.find(({ main }) => main)?.id
         if (!conversationId) throw new Error('Open a chat first, so there is a companion to reload for.')
         const result = await bridge.reloadMods(conversationId)
-        if (!wanted()) return
         const uncertain = isUncertain(result)
         setNotice(
           result.output ||

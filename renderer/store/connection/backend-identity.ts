@@ -23,6 +23,12 @@ export function backendKey(settings: SettingsView): string {
   ])
 }
 
+/**
+ * Whose data a screen shows. It changes with the companion, the account and the connection's settings, and stays while the
+ * connection is only interrupted, so that a screen built for it keeps what is typed in it.
+ */
+export const ownerOf = ({ backendIdentity, agentId }: AppState) => `${backendIdentity} ${agentId}`
+
 /** Begins anew for another account or connection. What the person wrote here is there again when they come back. */
 export function resetIdentity({ get, set, unsent }: StoreTools, identity: string | null, settings?: SettingsView) {
   const state = get()

@@ -1,3 +1,4 @@
+import type { ProviderSummary } from '../../../bridge/records/providers.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { ConnectionActions } from '../actions.ts'
 import type { StoreTools } from '../store-tools.ts'
@@ -9,6 +10,13 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
       .reloadModels()
       .catch(() => {})
 
+  /** What comes back for another connection isn't its list. */
+  async function takeProviders(answer: Promise<ProviderSummary[]>) {
+    const current = sameEpoch()
+    const providers = await answer
+    if (current()) set({ providers })
+  }
+
   return {
     async saveSettings(update) {
       const settings = await bridge.updateSettings(update)
@@ -17,19 +25,19 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
     reconnect() {
       bridge.reconnect().catch(() => {})
     },
+    readProviders: () => takeProviders(bridge.listProviders()),
     async loadProviders() {
-      try {
-        set({ providers: await bridge.listProviders() })
-      } catch (error) {
-        set({ notice: messageOf(error) })
-      }
+      const current = sameEpoch()
+      await get()
+        .readProviders()
+        .catch(error => current() && set({ notice: messageOf(error) }))
     },
     async connectProvider(input) {
-      set({ providers: await bridge.connectProvider(input) })
+      await takeProviders(bridge.connectProvider(input))
       await modelsAgain()
     },
     async disconnectProvider(input) {
-      set({ providers: await bridge.disconnectProvider(input) })
+      await takeProviders(bridge.disconnectProvider(input))
       await modelsAgain()
     },
     async reloadModels() {
@@ -38,7 +46,7 @@ export function connectionActions({ bridge, get, set, sameEpoch }: StoreTools): 
       if (!current()) return
       set({ models })
       const { connection } = get()
-      if (connection?.status === 'ready' && connection.providers) void get().loadProviders()
+      if (connection?.status === 'ready' && connection.providers) await get().readProviders()
     },
   }
 }

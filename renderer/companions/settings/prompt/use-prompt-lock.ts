@@ -1,12 +1,11 @@
 import { useRef, useState } from 'react'
+import { ownerOf } from '../../../store/connection/backend-identity.ts'
 import { requestFailure } from '../../../store/request-failure.ts'
 import { useBridge, useStoreApi } from '../../../store/use-app-store.tsx'
 import { useIsShown } from '../../../ui/use-is-shown.ts'
 
 interface PromptLockOptions {
   agentId: string
-  /** Of the connection in which the companion was read. */
-  backendEpoch: number
   /** A save runs, or the prompt has edits that aren't saved. */
   isInUse: boolean
   /** The prompt as it is now stored. */
@@ -17,7 +16,7 @@ interface PromptLockOptions {
  * Between the start of an upgrade and the next reading of the prompt, nobody knows what is stored: until then it can't be
  * edited or saved.
  */
-export function usePromptLock({ agentId, backendEpoch, isInUse, onRead }: PromptLockOptions) {
+export function usePromptLock({ agentId, isInUse, onRead }: PromptLockOptions) {
   const bridge = useBridge()
   const store = useStoreApi()
   const isShown = useIsShown()
@@ -30,10 +29,8 @@ export function usePromptLock({ agentId, backendEpoch, isInUse, onRead }: Prompt
   const [isConfirmed, setConfirmed] = useState(false)
   const [backupPath, setBackupPath] = useState<string | null>(null)
 
-  function isCurrent(): boolean {
-    const state = store.getState()
-    return isShown() && state.agentId === agentId && state.backendEpoch === backendEpoch
-  }
+  const [owner] = useState(() => ownerOf(store.getState()))
+  const isCurrent = () => isShown() && ownerOf(store.getState()) === owner
 
   /** Before an upgrade is sent; false when it may not be. */
   function lock(): boolean {
