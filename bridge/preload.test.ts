@@ -6,7 +6,7 @@ vi.mock('electron', () => ({
   contextBridge: { exposeInMainWorld: (name: string, api: unknown) => (electron.exposed[name] = api) },
   ipcRenderer: {
     invoke: async (channel: string, ...args: unknown[]) =>
-      args.length > 0 ? { ok: true, value: [channel, ...args] } : { ok: false, error: 'No.' },
+      args.length > 0 ? { ok: true, value: [channel, ...args] } : { ok: false, error: 'No.', outcome: 'not-done' },
     on: (_: string, listener: unknown) => electron.listeners.add(listener),
     off: (_: string, listener: unknown) => electron.listeners.delete(listener),
   },
@@ -20,7 +20,7 @@ test('the page gets the named requests, events and the platform, and nothing els
   expect(Object.keys(bridge)).toEqual(['getAgent', 'onEvent', 'platform'])
 
   expect(await bridge.getAgent('a')).toEqual(['app:getAgent', 'a'])
-  await expect((bridge.getAgent as () => unknown)()).rejects.toThrow(new Error('No.'))
+  await expect((bridge.getAgent as () => unknown)()).rejects.toEqual({ message: 'No.', outcome: 'not-done' })
 
   const heard = vi.fn()
   const [first, second] = [bridge.onEvent(heard), bridge.onEvent(heard)]

@@ -1,15 +1,17 @@
 // What the page can reach of the main process: its named requests and the events, and nothing generic.
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
 import type { AppEvent } from './events.ts'
-import { EVENT_CHANNEL, type IpcReply, requestChannel } from './reply.ts'
+import { EVENT_CHANNEL, type IpcReply, type RequestFailure, requestChannel } from './reply.ts'
 
 /** The names of the request table, put in by the build: the rules themselves stay out of the page. */
 declare const REQUEST_NAMES: readonly string[]
 
 async function ask(name: string, args: unknown[]): Promise<unknown> {
   const reply: IpcReply = await ipcRenderer.invoke(requestChannel(name), ...args)
-  if (!reply.ok) throw new Error(reply.error)
-  return reply.value
+  if (reply.ok) return reply.value
+  const { error: message, outcome, reason } = reply
+  // A record: of an Error only the message would reach the page.
+  return Promise.reject({ message, outcome, reason } satisfies RequestFailure)
 }
 
 function onEvent(listener: (event: AppEvent) => void): () => void {

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { RequestFailure } from '../bridge/reply.ts'
 import { startCloud } from '../platform/cloud/index.ts'
 import { eventually } from '../platform/eventually.fixture.ts'
 import { Application } from './fixture/application.ts'
@@ -18,9 +19,10 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
     backend: 'local',
   })
   await eventually(async () => expect(await dark()).toBe(true))
-  await expect(application.page.evaluate(() => bridge.updateSettings({ useRealLettaHome: true }))).rejects.toThrow(
-    'Nothing was changed.',
+  const refused = application.page.evaluate(() =>
+    bridge.updateSettings({ useRealLettaHome: true }).then(null, (failure: RequestFailure) => failure),
   )
+  expect(await refused).toMatchObject({ message: expect.stringContaining('Nothing was changed.'), outcome: 'unknown' })
 
   await application.controls.send({ command: 'answer', paths: ['/tmp'] })
   const chosen = () => application.page.evaluate(() => bridge.selectDirectory())

@@ -1,2 +1,5 @@
 /** The words of whatever was thrown. */
-export const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure))
+export function messageOf(failure: unknown): string {
+  const message = (failure as { message?: unknown } | null | undefined)?.message
+  return typeof message === 'string' ? message : String(failure)
+}

@@ -1,3 +1,4 @@
+import type { RefusalReason } from '../refusal.ts'
 import type { ReasoningEffort } from './agents.ts'
 
 export interface ConversationSummary {
@@ -100,7 +101,7 @@ export interface NotSubmittedReply {
   clientMessageId: string
   conversationId: string | null
   error: string
-  reason?: 'retry-later' | 'destination-required' | 'unreadable-attachment'
+  reason?: RefusalReason
 }
 
 export type Attachment =

@@ -1,11 +1,15 @@
 import type { Backend } from './settings.ts'
 
-export type ConnectionState =
+export type ConnectionState = {
+  /** A recovery is at work: until it has ended, every change is refused, messages too. */
+  recovering?: true
+} & (
   | { status: 'connecting'; backend: Backend; activeRemoteConversationIds?: string[] }
   /** `providers` tells whether model providers are managed through this connection. */
   | { status: 'ready'; backend: Backend; detail: string; providers: boolean }
   /** After a lost runtime, the chats whose reply runs elsewhere and goes on are named. */
   | { status: 'error'; backend: Backend; error: string; activeRemoteConversationIds?: string[] }
+)
 
 /** This computer as a place where Ruror Oviva may run turns. */
 export interface ComputerStatus {

@@ -58,6 +58,7 @@ export class BackendConnection {
   readonly #socketClass: SocketClass
 
   #state: ConnectionState = { status: 'connecting', backend: 'local' }
+  #recovering = false
   #client: AgentClient | null = null
   /** Stays while the runtime restarts. */
   #server: OwnedServer | null = null
@@ -88,7 +89,13 @@ export class BackendConnection {
   }
 
   getConnection(): ConnectionState {
-    return this.#state
+    return this.#recovering ? { ...this.#state, recovering: true } : this.#state
+  }
+
+  /** While a recovery refuses every change, the window keeps what is to be sent. */
+  setRecovering(recovering: boolean): void {
+    this.#recovering = recovering
+    this.#services.emit({ type: 'connection', state: this.getConnection() })
   }
 
   setConnection(next: ConnectionState): void {
@@ -96,7 +103,7 @@ export class BackendConnection {
     if (status === 'error') console.log(`[tallowmere] connection ${backend}: ${status} (${next.error})`)
     else if (status !== this.#state.status) console.log(`[tallowmere] connection ${backend}: ${status}`)
     this.#state = next
-    this.#services.emit({ type: 'connection', state: next })
+    this.#services.emit({ type: 'connection', state: this.getConnection() })
   }
 
   /** The runtime that this application started, also while it restarts; null with a server of the person's own. */
@@ -307,7 +314,7 @@ export class BackendConnection {
       this.#cloudLink?.baseUrl === this.#cloudAddress(config)
     await this.disconnect({ preserveComputerAccess, reason: CONNECTION_RESTARTED })
     await this.ensureClient().catch(() => {})
-    return this.#state
+    return this.getConnection()
   }
 
   async failConnection(reason: string): Promise<void> {

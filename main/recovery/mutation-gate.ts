@@ -1,3 +1,5 @@
+import { Refusal } from '../../bridge/refusal.ts'
+
 const BEING_MADE =
   'A recovery copy is being created. Wait for it to finish before changing the connection or backup folder.'
 const CHANGE_RUNS = 'Wait for the current settings or data change before recovery.'
@@ -9,6 +11,12 @@ const CHANGE_RUNS = 'Wait for the current settings or data change before recover
 export class MutationGate {
   #restoring = false
   #ordinaryMutations = 0
+  readonly #onChange: (restoring: boolean) => void
+
+  /** `onChange` is told when changes begin to be refused, and when they are taken again. */
+  constructor(onChange: (restoring: boolean) => void = () => {}) {
+    this.#onChange = onChange
+  }
 
   /** Runs an ordinary change. */
   withRecoveryMutation = async <Result>(run: () => Promise<Result>): Promise<Result> => {
@@ -24,20 +32,25 @@ export class MutationGate {
   /** Runs what creates, opens or hands over a recovery copy. */
   async recoveryOperation<Result>(run: () => Promise<Result>): Promise<Result> {
     this.assertRecoveryCanStart()
-    this.#restoring = true
+    this.#setRestoring(true)
     try {
       return await run()
     } finally {
-      this.#restoring = false
+      this.#setRestoring(false)
     }
   }
 
+  #setRestoring(restoring: boolean): void {
+    this.#restoring = restoring
+    this.#onChange(restoring)
+  }
+
   assertRecoveryIdle(): void {
-    if (this.#restoring) throw new Error(BEING_MADE)
+    if (this.#restoring) throw new Refusal(BEING_MADE, { reason: 'retry-later' })
   }
 
   assertRecoveryCanStart(): void {
     this.assertRecoveryIdle()
-    if (this.#ordinaryMutations > 0) throw new Error(CHANGE_RUNS)
+    if (this.#ordinaryMutations > 0) throw new Refusal(CHANGE_RUNS)
   }
 }

@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Refusal } from '../../bridge/refusal.ts'
 import type { IpcReply } from '../../bridge/reply.ts'
 import type { Handlers } from '../../bridge/request.ts'
 import type { requestSchemas } from '../../bridge/requests/index.ts'
@@ -51,7 +52,7 @@ test('a request is answered by its handler, with the values that passed the rule
   })
   expect(await ask('getConversationAgent', ' c ')).toEqual({ ok: true, value: 'agent of c' })
   expect(await ask('stopTurn', 'c')).toEqual({ ok: true })
-  expect(await ask('getAppVersion')).toEqual({ ok: false, error: 'Not now.' })
+  expect(await ask('getAppVersion')).toMatchObject({ ok: false, error: 'Not now.' })
   expect(await ask('deleteCalendarEvent', 'e')).toMatchObject({ error: expect.stringMatching(/^The disk is full/) })
   expect(await ask('stopTurn')).toMatchObject({
     ok: false,
@@ -62,7 +63,7 @@ test('a request is answered by its handler, with the values that passed the rule
 test('a handler that no rules describe never runs', async () => {
   const undescribed = vi.fn()
   serve({ undescribed } as Partial<Handlers<typeof requestSchemas>>)
-  expect(await ask('undescribed')).toEqual({ ok: false, error: 'Unknown request.' })
+  expect(await ask('undescribed')).toEqual({ ok: false, error: 'Unknown request.', outcome: 'not-done' })
   expect(undescribed).not.toHaveBeenCalled()
 })
 
@@ -75,7 +76,11 @@ test('only the page of the application is answered', async () => {
     },
   }
   for (const frame of [null, gone, { url: 'https://example.org/' }, { url: 'about:blank' }]) {
-    expect(await askFrom(frame, 'getAppVersion')).toEqual({ ok: false, error: 'Blocked IPC from an untrusted frame.' })
+    expect(await askFrom(frame, 'getAppVersion')).toEqual({
+      ok: false,
+      error: 'Blocked IPC from an untrusted frame.',
+      outcome: 'not-done',
+    })
   }
   expect(getAppVersion).not.toHaveBeenCalled()
 })
@@ -125,7 +130,7 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
       renameConversation: vi.fn(),
       restoreBackupCopy: vi.fn(),
     },
-    { withRecoveryMutation: () => Promise.reject(new Error(refusal)) },
+    { withRecoveryMutation: () => Promise.reject(new Refusal(refusal, { reason: 'retry-later' })) },
   )
   const served = [
     await ask('getAppVersion'),
@@ -135,9 +140,33 @@ test('while a recovery copy is made, only what reads, stops or denies is served'
     await ask('listHistory', 'a'),
   ]
   expect(served.every(reply => reply.ok)).toBe(true)
-  const held = { ok: false, error: refusal }
+  const held = { ok: false, error: refusal, outcome: 'not-done', reason: 'retry-later' }
   expect(await ask('respondApproval', 'c', 'r', { behavior: 'allow' })).toEqual(held)
   expect(await ask('renameConversation', 'c', 'title')).toEqual(held)
+})
+
+test('a refusal says what has become of the request', async () => {
+  const fail = (failure: Error) => () => Promise.reject(failure)
+  serve({
+    getAppVersion: fail(new Error('It only reads.')),
+    stopTurn: fail(new Error('No answer came.')),
+    renameConversation: fail(new Refusal('It never left.')),
+    archiveConversation: fail(new Refusal('It is archived, but the list is old.', { outcome: 'done' })),
+  })
+  const outcomes = [
+    ask('getAppVersion'),
+    ask('stopTurn'),
+    ask('stopTurn', 'c'),
+    ask('renameConversation', 'c', 'title'),
+    ask('archiveConversation', 'c'),
+  ]
+  expect((await Promise.all(outcomes)).map(reply => !reply.ok && reply.outcome)).toEqual([
+    'not-done',
+    'not-done',
+    'unknown',
+    'not-done',
+    'done',
+  ])
 })
 
 test("a failure of the follow-ups' database names what was asked", async () => {
@@ -146,11 +175,10 @@ test("a failure of the follow-ups' database names what was asked", async () => {
     { scanFollowups: locked, stopTurn: locked },
     { describeStorageFailure: (_, operation) => new Error(`Intentions storage could not ${operation}.`) },
   )
-  expect(await ask('scanFollowups', 'a', 'c')).toEqual({
-    ok: false,
+  expect(await ask('scanFollowups', 'a', 'c')).toMatchObject({
     error: 'Intentions storage could not scan intentions.',
   })
-  expect(await ask('stopTurn', 'c')).toEqual({ ok: false, error: 'database is locked' })
+  expect(await ask('stopTurn', 'c')).toMatchObject({ error: 'database is locked' })
 })
 
 test('events reach every window that still exists', () => {

@@ -6,6 +6,7 @@ import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { Looks } from '../../bridge/records/agents.ts'
 import type { ExecutionComputer } from '../../bridge/records/settings.ts'
+import { Refusal } from '../../bridge/refusal.ts'
 import { EVENT_CHANNEL, type IpcReply, requestChannel } from '../../bridge/reply.ts'
 import type { Handlers } from '../../bridge/request.ts'
 import type { RequestName, requestSchemas } from '../../bridge/requests/index.ts'
@@ -36,21 +37,36 @@ export function registerIpc(handlers: Handlers<typeof requestSchemas>, needs: Se
   const rules = import('../../bridge/parse-request.ts')
   function listen(name: RequestName) {
     ipcMain.handle(requestChannel(name), async (event, ...args): Promise<IpcReply> => {
+      let hasBegun = false
+      const began = () => {
+        hasBegun = true
+      }
       try {
         validateEventFrame(event.senderFrame)
-        return { ok: true, value: await serve(await rules, name, args) }
+        return { ok: true, value: await serve(await rules, name, args, began) }
       } catch (failure) {
-        return { ok: false, error: describeError(inStorageWords(needs, name, failure)) }
+        const error = describeError(inStorageWords(needs, name, failure))
+        const { outcome, reason } = failure instanceof Refusal ? failure : {}
+        return { ok: false, error, outcome: hasBegun ? (outcome ?? 'unknown') : 'not-done', reason }
       }
     })
   }
 
-  function serve({ isRequestName, parseRequestArgs, isReadOnly }: Rules, name: string, args: unknown[]) {
+  function serve(
+    { isRequestName, parseRequestArgs, isReadOnly }: Rules,
+    name: string,
+    args: unknown[],
+    began: () => void,
+  ) {
     if (!isRequestName(name)) throw new Error('Unknown request.')
     const handler = handlers[name] as (...values: unknown[]) => unknown
     const values: readonly unknown[] = parseRequestArgs(name, args)
-    const run = async () => handler(...values)
-    const isFree = isReadOnly(name) || bypassRecoveryMutationLock(name, values)
+    const changes = !isReadOnly(name)
+    const run = async () => {
+      if (changes) began()
+      return handler(...values)
+    }
+    const isFree = !changes || bypassRecoveryMutationLock(name, values)
     return isFree ? run() : needs.withRecoveryMutation(run)
   }
 

@@ -14,9 +14,10 @@ const PAUSED: Record<QueuePauseReason, string> = {
 type Queue = Pick<ChatState, 'queue' | 'stopRequested' | 'queuePauseReason' | 'execution'>
 
 /** The line over the queued messages: why they wait. */
-export function queueStatusLabel(chat: Queue, connected: boolean): string {
+export function queueStatusLabel(chat: Queue, connected: boolean, recovering = false): string {
   const { queue, stopRequested, queuePauseReason, execution } = chat
   if (queue.some(message => message.deliveryUnconfirmed)) return 'Delivery unconfirmed — queued messages are held.'
+  if (recovering && !queuePauseReason) return 'Sends when the recovery has finished'
   if (!connected) return 'Offline — queued messages are held.'
   if (stopRequested) return 'Waiting for Stop to finish.'
   if (queuePauseReason) return PAUSED[queuePauseReason]

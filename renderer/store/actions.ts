@@ -104,6 +104,8 @@ export interface QueueActions {
   dispatch(to: Address, message: QueuedMessage): Promise<void>
   /** Sends the next waiting message of a chat when nothing holds it. */
   flushQueue(key: string): void
+  /** Every chat sends on what nothing holds. */
+  flushQueues(): void
   removeQueued(messageId: string): void
   sendQueueNow(): void
   /** Lifts a pause that holds no message any more. */

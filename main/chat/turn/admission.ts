@@ -21,7 +21,7 @@ import type { Live } from '../../live/live.ts'
 import type { Turn } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { HISTORY_READ_ONLY } from '../writable.ts'
-import { DestinationRequired } from './not-submitted.ts'
+import { destinationRequired } from './not-submitted.ts'
 
 const CHOOSE_PLACE =
   "Choose this conversation's next destination explicitly before sending. Ownership is not consent to change destination; nothing was enqueued or started."
@@ -33,7 +33,7 @@ const OWNER_CHANGED = 'Execution ownership changed before sending. Select the de
 const ACCOUNT_CHANGED = 'Account changed before execution admission.'
 
 /** As `accountCheck`, for a send: one that begins without a connection makes it on its way. */
-export function sendingAccountCheck(live: Live): () => boolean {
+function sendingAccountCheck(live: Live): () => boolean {
   const isUnchanged = accountCheck(live)
   if (live.connection.cloudLink) return isUnchanged
   const account = currentAccount(live)
@@ -93,7 +93,7 @@ export async function admit(
     state.selected.kind === 'default' &&
     !states.executionTarget()
   ) {
-    throw new DestinationRequired(SEEN_IN_CLOUD)
+    throw destinationRequired(SEEN_IN_CLOUD)
   }
   const isAgreed = !needsConsent || hasConsent(execution, state, owner)
   // A computer has a new connection after each of its starts. So the owner may be the chosen computer all the same, which
@@ -101,13 +101,13 @@ export async function admit(
   const mayBeChosenPlace = state.provenance === 'selected' && state.selectedConnectionId !== undefined
   if (!isAgreed && !mayBeChosenPlace) {
     if (followsUnplaced(execution, state, owner)) return 'follow'
-    throw new DestinationRequired(CHOOSE_PLACE)
+    throw destinationRequired(CHOOSE_PLACE)
   }
 
   const runner = await preparePlace(execution, state, owner, signal)
   try {
     checkSource()
-    if (!isAgreed && runner?.connectionId !== owner) throw new DestinationRequired(CHOOSE_PLACE)
+    if (!isAgreed && runner?.connectionId !== owner) throw destinationRequired(CHOOSE_PLACE)
     /** Whether somebody has it whom the person didn't choose. `reported` is the connection that the session names. */
     const belongsToOthers = (now: string | null, reported?: string) => {
       const own = runner ? [runner.connectionId ?? reported] : [stateNow().desktopConnectionId, reported]

@@ -1,28 +1,18 @@
 import type { NotSubmittedReply } from '../../../bridge/records/chat.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
-import { AdmissionUnsettled } from '../../execution/owner/ownership.ts'
 import { describeConnectionError } from '../../live/connection-error.ts'
 import type { Live } from '../../live/live.ts'
-import { UnreadableAttachment } from './pdf-text.ts'
 
 /** A reply, a send or a handed-over message has the chat. */
-export class StillWorking extends Error {
-  override name = 'StillWorking'
-
-  constructor() {
-    super('This chat is still working. Stop it or wait for it to finish.')
-  }
-}
-
-/** Ruror Oviva has refused the message, so it surely didn't leave. */
-export class NeverSent extends Error {
-  override name = 'NeverSent'
-}
+export const stillWorking = () =>
+  new Refusal('This chat is still working. Stop it or wait for it to finish.', { reason: 'retry-later' })
 
 /** The person has to choose where the chat runs before anything is sent. */
-export class DestinationRequired extends Error {
-  override name = 'DestinationRequired'
-}
+export const destinationRequired = (message: string) => new Refusal(message, { reason: 'destination-required' })
+
+/** Ruror Oviva has refused a message that was handed to it: the window was told of a reply that will never come. */
+export class NeverSent extends Refusal {}
 
 /** Tells the window that a message never left, and whether it may go later. */
 export function notSubmitted(
@@ -30,7 +20,7 @@ export function notSubmitted(
   { otid, conversationId }: SendMessageInput,
   failure: unknown,
 ): NotSubmittedReply {
-  const reason = reasonOf(failure)
+  const reason = failure instanceof Refusal ? failure.reason : undefined
   return {
     kind: 'not-submitted',
     clientMessageId: otid,
@@ -38,10 +28,4 @@ export function notSubmitted(
     error: describeConnectionError(failure, settings.getConnectionConfig()),
     ...(reason && { reason }),
   }
-}
-
-function reasonOf(failure: unknown): NotSubmittedReply['reason'] {
-  if (failure instanceof StillWorking || failure instanceof AdmissionUnsettled) return 'retry-later'
-  if (failure instanceof UnreadableAttachment) return 'unreadable-attachment'
-  return failure instanceof DestinationRequired ? 'destination-required' : undefined
 }

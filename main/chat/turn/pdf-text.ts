@@ -1,4 +1,5 @@
 import type { Attachment } from '../../../bridge/records/chat.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import { cutText } from '../../../ground/cut-text.ts'
 
 const MAX_PAGES = 300
@@ -15,8 +16,10 @@ interface PdfText {
 }
 
 /** Sent again, the message would fail again: the person has to take the file out. */
-export class UnreadableAttachment extends Error {
-  override name = 'UnreadableAttachment'
+class UnreadableAttachment extends Refusal {
+  constructor(message: string, options?: ErrorOptions) {
+    super(message, { ...options, reason: 'unreadable-attachment' })
+  }
 }
 
 /** Puts the text of each PDF in its place; fails as a whole when one can't be read. */

@@ -64,12 +64,21 @@ test('of two messages at once one is sent, and a repeated one is never taken for
     error: busy,
     reason: 'retry-later',
   })
-  await expect(send(agentId, '!say One.', { otid: 'one' })).rejects.toThrow(busy)
+  await expect(send(agentId, '!say One.', { otid: 'one' })).rejects.toMatchObject({ message: busy, outcome: 'done' })
   await finished(sent(first).id)
   expect(shown(sent(first).id)).toMatchObject([
     { kind: 'user', otid: 'one' },
     { kind: 'assistant', text: 'One.' },
   ])
+})
+
+test('while another message may have arrived, one surely has not left; only that other stays open', async () => {
+  const { newCompanion, send, road } = await cloudRoad()
+  const agentId = await newCompanion()
+  const held = { agentId, conversationId: 'default', clientMessageId: 'first' }
+  road.execution.states.blockExecution(mainChatId(agentId), 'Held.', held)
+  expect(await send(agentId, 'Second')).toMatchObject({ kind: 'not-submitted', error: 'Held.' })
+  await expect(send(agentId, 'First', { otid: 'first' })).rejects.toMatchObject({ outcome: 'unknown' })
 })
 
 test('a new chat is made and named for its message, and archived when that cannot leave', async () => {

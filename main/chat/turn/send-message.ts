@@ -3,27 +3,24 @@
 // read), and ends in `RunningTurn.finish`. A message for whoever has the chat turns off into `elsewhere/`.
 import { randomUUID } from 'node:crypto'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import { describeError } from '../../../bridge/describe-error.ts'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { adoptConnectedModels } from '../../companions/local-models.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { sendingAccountCheck } from './admission.ts'
-import { NeverSent, notSubmitted, StillWorking } from './not-submitted.ts'
+import { NeverSent, notSubmitted, stillWorking } from './not-submitted.ts'
 import { prepareTurn } from './prepare-turn.ts'
 import type { Send, SendOrigin } from './send.ts'
 
-/** Serves the window. A message that provably never left is told as such; a failure means that it may have. */
+/** Serves the window. A message that surely never left is told as such; of any other failure nobody knows. */
 export async function sendMessageForIpc(
   road: MessageRoad,
   input: SendMessageInput,
 ): Promise<ConversationSummary | NotSubmittedReply> {
   const { live, execution } = road
   const { conversationId: chatId, otid } = input
-  const isSameAccount = sendingAccountCheck(live)
-  const pendingDelivery = () =>
-    chatId === null ? undefined : execution.states.getExecutionState(chatId).pendingDelivery
-  const wasUnresolved = chatId !== null && (live.isHeld(chatId) || pendingDelivery() !== undefined)
   const admittedBefore = chatId === null ? undefined : live.admittedInputs.get(chatId)
   let mayHaveLeft = false
   try {
@@ -31,12 +28,14 @@ export async function sendMessageForIpc(
       mayHaveLeft = true
     })
   } catch (failure) {
-    // The window may hand the same message in twice. What the second request fails with says nothing about the first.
-    const isRepeated = otid === admittedBefore || otid === pendingDelivery()?.clientMessageId
-    if (failure instanceof NeverSent && !pendingDelivery()) return notSubmitted(live, input, failure)
-    if (mayHaveLeft || !isSameAccount()) throw failure
-    if (failure instanceof StillWorking && chatId !== null && !isRepeated) return notSubmitted(live, input, failure)
-    if (wasUnresolved || pendingDelivery()) throw failure
+    const sentence = describeError(failure)
+    // Handed in twice, it is taken all the same: the first request tells how that ends.
+    if (otid === admittedBefore) throw new Refusal(sentence, { outcome: 'done' })
+    const held = chatId === null ? undefined : execution.states.getExecutionState(chatId).pendingDelivery
+    const isUnsettled = otid === held?.clientMessageId
+    if (isUnsettled || (mayHaveLeft && !(failure instanceof NeverSent))) {
+      throw new Refusal(sentence, { outcome: 'unknown', cause: failure })
+    }
     return notSubmitted(live, input, failure)
   }
 }
@@ -58,7 +57,7 @@ export async function sendMessage(
   let key = conversationId ?? `new:${randomUUID()}`
 
   const reserve = (chatKey: string) => {
-    if (live.isHeld(chatKey)) throw new StillWorking()
+    if (live.isHeld(chatKey)) throw stillWorking()
     preparingTurns.set(chatKey, preparation)
     key = chatKey
     if (chatKey.startsWith('new:')) return

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { RuntimeScope } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { CloudLink } from '../../live/cloud-link.ts'
 import type { Live } from '../../live/live.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
@@ -25,8 +26,10 @@ const JUST_FINISHED_MS = 20_000
 const ADMISSION_RETRY_BUDGET_MS = 8000
 
 /** Who has the conversation isn't settled for now; asking again later may help. */
-export class AdmissionUnsettled extends Error {
-  override name = 'AdmissionUnsettled'
+export class AdmissionUnsettled extends Refusal {
+  constructor(message: string, options?: ErrorOptions) {
+    super(message, { ...options, reason: 'retry-later' })
+  }
 }
 
 /** How the backend names the chat. */

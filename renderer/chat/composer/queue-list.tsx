@@ -1,7 +1,7 @@
 import { withNamedGifs } from '../../../bridge/chat/message-markup.ts'
 import { queueStatusLabel } from '../../execution/queue-status.ts'
 import { parseAskUserQuestionNotif } from '../../store/sending/question-answers.ts'
-import { hasUnconfirmed, isReady, waitsOnExecution } from '../../store/sending/queue-holds.ts'
+import { hasUnconfirmed, isReady, isRecovering, waitsOnExecution } from '../../store/sending/queue-holds.ts'
 import type { QueuedMessage } from '../../store/state.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -14,6 +14,7 @@ import { composerChat } from './composer-state.ts'
 export function QueueList() {
   const chat = useAppStore(composerChat)
   const connected = useAppStore(isReady)
+  const recovering = useAppStore(isRecovering)
   const agentId = useAppStore(state => state.agentId)
   const sendNow = useAppStore(state => state.sendQueueNow)
   const queue = chat.queue.filter(message => !message.agentId || message.agentId === agentId)
@@ -28,7 +29,7 @@ export function QueueList() {
     >
       <header className="sticky top-0 flex min-h-9 items-center gap-2 bg-panel py-1 pr-1.5 pl-3">
         <p role="status" className="min-w-0 flex-1 text-quiet">
-          {queueStatusLabel(chat, connected)}
+          {queueStatusLabel(chat, connected, recovering)}
         </p>
         {offersSending && (
           <Button small onClick={thenWrite(sendNow)}>

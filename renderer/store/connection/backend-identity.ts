@@ -42,12 +42,12 @@ export function resetIdentity({ get, set, unsent }: StoreTools, identity: string
 }
 
 /**
- * The chats stay, with their queues held for this reason, and each is changed as the patch says. What waited for a
+ * The chats stay, with their queues held for this reason if there is one, and each is changed as the patch says. What waited for a
  * reply waits no longer, since the reply will be dropped.
  */
 export const raiseEpoch = (
   state: AppState,
-  queuePauseReason: QueuePauseReason,
+  queuePauseReason: QueuePauseReason | null,
   patch: (key: string) => Partial<ChatState> = () => ({}),
 ): Partial<AppState> => ({
   backendEpoch: state.backendEpoch + 1,
@@ -56,7 +56,7 @@ export const raiseEpoch = (
     executionLoading: false,
     executionSaving: false,
     moveSending: false,
-    queuePauseReason,
+    ...(queuePauseReason && { queuePauseReason }),
     ...patch(key),
   })),
 })

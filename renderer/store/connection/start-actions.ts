@@ -107,7 +107,7 @@ export function startActions(tools: StoreTools): StartActions {
           ...unsent.bringBack(state, agents),
         }))
         // What no hold keeps back has waited for the connection alone.
-        for (const key of Object.keys(get().chats)) get().flushQueue(key)
+        get().flushQueues()
         void readModels()
         if (connection.providers) void get().loadProviders()
         await settleSelection(agents)

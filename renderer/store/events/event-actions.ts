@@ -25,9 +25,12 @@ export function eventActions(tools: StoreTools): EventActions {
     const wasReady = before?.status === 'ready' && !otherBackend
     if (connection.status === 'ready') {
       if (!wasReady) void get().refreshAgents()
+      else if (before?.recovering) get().flushQueues()
     } else if (wasReady) {
       const elsewhere = connection.activeRemoteConversationIds ?? []
-      set(state => raiseEpoch(state, 'offline', id => (elsewhere.includes(id) ? {} : NO_TURN)))
+      // A recovery restarts the runtime by itself: what waits for its end needs nobody's word.
+      const hold = connection.recovering ? null : 'offline'
+      set(state => raiseEpoch(state, hold, id => (elsewhere.includes(id) ? {} : NO_TURN)))
     }
   }
 

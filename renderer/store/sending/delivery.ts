@@ -3,6 +3,7 @@ import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { messageText } from '../../../bridge/chat/message-markup.ts'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { PendingDelivery } from '../../../bridge/records/execution.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { optimisticUserRow } from '../rows/row-merging.ts'
 import type { ShownUserRow } from '../rows/rows.ts'
@@ -46,26 +47,8 @@ export function shownMessage({ id, text, attachments }: QueuedMessage, now: numb
   }
 }
 
-/** The message provably never left. */
-export class NotSubmitted extends Error {
-  readonly reason: NotSubmittedReply['reason']
-
-  constructor({ error, reason }: NotSubmittedReply) {
-    super(error)
-    this.reason = reason
-  }
-}
-
-/**
- * The chat that took the message; fails otherwise. `proves` tells whether a receipt can still be believed: one from
- * before a reconnection, or beside a delivery that isn't settled, can't.
- */
-export function readReply(
-  reply: unknown,
-  conversationId: string | null,
-  messageId: string,
-  proves: boolean,
-): ConversationSummary {
+/** The chat that took the message; fails otherwise. */
+export function readReply(reply: unknown, conversationId: string | null, messageId: string): ConversationSummary {
   const fields = (reply ?? {}) as Partial<ConversationSummary & NotSubmittedReply>
   if (fields.kind === undefined && typeof fields.id === 'string' && typeof fields.agentId === 'string') {
     return fields as ConversationSummary
@@ -75,7 +58,7 @@ export function readReply(
     fields.clientMessageId === messageId &&
     fields.conversationId === conversationId &&
     typeof fields.error === 'string'
-  if (isReceipt && proves) throw new NotSubmitted(fields as NotSubmittedReply)
+  if (isReceipt) throw new Refusal(fields.error ?? '', { reason: fields.reason })
   throw new Error('Delivery response could not be verified.')
 }
 

@@ -1,15 +1,16 @@
 // One attempt at sending a message, and what follows from how it ended.
 
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
-import { messageOf } from '../../../ground/message-of.ts'
+import type { RequestFailure } from '../../../bridge/reply.ts'
 import { backToComposer, carryNewChatComposer, newChatKey } from '../composer/composer.ts'
 import { upsertConversation } from '../conversation-list.ts'
+import { refusalOf } from '../request-failure.ts'
 import { upsertRows } from '../rows/row-merging.ts'
 import type { ShownRow, ShownUserRow } from '../rows/rows.ts'
 import type { QueuedMessage, QueuePauseReason } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { IDLE } from '../turn-end.ts'
-import { type Address, followsOwner, isPending, NotSubmitted, readReply, sendInput, shownMessage } from './delivery.ts'
+import { type Address, followsOwner, isPending, readReply, sendInput, shownMessage } from './delivery.ts'
 import { parseAskUserQuestionNotif } from './question-answers.ts'
 import type { SendRetries } from './send-retries.ts'
 import { doubtLastMessage } from './unreceived-message.ts'
@@ -64,16 +65,14 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     if (state.view === 'chat') get().openChat(id)
   }
 
-  function failed({ to, key, message, row }: Attempt, error: unknown, sameOne: boolean) {
+  function failed({ to, key, message, row }: Attempt, refusal: RequestFailure, sameOne: boolean) {
     const { execution, stopRequested } = chat(key)
-    const notice = messageOf(error)
+    const { message: notice, outcome, reason } = refusal
     if (to.conversationId && isPending(execution?.pendingDelivery, to, message.id)) {
       // The main process follows it from here.
       set({ notice })
       return changeChat(key, { queuePauseReason: 'delivery' })
     }
-    const neverLeft = error instanceof NotSubmitted
-    const reason = neverLeft ? error.reason : undefined
     const heldReason = reason === 'destination-required' ? reason : undefined
     // A chat without a record was archived meanwhile.
     const mayRetry = sameOne && !stopRequested && to.conversationId !== null && key in get().chats
@@ -96,7 +95,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
       rows: rows.filter(stands),
       queue: queue.some(({ id }) => id === message.id)
         ? queue
-        : [{ ...message, deliveryUnconfirmed: !neverLeft, heldReason }, ...queue],
+        : [{ ...message, deliveryUnconfirmed: outcome === 'unknown', heldReason }, ...queue],
       ...(!again && { queuePauseReason: pauseReason(message, heldReason) }),
     }))
     if (again) return retries.wait(key, message.id)
@@ -122,13 +121,13 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     show(attempt)
     let conversation: ConversationSummary
     try {
-      const reply = await bridge.sendMessage(input)
-      const proves = sameOne() && !chat(key).execution?.pendingDelivery
-      conversation = readReply(reply, to.conversationId, message.id, proves)
+      conversation = readReply(await bridge.sendMessage(input), to.conversationId, message.id)
     } catch (error) {
-      unsent.ended(message.id, false)
+      const refusal = refusalOf(error)
+      const isTaken = refusal.outcome === 'done'
+      unsent.ended(message.id, isTaken)
       // With another account or connection the chat is gone, and the message with it.
-      if (get().backendIdentity === backendIdentity) failed(attempt, error, sameOne())
+      if (!isTaken && get().backendIdentity === backendIdentity) failed(attempt, refusal, sameOne())
       return doubtIfFailed(key)
     }
     unsent.ended(message.id, true)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { type Replies, sampleAgent, sampleChat, sampleExecution, sampleSettings } from '../fixture/bridge.ts'
-import { chatting, refusal } from '../fixture/chatting.ts'
+import { chatting, ready, refusal } from '../fixture/chatting.ts'
 import { settled } from '../fixture/store.ts'
 import type { ChatState } from '../state.ts'
 
@@ -110,7 +110,7 @@ test.each<[string, NonNullable<Replies['sendMessage']>, string]>([
   expect(sent()).toEqual(['c1: one', 'c1: two'])
 })
 
-test('after a lost connection nothing leaves by itself, and what was under way is not sent again', async () => {
+test('after a lost connection nothing leaves by itself, and what was refused meanwhile waits as well', async () => {
   const { get, write, connection, finish, sent, waiting, chat, replies, calls } = await chatting()
   const reply = Promise.withResolvers<Reply>()
   replies.sendMessage = () => reply.promise
@@ -118,20 +118,52 @@ test('after a lost connection nothing leaves by itself, and what was under way i
   await connection('lost')
   await write('three')
   await connection('back')
-  // From before the reconnection, a refusal proves nothing.
   const [[message]] = calls('sendMessage') as [[SendMessageInput]]
   reply.resolve(refusal('retry-later')(message))
   await settled()
   await finish()
   expect(sent()).toEqual(['c1: one'])
   expect(waiting()).toEqual(['one', 'two', 'three'])
-  expect(chat()).toMatchObject({ queuePauseReason: 'failed-send', queue: [{ deliveryUnconfirmed: true }, {}, {}] })
+  expect(chat()).toMatchObject({ queuePauseReason: 'failed-send', queue: [{ deliveryUnconfirmed: false }, {}, {}] })
 
   replies.sendMessage = () => sampleChat('c1')
-  get().removeQueued(message.otid)
   get().sendQueueNow()
   await finish()
-  expect(sent()).toEqual(['c1: one', 'c1: two', 'c1: three'])
+  await finish()
+  expect(sent()).toEqual(['c1: one', 'c1: one', 'c1: two', 'c1: three'])
+})
+
+test('what is written during a recovery goes when that has ended, also into a new chat', async () => {
+  const { get, write, emit, sent, waiting, chat, replies, clock } = await chatting({
+    // The window hasn't heard of it yet.
+    sendMessage: () => Promise.reject({ message: 'Not now.', outcome: 'not-done', reason: 'retry-later' }),
+  })
+  await write('one')
+  expect([waiting(), chat().queuePauseReason, get().notice]).toEqual([['one'], null, null])
+  emit({ type: 'connection', state: { ...ready, recovering: true } })
+  clock.advance(2000)
+  await write('two')
+  get().openChat(null)
+  await write('new')
+  // It restarts the runtime by itself.
+  emit({ type: 'connection', state: { status: 'connecting', backend: 'local', recovering: true } })
+  emit({ type: 'connection', state: { ...ready, recovering: true } })
+  await settled()
+  expect(sent()).toEqual(['c1: one'])
+
+  replies.sendMessage = ({ conversationId }) => sampleChat(conversationId ?? 'c2')
+  emit({ type: 'connection', state: ready })
+  await settled()
+  expect(sent()).toEqual(['c1: one', 'c1: one', 'null: new'])
+  expect([waiting(), waiting('new:anna'), get().activeId]).toEqual([['two'], [], 'c2'])
+})
+
+test('a message that was taken already is neither queued nor held', async () => {
+  const { write, sent, chat } = await chatting({
+    sendMessage: () => Promise.reject({ message: 'Still at work.', outcome: 'done' }),
+  })
+  await write('one')
+  expect([sent(), chat().queue, chat().queuePauseReason]).toEqual([['c1: one'], [], null])
 })
 
 test('a hold over an empty queue ends with the next message, unless it stands for where the chat runs', async () => {

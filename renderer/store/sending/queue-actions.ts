@@ -5,7 +5,7 @@ import { composerKey, isNewChatKey } from '../composer/composer.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { dispatcher } from './dispatcher.ts'
 import { executionRechecks } from './execution-rechecks.ts'
-import { hasUnconfirmed, isReady, isStaleHold, maySendNext, waitsOnExecution } from './queue-holds.ts'
+import { hasUnconfirmed, isStaleHold, maySendNext, takesMessages, waitsOnExecution } from './queue-holds.ts'
 import { SendRetries } from './send-retries.ts'
 
 export function queueActions(tools: StoreTools): QueueActions {
@@ -22,7 +22,7 @@ export function queueActions(tools: StoreTools): QueueActions {
     flushQueue(key) {
       const { agentId: selected } = get()
       const held = chat(key)
-      if (retries.isWaiting(key) || isMakingChat(key) || !maySendNext(held, isReady(get()))) return
+      if (retries.isWaiting(key) || isMakingChat(key) || !maySendNext(held, takesMessages(get()))) return
       const isNew = isNewChatKey(key)
       const next = held.queue.find(({ agentId }) => !isNew || !agentId || agentId === selected)
       const agentId = next?.agentId ?? selected
@@ -32,6 +32,10 @@ export function queueActions(tools: StoreTools): QueueActions {
       const waits = isNew && queue.length > 0
       changeChat(key, { queue, ...(waits && { queuePauseReason: 'failed-send' }) })
       void get().dispatch({ agentId, conversationId: isNew ? null : key }, next)
+    },
+
+    flushQueues() {
+      for (const key of Object.keys(get().chats)) get().flushQueue(key)
     },
 
     removeQueued(messageId) {
@@ -49,7 +53,7 @@ export function queueActions(tools: StoreTools): QueueActions {
       const key = composerKey(get())
       const held = chat(key)
       if (held.queue.length === 0 || hasUnconfirmed(held) || waitsOnExecution(held) || held.stopRequested) return
-      if (!isReady(get()) || isMakingChat(key)) return
+      if (!takesMessages(get()) || isMakingChat(key)) return
       changeChat(key, { queuePauseReason: null })
       retries.cancel(key)
       get().flushQueue(key)
@@ -64,7 +68,7 @@ export function queueActions(tools: StoreTools): QueueActions {
       const held = chat(id)
       const waited = held.queuePauseReason === 'destination-required' && held.queue[0]?.heldReason !== undefined
       if (backendEpoch !== epoch || backendIdentity !== identity || !waited || !held.execution) return
-      if (!maySendNext({ ...held, queuePauseReason: null }, isReady(get()))) return
+      if (!maySendNext({ ...held, queuePauseReason: null }, takesMessages(get()))) return
       changeChat(id, { queuePauseReason: null })
       get().flushQueue(id)
     },

@@ -3,6 +3,12 @@ import type { AppState, ChatState, QueuePauseReason } from '../state.ts'
 
 export const isReady = ({ connection }: AppState) => connection?.status === 'ready'
 
+/** A recovery refuses every change for now. What is written meanwhile goes when it has ended. */
+export const isRecovering = ({ connection }: AppState) => connection?.recovering === true
+
+/** The main process would take a message now. */
+export const takesMessages = (state: AppState) => isReady(state) && !isRecovering(state)
+
 /** Where the chat runs is being settled, or what was sent there last is. */
 const isUnsettled = ({ execution, executionSaving }: ChatState) =>
   executionSaving === true || execution?.status === 'blocked' || Boolean(execution?.pendingDelivery)

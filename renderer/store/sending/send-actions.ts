@@ -8,7 +8,7 @@ import { sessionModel } from '../model-choice.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { sendInput } from './delivery.ts'
-import { isReady } from './queue-holds.ts'
+import { isReady, isRecovering } from './queue-holds.ts'
 import { readSlash } from './slash-commands.ts'
 
 /** The model that was picked for a message, else the chat's own. */
@@ -22,11 +22,11 @@ function chosenModel({ modelOverrides, models, conversations }: AppState, key: s
 export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
   /** Every message to a chat goes through its queue, if only for a moment. */
   function enqueue(id: string, message: QueuedMessage) {
-    const ready = isReady(get())
+    const offline = !isReady(get()) && !isRecovering(get())
     changeChat(id, ({ queue, stopRequested }) => ({
       queue: [...queue, message],
       ...(stopRequested && { queuePauseReason: 'stopped' }),
-      ...(!ready && { queuePauseReason: 'offline' }),
+      ...(offline && { queuePauseReason: 'offline' }),
     }))
     get().flushQueue(id)
     get().recheckExecutionGate(id)
@@ -90,7 +90,7 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       const message = checkedMessage(agentId, text, attachments)
       if (!message) return
       set(clearComposer(state, composerKey(state)))
-      if (activeId) enqueue(activeId, message)
+      if (activeId || isRecovering(state)) enqueue(composerKey(state), message)
       else await get().dispatch({ agentId, conversationId: null }, message)
     },
 

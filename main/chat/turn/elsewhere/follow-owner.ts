@@ -12,7 +12,7 @@ import { MAIN_TITLE, toConversationSummary } from '../../conversation-summary.ts
 import type { MessageRoad } from '../../message-road.ts'
 import { assertMayWriteTo, sourceCheck } from '../admission.ts'
 import { messageContent } from '../message-content.ts'
-import { DestinationRequired } from '../not-submitted.ts'
+import { destinationRequired } from '../not-submitted.ts'
 import { resolvePdfs } from '../pdf-text.ts'
 import type { Send } from '../send.ts'
 import { CLOUD_UNAVAILABLE, sendToCurrentDestination } from './destination-send.ts'
@@ -48,7 +48,7 @@ export async function sendToOwner(road: MessageRoad, chatId: string, send: Send)
     throw new Error('Execution intent or account changed before delivery; nothing was sent.')
   }
   if (!owner) {
-    throw new DestinationRequired(
+    throw destinationRequired(
       'No verified current destination; nothing was enqueued. Choose where this chat runs and it will send there.',
     )
   }
