@@ -18,13 +18,7 @@ import { TOOLSETS } from './tools/toolset.ts'
 import { ChannelTool } from './turns/channel-tool.ts'
 import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
-
-export interface ReflectionSettings {
-  trigger: 'off' | 'step-count' | 'compaction-event'
-  step_count: number
-  merge: 'auto' | 'explicit'
-  merge_instructions: string
-}
+import { Reflections } from './turns/reflections.ts'
 
 export class Runtime {
   readonly store: Store
@@ -43,7 +37,7 @@ export class Runtime {
   readonly channelTool: ChannelTool
   readonly openTurns: OpenTurns
   private readonly toolsets: StateFile<Record<string, string>>
-  readonly reflection: StateFile<Record<string, ReflectionSettings>>
+  readonly reflections: Reflections
 
   /** `place` tells the stores of one home apart. */
   constructor(
@@ -78,7 +72,7 @@ export class Runtime {
     this.channelTool = new ChannelTool(file('channel-bots.json', []))
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
     this.toolsets = file('toolsets.json', {})
-    this.reflection = file('reflection.json', {})
+    this.reflections = new Reflections(file('reflection.json', {}), file('reflection-progress.json', {}))
   }
 
   setToolset(scope: Scope, id: string): void {
@@ -87,5 +81,10 @@ export class Runtime {
     })
   }
 
-  toolsetOf = (scope: Scope) => this.toolsets.read()[scopeKey(scope)] ?? TOOLSETS[0]!.id
+  /** A chat without a choice of its own has that of the main chat, for which a companion's settings are made. */
+  toolsetOf(scope: Scope): string {
+    const chosen = this.toolsets.read()
+    const main = { ...scope, conversation_id: 'default' }
+    return chosen[scopeKey(scope)] ?? chosen[scopeKey(main)] ?? TOOLSETS[0]!.id
+  }
 }

@@ -1,7 +1,8 @@
 // Requests about model providers, models and dreaming.
 
 import { type Handlers, record, scopeOf, text } from '../requests.ts'
-import type { ReflectionSettings, Runtime } from '../runtime.ts'
+import type { Runtime } from '../runtime.ts'
+import type { ReflectionSettings } from '../turns/reflections.ts'
 
 const optional = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 const providers = async (runtime: Runtime) => ({ providers: await runtime.connections.providers() })
@@ -20,7 +21,7 @@ export const providerRequests: Handlers = {
 
   get_reflection_settings(call) {
     const { agent_id } = scopeOf(call)
-    return { reflection_settings: call.runtime.reflection.read()[agent_id] }
+    return { reflection_settings: call.runtime.reflections.stored(agent_id) }
   },
   set_reflection_settings(call) {
     const { agent_id } = scopeOf(call)
@@ -31,9 +32,7 @@ export const providerRequests: Handlers = {
       merge: oneOf(merge, ['auto', 'explicit'], 'merge'),
       merge_instructions: optional(merge_instructions) ?? '',
     }
-    call.runtime.reflection.change(all => {
-      all[agent_id] = settings
-    })
+    call.runtime.reflections.set(agent_id, settings)
     return { reflection_settings: settings }
   },
 }

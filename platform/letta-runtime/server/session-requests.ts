@@ -5,7 +5,7 @@ import type { ApprovalDecision, ExternalTool, ExternalToolResult, InputContent }
 import { type Call, type Handlers, record, scopeOf, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { AgentUpdate, UserMessage } from '../store/store.ts'
-import { TOOLSETS } from '../tools/toolset.ts'
+import { suitedTo, TOOLSETS } from '../tools/toolset.ts'
 import { isMode } from '../turns/permissions.ts'
 import { takeFromGuest } from './channel-requests.ts'
 import { VERSION } from './version.ts'
@@ -155,6 +155,12 @@ async function tellDevice(call: Call, scope: Scope): Promise<void> {
   call.connection.send({ type: 'update_device_status', runtime: scope, device_status })
 }
 
+/** The handle of the one that answers in this chat; "" when none is chosen. */
+async function modelOf({ store }: Runtime, scope: Scope): Promise<string> {
+  const { model } = await store.retrieveConversation(scope)
+  return model ?? (await store.retrieveAgent(scope.agent_id)).model ?? ''
+}
+
 async function deviceStatus({ runtime, chats }: Call, scope: Scope) {
   const loop = chats.loop(scope)
   const memory = runtime.store.memory(scope.agent_id).folder
@@ -169,7 +175,7 @@ async function deviceStatus({ runtime, chats }: Call, scope: Scope) {
     mod_commands: commands.map(({ id, description, args }) => ({ id, description, args })),
     current_connection_id: runtime.connection.id,
     available_toolsets: TOOLSETS.map(({ id, display_name, description }) => ({ id, display_name, description })),
-    current_toolset: toolset === 'auto' ? 'default' : toolset,
+    current_toolset: toolset === 'auto' ? suitedTo(await modelOf(runtime, scope)) : toolset,
     current_toolset_preference: toolset,
     current_available_skills: runtime.skills.list(memory, cwd),
   }

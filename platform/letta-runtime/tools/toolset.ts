@@ -9,27 +9,24 @@ import type { Tool } from './tool.ts'
 const work = [...fileTools, ...searchTools, shellTool]
 const mind = [...memoryTools, historyTool]
 
+const EVERYTHING = 'Files, commands, memory, skills and past conversations'
+
 /** The first is the one that counts until another is chosen. */
 export const TOOLSETS = [
-  {
-    id: 'auto',
-    display_name: 'Automatic',
-    description: 'The tools that suit the chosen model',
-    work: true,
-    mind: true,
-  },
-  { id: 'default', display_name: 'Default', description: 'Files, commands, memory and skills', work: true, mind: true },
-  { id: 'codex', display_name: 'Codex', description: 'Files and commands alone', work: true, mind: false },
-  { id: 'letta', display_name: 'Letta', description: 'Memory, skills and past conversations', work: false, mind: true },
-  { id: 'none', display_name: 'None', description: 'No tools of the runtime’s own', work: false, mind: false },
+  { id: 'auto', display_name: 'Automatic', description: 'The tools that suit the chosen model' },
+  { id: 'default', display_name: 'Default', description: EVERYTHING },
+  { id: 'codex', display_name: 'Codex', description: EVERYTHING },
+  { id: 'letta', display_name: 'Letta', description: EVERYTHING },
+  { id: 'none', display_name: 'None', description: 'Skills, and the tools of connectors' },
 ]
 
-/** The tools of a toolset; one that doesn't work with tools of its own has none of the `further` ones either. */
+/** Which set "auto" stands for. */
+export const suitedTo = (model: string) => (/(?:^|\/)(?:gpt-|o\d|codex)/i.test(model) ? 'codex' : 'default')
+
+/** The tools of a toolset, or of a work beside the chat: reflecting, which needs the memory alone, or only reads it. */
 export function toolsOf(toolset: string, skillTool: Tool, further: Tool[]): Tool[] {
-  const set = TOOLSETS.find(({ id }) => id === toolset) ?? TOOLSETS[0]!
-  return [
-    ...(set.work ? work : []),
-    ...(set.mind ? [...mind, skillTool] : []),
-    ...(set.work || set.mind ? further : []),
-  ]
+  if (toolset === 'none') return [skillTool]
+  if (toolset === 'mind') return [...mind, skillTool]
+  if (toolset === 'reading') return [...mind.filter(({ kind }) => kind === 'look'), skillTool]
+  return [...work, ...mind, skillTool, ...further]
 }

@@ -95,8 +95,6 @@ export class ChatLoop {
   closing = new AbortController()
   /** Marks the companion's memory as it was after the last reply. */
   seenMemory: string | null = null
-  /** Since the last reflection. */
-  replies = 0
   wasSummarised = false
   readonly summaryPause = { until: 0 }
 

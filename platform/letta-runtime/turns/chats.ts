@@ -5,7 +5,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { ChatLoop } from './chat-loop.ts'
-import { dream, isDue } from './dream.ts'
+import { reflectWhenDue } from './dream.ts'
 import { runTurn, storeNotice } from './turn.ts'
 
 export class Chats {
@@ -37,9 +37,10 @@ export class Chats {
       audience,
       openTurns,
       runTurn: async (loop, turn, taken) => {
+        const from = turn.input.message.timestamp
         const outcome = await runTurn(runtime, loop, turn, taken)
         // A reflection needs tools, which a turn with limits mustn't bring about.
-        if (outcome.stopReason === 'end_turn' && !turn.input.limits) this.reflectWhenDue(loop, turn.input.guest)
+        if (outcome.stopReason === 'end_turn' && !turn.input.limits) this.reflect(loop, from, turn.input.guest)
         // Told before the result goes out: whoever asks the account next finds the chat free.
         await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
         return outcome
@@ -63,14 +64,13 @@ export class Chats {
     for (const loop of this.loops.values()) loop.clientTools.forget(connection)
   }
 
-  private reflectWhenDue(loop: ChatLoop, guest: Guest | undefined): void {
-    const { runtime } = this
-    loop.replies++
-    if (!isDue(runtime.reflection.read()[loop.scope.agent_id], loop.replies, loop.wasSummarised)) return
-    loop.replies = 0
+  private reflect(loop: ChatLoop, from: number, guest: Guest | undefined): void {
+    const { wasSummarised } = loop
     loop.wasSummarised = false
-    dream({ runtime, loop, from: null, guest, args: '' }).catch(error =>
-      runtime.log(`The reflection failed: ${error.message}`),
+    // The panel says so too.
+    if (process.platform === 'win32') return
+    reflectWhenDue(this.runtime, loop, { from, guest, wasSummarised }).catch(error =>
+      this.runtime.log(`The reflection failed: ${error.message}`),
     )
   }
 

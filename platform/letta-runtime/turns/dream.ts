@@ -3,59 +3,129 @@
 
 import type { Connection } from '../audience.ts'
 import { plainText } from '../models/model.ts'
+import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
-import type { ReflectionSettings, Runtime } from '../runtime.ts'
+import type { Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
+import { NotFound } from '../store/store.ts'
 import type { ChatLoop } from './chat-loop.ts'
+import { chosenModel, windowOf } from './new-exchange.ts'
+import type { Unread } from './reflections.ts'
 import { sendHelper } from './subagents.ts'
 
+/** In characters. */
 const MAX_TEXT = 60_000
 
-export async function dream({
-  runtime,
-  loop,
-  from,
-  guest,
-  args,
-}: {
+interface Dream {
   runtime: Runtime
   loop: ChatLoop
   from: Connection | null
   /** Whose message set it off: it may do no more than their turn. */
   guest?: Guest | undefined
   args: string
-}): Promise<string> {
+  /** Absent: the whole of this chat. */
+  unread?: Unread
+}
+
+const reminder = (...lines: string[]) => ['<system-reminder>', ...lines, '</system-reminder>'].join('\n')
+
+const quoted = (text: string) => text.replace(/^/gm, '> ')
+
+export async function dream({ runtime, loop, from, guest, args, unread }: Dream): Promise<string> {
   const { store } = runtime
   const { scope } = loop
   const focus = args.replace(/^(?:--instructions?(?:=|\s+)|-i\s+|--\s+)/, '').replace(/^(["'])(.*)\1$/s, '$2')
-  const settings = runtime.reflection.read()[scope.agent_id]
+  const { merge, merge_instructions } = runtime.reflections.of(scope.agent_id)
   const agent = await store.retrieveAgent(scope.agent_id)
   const conversation = await store.retrieveConversation(scope)
-  const said = (await store.activeMessages(scope, MAX_TEXT))
-    .filter(message => message.role !== 'toolResult')
-    .map(message => ({ who: message.role === 'user' ? 'Person' : 'You', text: withoutReminders(plainText(message)) }))
-    .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
-    .join('\n\n')
-    .slice(-MAX_TEXT)
-  if (said === '') return 'There is nothing to reflect on yet.'
-  const prompt = [
-    '<system-reminder>',
-    'Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. Then say in one or two sentences what you changed.',
-    ...(focus ? ['Look at this above all:', focus] : []),
-    ...(settings?.merge_instructions ? [settings.merge_instructions] : []),
-    '',
-    said.replace(/^/gm, '> '),
-    '</system-reminder>',
-  ].join('\n')
   await runtime.models.refresh()
-  const task = { type: 'reflection', description: 'Reflection', prompt, background: true }
+  const most = Math.min(MAX_TEXT, windowOf(runtime, agent, conversation))
+  const said = (await wordsOf(runtime, scope.agent_id, unread ?? [{ ...scope, from: 0 }], most)).slice(-most)
+  if (said === '') return 'There is nothing to reflect on yet.'
   const { signal } = loop.closing
-  const place = { agent, conversation, from, guest, unseen: true, signal, commitPrefix: 'merge(reflection): ' }
-  return await sendHelper(runtime, loop, place, task)
+  const isChecked = merge === 'explicit'
+  const pass = (description: string, prompt: string, mayWrite: boolean) =>
+    sendHelper(
+      runtime,
+      loop,
+      {
+        ...{ agent, conversation, from, guest, signal },
+        unseen: true,
+        toolset: mayWrite ? 'mind' : 'reading',
+        commitPrefix: 'merge(reflection): ',
+      },
+      { type: 'reflection', description, prompt, background: true },
+    )
+  const task = isChecked
+    ? 'Then write down each change that your memory needs, and why: the file, the old text and the new. Change nothing yet: another pass checks your list first.'
+    : 'Then say in one or two sentences what you changed.'
+  const first = await pass(
+    'Reflection',
+    reminder(
+      `Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. ${task}`,
+      ...(focus ? ['Look at this above all:', focus] : []),
+      '',
+      quoted(said),
+    ),
+    !isChecked,
+  )
+  if (!isChecked) return first
+  return await pass(
+    'Reflection, checked',
+    reminder(
+      'You have reflected on the conversation below, and want to change your memory as the list behind it says. Check each change: whether the conversation bears it out, where it belongs, whether it fits what your memory has already. Mend or drop what doesn’t hold, and make the changes that do. Then say in one or two sentences what you changed.',
+      ...(merge_instructions ? [merge_instructions] : []),
+      '',
+      quoted(said),
+      '',
+      'The list:',
+      first,
+    ),
+    true,
+  )
 }
 
-/** After a reply: whether the settings ask for a reflection now. */
-export function isDue(settings: ReflectionSettings | undefined, steps: number, compacted: boolean): boolean {
-  if (settings?.trigger === 'compaction-event') return compacted
-  return settings?.trigger === 'step-count' && steps >= settings.step_count
+/** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
+async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<string> {
+  const chats: string[] = []
+  for (const { conversation_id, from } of unread) {
+    const chat: Scope = { agent_id, conversation_id }
+    try {
+      const messages = await store.activeMessages(chat, most / 4)
+      const lines = messages
+        .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
+        .map(message => ({
+          who: message.role === 'user' ? 'Person' : 'You',
+          text: withoutReminders(plainText(message)),
+        }))
+        .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
+      if (lines.length > 0) chats.push(lines.join('\n\n'))
+    } catch (error) {
+      // It was deleted since.
+      if (!(error instanceof NotFound)) throw error
+    }
+  }
+  return chats.join('\n\n(Another chat:)\n\n')
+}
+
+/** After a reply: reflects when the settings ask for it. */
+export async function reflectWhenDue(
+  runtime: Runtime,
+  loop: ChatLoop,
+  turn: { from: number; guest: Guest | undefined; wasSummarised: boolean },
+): Promise<void> {
+  const { store, reflections } = runtime
+  const { scope } = loop
+  const agent = await store.retrieveAgent(scope.agent_id)
+  const conversation = await store.retrieveConversation(scope)
+  const isChosen = reflections.stored(agent.id) !== undefined
+  // A helper agent has no life of its own, and the built-in model nothing to think with.
+  const isCompanion = !agent.hidden && !agent.tags.includes('role:subagent') && !conversation.hidden
+  if (!isChosen && !(isCompanion && chosenModel(runtime, agent, conversation).limits)) return
+  const isGuest = turn.guest !== undefined
+  const unread = reflections.count(scope, { ...turn, isGuest })
+  if (!unread || unread.length === 0) return
+  const begun = Date.now()
+  await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread })
+  reflections.done(agent.id, isGuest, unread, begun)
 }

@@ -57,11 +57,15 @@ test('of many helpers a few work at a time, and all of them report', async () =>
 })
 
 test('a reflection that needs a permission is refused it, and the chat stays free', async () => {
-  const { client, chat, asked } = await chatWith(request => {
-    const isReflection = JSON.stringify(request.messages).includes('Reflect on the conversation')
-    if (!isReflection) return 'Hello.'
-    return lastMessage(request).includes('nobody is asked') ? 'Then not.' : { tool: 'Bash', input: { command: 'ls' } }
-  })
+  const { client, chat, asked } = await chatWith(
+    request => {
+      const isReflection = JSON.stringify(request.messages).includes('Reflect on the conversation')
+      if (!isReflection) return 'Hello.'
+      if (lastMessage(request).includes('nobody is asked')) return 'Then not.'
+      return { tool: 'memory_insert', input: { path: 'facts.md', text: 'Ana sails.' } }
+    },
+    { mode: 'strict' },
+  )
   const settings = { trigger: 'step-count', step_count: 1, merge: 'auto', merge_instructions: '' }
   await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
   await client.say(chat, 'Hello')

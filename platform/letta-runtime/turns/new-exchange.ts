@@ -34,6 +34,8 @@ export interface Place {
   scheduled?: boolean | undefined
   /** It goes on beside the chat, and nobody would see what it asks. */
   unseen?: boolean | undefined
+  /** In place of all that the chat has. */
+  toolset?: string | undefined
   /** Those of the session that began it. */
   limits?: Limits | undefined
   note?: OpenTurn
@@ -161,7 +163,8 @@ async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further:
   // What the person's session brings is nothing to a guest.
   const lent = guest ? [] : loop.clientTools.tools()
   const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
-  const own = toolsOf(runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
+  const own = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
+  if (place.toolset) return own
   const all = [
     ...runtime.channelTool.tools(scope.agent_id, guest),
     ...lent,

@@ -143,6 +143,7 @@ async function work(
       limits: place.limits,
       scheduled: place.scheduled,
       unseen: place.unseen,
+      toolset: place.toolset,
       chat,
       conversation,
       messages: [],

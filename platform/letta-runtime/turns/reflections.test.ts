@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { startModelServer } from '../../model-server.fixture.ts'
+import type { Json } from '../protocol/frames.ts'
+import { TestServer } from '../server.fixture.ts'
+
+type Answering = Parameters<typeof startModelServer>[0]
+type Asked = Parameters<Answering>[0]
+
+const textOf = ({ messages }: Asked) => JSON.stringify(messages)
+const isReflection = (asked: Asked) => /Reflect on the conversation|You have reflected/.test(textOf(asked))
+const toolsOf = ({ tools = [] }: Asked) => tools.map(tool => tool.function.name).sort()
+
+async function companion(answer: Answering) {
+  const { url, asked } = await startModelServer(answer)
+  const server = await TestServer.start()
+  const client = await server.connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const settings = { execution_settings: { model: 'openai-compatible/large' } }
+  return { server, client, asked, settings, chat: await client.newChat(settings) }
+}
+
+test('a companion that was never set reflects after 25 replies, in whatever chats and however often it is closed', async () => {
+  const { server, client, asked, settings, chat } = await companion(() => 'Noted.')
+  for (let turn = 1; turn <= 13; turn++) await client.say(chat, `fact-${turn}`)
+  await server.end()
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  const { conversation } = await next.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  const other = await next.open({ agent_id: chat.agent_id, conversation_id: conversation.id }, settings)
+  for (let turn = 14; turn <= 25; turn++) {
+    expect(asked.filter(isReflection)).toEqual([])
+    await next.say(other, `fact-${turn}`)
+  }
+  await expect.poll(() => asked.filter(isReflection).length).toBe(1)
+  const [reflection] = asked.filter(isReflection)
+  expect(textOf(reflection!)).toMatch(/fact-1\\n[\s\S]*fact-13[\s\S]*fact-25/)
+  expect(toolsOf(reflection!)).not.toContain('Bash')
+})
+
+test('changes that are to be checked come from a second pass, which alone has the instructions', async () => {
+  const { client, asked, chat } = await companion(request => {
+    if (!isReflection(request)) return 'Hello.'
+    if (!textOf(request).includes('You have reflected')) return 'Add to person.md: lives in Graz.'
+    const input = { path: 'person.md', text: 'Lives in Graz.', description: 'The person' }
+    return textOf(request).includes('Saved person.md') ? 'I noted it.' : { tool: 'memory_insert', input }
+  })
+  const settings = { trigger: 'step-count', step_count: 1, merge: 'explicit', merge_instructions: 'Keep the names.' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  await client.say(chat, 'I live in Graz.')
+  const read = () => client.request('read_memory_file', { agent_id: chat.agent_id, path: 'person.md' })
+  await expect.poll(async () => (await read().catch(() => ({}))) as Json).toMatchObject({ success: true })
+  const hasEnded = ({ status }: Json) => status === 'completed'
+  await client.frame(({ subagents }) => (subagents as Json[])?.filter(hasEnded).length === 2)
+  const [first, second] = asked.filter(isReflection)
+  expect(toolsOf(first!)).toEqual(['Memory', 'Skill', 'conversation_search'])
+  expect(textOf(first!)).not.toContain('Keep the names.')
+  expect(textOf(second!)).toMatch(/Keep the names\.[\s\S]*Add to person\.md/)
+
+  const plain = { ...settings, merge: 'auto' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings: plain })
+  const before = asked.length
+  await client.say(chat, 'And I sail.')
+  await expect.poll(() => asked.slice(before).filter(isReflection).length).toBe(1)
+  expect(textOf(asked.slice(before).find(isReflection)!)).not.toContain('Keep the names.')
+})
+
+test.each([
+  ['none', ['Skill']],
+  ['codex', ['AskUserQuestion', 'Bash', 'Memory', 'Skill', 'conversation_search']],
+])('the toolset "%s" holds in a chat that is made afterwards', async (id, names) => {
+  const { client, asked, settings, chat } = await companion(() => 'Hello.')
+  await client.request('update_toolset', { runtime: chat, toolset_preference: id })
+  const { conversation } = await client.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  const later = await client.open({ agent_id: chat.agent_id, conversation_id: conversation.id }, settings)
+  await client.say(later, 'Hello')
+  expect(toolsOf(asked.at(-1)!)).toEqual(id === 'none' ? names : expect.arrayContaining(names))
+})
