@@ -1,3 +1,4 @@
+import type { ActivityPhase, ApprovalRequest } from './chat.ts'
 import type { Backend } from './settings.ts'
 
 export type ConnectionState = {
@@ -5,11 +6,23 @@ export type ConnectionState = {
   recovering?: true
 } & (
   | { status: 'connecting'; backend: Backend; activeRemoteConversationIds?: string[] }
-  /** `providers` tells whether model providers are managed through this connection. */
-  | { status: 'ready'; backend: Backend; detail: string; providers: boolean }
+  /**
+   * `providers` tells whether model providers are managed through this connection. `atWork` is there when a page asks at
+   * its start; later changes come as events.
+   */
+  | { status: 'ready'; backend: Backend; detail: string; providers: boolean; atWork?: ChatAtWork[] }
   /** After a lost runtime, the chats whose reply runs elsewhere and goes on are named. */
   | { status: 'error'; backend: Backend; error: string; activeRemoteConversationIds?: string[] }
 )
+
+/** A chat in which a reply runs, whoever asked for it. */
+export interface ChatAtWork {
+  conversationId: string
+  activity: string | null
+  activityPhase?: ActivityPhase | undefined
+  /** What waits for the person. */
+  approvals: ApprovalRequest[]
+}
 
 /** This computer as a place where Ruror Oviva may run turns. */
 export interface ComputerStatus {

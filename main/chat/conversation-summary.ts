@@ -54,6 +54,7 @@ export function shownTitle(live: Live, chatId: string): string {
 
 function remembered(live: Live, summary: ConversationSummary): ConversationSummary {
   live.conversations.set(summary.id, summary)
+  live.running.noteChat(summary.id, summary.agentId)
   return summary
 }
 

@@ -119,15 +119,16 @@ test('of a long list only the newest page is read again for a while', async () =
   const listing = vi.spyOn(client.conversations, 'list')
   const read = async () => {
     listing.mockClear()
-    return [new Set(await titles()).size, listing.mock.calls.length]
+    const shown = new Set(await titles()).size
+    return [shown, listing.mock.calls.some(([{ after }]) => after) ? 'all pages' : 'the newest page']
   }
-  expect(await read()).toEqual([102, 2])
+  expect(await read()).toEqual([102, 'all pages'])
   await newChat(agentId, 'New')
-  expect(await read()).toEqual([103, 1])
+  expect(await read()).toEqual([103, 'the newest page'])
   clock.advance(120_000)
-  expect(await read()).toEqual([103, 2])
+  expect(await read()).toEqual([103, 'all pages'])
   await conversations.renameConversation(await newChat(agentId, 'x'), 'Renamed')
-  expect(await read()).toEqual([104, 2])
+  expect(await read()).toEqual([104, 'all pages'])
 })
 
 describe('a look into chats', () => {

@@ -121,7 +121,7 @@ export class Commands {
     { client, generation }: ControlLease,
     onSending: (sent: Sent) => void,
   ) {
-    const { live } = this.#road
+    const { live, execution } = this.#road
     const { chatId, scope, identity, epoch, account } = asked
     const backend = isRecompile(command) ? await live.control.serverBackend() : null
     const cloudRecompile = backend === 'api' ? account : null
@@ -163,10 +163,12 @@ export class Commands {
       approvalResolved: requestId => live.emit({ type: 'approval.resolved', conversationId: chatId, requestId }),
     })
     live.commandRuns.set(chatId, run)
+    execution.announce(chatId)
     try {
       return await run.run()
     } finally {
       if (live.commandRuns.get(chatId) === run) live.commandRuns.delete(chatId)
+      execution.announce(chatId)
     }
   }
 

@@ -1,11 +1,13 @@
 // What the application reads out of a companion's record.
 import type { AgentRecord, ModelSettings } from '#letta-client'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { type AgentSummary, REASONING_EFFORTS, type ReasoningEffort } from '../../bridge/records/agents.ts'
 import type { Live } from '../live/live.ts'
 
 /** For notifications and exports. */
 export function noteName(live: Live, { id, name }: AgentRecord): void {
   if (name) live.agentNames.set(id, name)
+  live.running.noteChat(mainChatId(id), id)
 }
 
 /** Also notes the companion's name. */

@@ -1,7 +1,7 @@
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { Live } from '../live/live.ts'
+import { readPages } from '../live/record-pages.ts'
 import { toAgentSummary } from './agent-record.ts'
-import { readPages } from './record-pages.ts'
 
 const MAX_PAGES = 20
 

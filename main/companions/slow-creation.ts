@@ -1,7 +1,7 @@
 import type { AgentClient, NewAgent } from '#letta-client'
 import { describeError } from '../../bridge/describe-error.ts'
+import { readPages } from '../live/record-pages.ts'
 import { type Clock, pause } from '../system/clock.ts'
-import { readPages } from './record-pages.ts'
 
 const LOOKS = 24
 const LOOK_EVERY_MS = 5000

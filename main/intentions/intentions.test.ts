@@ -102,15 +102,19 @@ test('a companion is shown what is kept and keeps things itself, until a bot rea
   expect(asked.at(-1)!.tools ?? []).toEqual([])
 })
 
-test.for<[string, (room: Room) => unknown, string | undefined]>([
-  ['Stop', ({ road, main }) => stopTurn(road, main), undefined],
-  ['the time limit', ({ clock }) => clock.endWaitOf(120_000), 'This follow-up took too long and was stopped.'],
+test.for<[string, (room: Room) => unknown, { error?: string; stopped?: true }]>([
+  ['Stop', ({ road, main }) => stopTurn(road, main), { stopped: true }],
+  [
+    'the time limit',
+    ({ clock }) => clock.endWaitOf(120_000),
+    { error: 'This follow-up took too long and was stopped.' },
+  ],
   [
     'a new connection',
     ({ live }) => live.connection.reconnect(),
-    'The connection ended during this follow-up. It is not sent again.',
+    { error: 'The connection ended during this follow-up. It is not sent again.' },
   ],
-])('a check-in that %s ends frees its chat, and is never sent again', async ([, end, error]) => {
+])('a check-in that %s ends frees its chat, and is never sent again', async ([, end, told]) => {
   const room = await roomFixture()
   const { live, intentions, wren, main } = room
   const { asked } = await playModel(room, never)
@@ -124,7 +128,7 @@ test.for<[string, (room: Room) => unknown, string | undefined]>([
 
   await end(room)
   await pass
-  expect(room.eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: main, error }])
+  expect(room.eventsOf('turn.finished')).toEqual([{ type: 'turn.finished', conversationId: main, ...told }])
   await intentions.tickIntentions()
   expect(await loadHistory(live, main, 10)).toMatchObject({ running: false, activity: null })
   expect((await room.view()).items).toMatchObject([{ dispatch: 'unknown', attemptCount: 1 }])

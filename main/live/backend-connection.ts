@@ -14,10 +14,9 @@ import { lettaCloudApiUrl } from '../settings/sign-in/letta-sign-in.ts'
 import { accessCloud, type CloudLink, localBackend, type RuntimeBackend, type SignInTokens } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
 import { describeConnectionError } from './connection-error.ts'
-import { endWorkOfConnection, endWorkOfLostRuntime, stopWatchingOtherPlaces } from './connection-work.ts'
+import { endWorkOfConnection, endWorkOfLostRuntime, stopWatchingOtherPlaces, type Work } from './connection-work.ts'
 import type { HelperFeed } from './helper-feed.ts'
 import type { HigherRooms } from './higher-rooms.ts'
-import type { LiveChats } from './live-chats.ts'
 
 /** When a runtime dies, its sockets close before it is known how it ended. */
 const LOSS_NEWS_MS = 1000
@@ -53,7 +52,7 @@ export class BackendConnection {
   nativeRecoveryStop = false
 
   readonly computerAccess: ComputerAccess
-  readonly #chats: LiveChats
+  readonly #chats: Work
   readonly #services: ConnectionServices
   readonly #socketClass: SocketClass
 
@@ -71,7 +70,7 @@ export class BackendConnection {
   #runtimeGaveUp: string | null = null
   #closingApp = false
 
-  constructor(chats: LiveChats, services: ConnectionServices) {
+  constructor(chats: Work, services: ConnectionServices) {
     this.#chats = chats
     this.#services = services
     this.#socketClass = helperAwareWebSocket(services.helpers)

@@ -11,7 +11,8 @@ const SILENT = ['ping', 'usage_statistics', 'stop_reason']
 
 type Told = Record<string, unknown>
 
-export const isRunning = ({ status }: ChatHelper) => ['running', 'pending', 'queued', 'started'].includes(status)
+export const isRunning = ({ status }: { status?: unknown }) =>
+  ['running', 'pending', 'queued', 'started'].includes(String(status))
 
 export const newHelper = (id: string, now: number): ChatHelper => ({
   id,

@@ -3,6 +3,7 @@ import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
+import { createTranscript } from '#letta-client'
 import type { AppEvent } from '../../bridge/events.ts'
 import { listProcesses } from '../../ground/process-tree.ts'
 import { buildRuntime } from '../../platform/letta-runtime/build.ts'
@@ -30,6 +31,24 @@ async function installRuntime(folder: string): Promise<RuntimePins> {
   }
 }
 
+/** Nobody is shown what others have the companions answer. */
+const unseenReplies: HigherRooms['watchDestination'] = place => ({
+  ...place,
+  accumulator: createTranscript(),
+  sent: new Map(),
+  retired: [],
+  approvals: new Map(),
+  activity: null,
+  flushTimer: null,
+  running: false,
+  take: () => {},
+  ask: async () => undefined,
+  beginTurn: () => {},
+  showAgain: () => {},
+  stop: () => {},
+  release: () => {},
+})
+
 /** As they are for a person without commands, bots, other places, follow-ups or recovery copies. */
 function idleRooms(): HigherRooms {
   const nothing = () => {}
@@ -46,7 +65,7 @@ function idleRooms(): HigherRooms {
     resumeMoveWatching: async () => {},
     markAutomaticRows: async (_chatId, rows) => rows,
     isRecordedHistoryVolume: () => false,
-    watchDestination: needsChats,
+    watchDestination: unseenReplies,
     chatModeHelpers: { createChat: needsChats, idle: needsChats },
   }
 }

@@ -20,6 +20,7 @@ import type { SignInTokens } from './cloud-link.ts'
 import type { HelperFeed } from './helper-feed.ts'
 import type { HigherRooms } from './higher-rooms.ts'
 import { LiveChats } from './live-chats.ts'
+import { RunningChats } from './running-chats.ts'
 import type { DestinationWatch } from './turn.ts'
 
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
@@ -39,6 +40,7 @@ export class Live extends LiveChats {
   readonly control: ControlConnection
   readonly helpers: HelperFeed
   readonly connection: BackendConnection
+  readonly running: RunningChats
   readonly #higherRooms: () => HigherRooms
 
   constructor(options: LiveOptions) {
@@ -51,6 +53,7 @@ export class Live extends LiveChats {
     this.helpers = options.helpers
     this.#higherRooms = options.higherRooms
     this.connection = new BackendConnection(this, { ...options, control: this.control })
+    this.running = new RunningChats(this)
   }
 
   get higherRooms(): HigherRooms {
@@ -61,6 +64,15 @@ export class Live extends LiveChats {
   destinationWatch(chatId: string): DestinationWatch | undefined {
     const watch = this.destinationWatches.get(chatId)
     return watch && watch.account === this.settings.getSettings().connectionRevision ? watch : undefined
+  }
+
+  /** What shows a reply that wasn't begun here, at the chat's place or on this application's runtime. */
+  watchOf(chatId: string): DestinationWatch | undefined {
+    return this.destinationWatch(chatId) ?? this.running.followedReply(chatId)
+  }
+
+  override agentIdFor(chatId: string): string | null {
+    return super.agentIdFor(chatId) ?? this.running.agentOf(chatId)
   }
 
   /** Lays new figures over the chat's reading; a chat without one stays without. */

@@ -104,18 +104,21 @@ export interface DestinationTurn {
   release(): Promise<void>
 }
 
-/** The place that a chat has moved to, as whoever shows its replies needs it. */
+/** The place whose replies are watched: where a chat has moved to, or this application's runtime. */
 export interface WatchedPlace {
   conversationId: string
-  connectionId: string
+  /** Null: this application's own runtime. */
+  connectionId: string | null
   /** The connection's revision when the watch began. */
   account: string
+  /** Whether the chat's next reply there is one that this application began, and shows by itself. */
+  isOurs(): boolean
   requestStop(): void
   /** Ends the watch: the place was asked to stop, and doesn't say that it has. */
   abandonUnconfirmedStop(): void
 }
 
-/** Shows the replies of a chat that has moved. `chat/` makes it; `execution/` feeds it and lets it go. */
+/** Shows replies that weren't begun here. `chat/` makes it; whoever hears the place feeds it and lets it go. */
 export interface DestinationWatch extends LiveTranscript, Pick<WatchedPlace, 'connectionId' | 'account'> {
   /** A reply of the destination is being shown. */
   running: boolean

@@ -18,6 +18,9 @@ type Body = Record<string, unknown>
 
 const SUPPORTED_PROTOCOL_VERSIONS = [1]
 
+/** Between two attempts to open a connection that is kept open. */
+const AGAIN_MS = 1000
+
 const MEMORY_CHANGED = 'The memory connection changed. Refresh again.'
 
 /** The application's second link to the runtime, beside the client that carries the turns: one question at a time. */
@@ -29,6 +32,7 @@ export class ControlConnection {
   #generation = 0
   #observers = new Set<FrameObserver>()
   #pushListener: FrameObserver = () => {}
+  #openListener: ((client: AppServerClient) => void) | null = null
 
   constructor(openClient = openAppServerClient, clock = systemClock) {
     this.#openClient = openClient
@@ -42,6 +46,21 @@ export class ControlConnection {
     this.#generation++
     this.#observers.clear()
     former?.then(client => client.close()).catch(() => {})
+    this.#keepOpen()
+  }
+
+  /** From now on the connection is always open when there is a target. The listener hears of each new client. */
+  keepOpen(listener: (client: AppServerClient) => void): void {
+    this.#openListener = listener
+    this.#keepOpen()
+  }
+
+  #keepOpen(): void {
+    const target = this.#target
+    if (!target || !this.#openListener) return
+    this.connect().catch(() => {
+      this.#clock.after(AGAIN_MS, () => this.#target === target && this.#keepOpen())
+    })
   }
 
   /** Rises with every change of the target. */
@@ -150,8 +169,11 @@ export class ControlConnection {
       if (isCurrent()) this.#show(frame)
     })
     client.onDisconnect(() => {
-      if (isCurrent()) this.#connection = null
+      if (!isCurrent()) return
+      this.#connection = null
+      if (this.#openListener) this.#clock.after(AGAIN_MS, () => this.#target === target && this.#keepOpen())
     })
+    if (isCurrent()) this.#openListener?.(client)
     return client
   }
 

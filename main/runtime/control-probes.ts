@@ -81,10 +81,10 @@ function isAbout({ runtime }: Frame, scope: RuntimeScope): boolean {
   return isRecord(runtime) && runtime.agent_id === scope.agent_id && runtime.conversation_id === scope.conversation_id
 }
 
-const isIdleLoop = (loop: unknown) =>
+export const isIdleLoop = (loop: unknown) =>
   isRecord(loop) &&
   loop.status === 'WAITING_ON_INPUT' &&
   isEmptyList(loop.active_run_ids) &&
   isEmptyList(loop.executing_tool_call_ids)
 
-const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
+export const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0

@@ -1,6 +1,7 @@
 import type { MessageListQuery, MessagePage, MessageRecord } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { HistoryPage } from '../../../bridge/records/chat.ts'
+import type { ChatAtWork } from '../../../bridge/records/connection.ts'
 import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { mergeHistory, projectHistory, toChatRow } from './chat-rows.ts'
@@ -73,8 +74,19 @@ function rowKeysOf(byId: Map<string, MessageRecord[]>, shown: Set<string>): Reco
 
 /** The reply that is being written, here or at the place that the chat has moved to. */
 function replyIn(live: Live, chatId: string): LiveTranscript | undefined {
-  const watch = live.destinationWatch(chatId)
+  const watch = live.watchOf(chatId)
   return live.turns.get(chatId) ?? (watch?.running ? watch : undefined)
+}
+
+/** All chats in which something runs, for a page that has just begun to listen. */
+export function chatsAtWork(live: Live): ChatAtWork[] {
+  const { turns, destinationTurns, destinationWatches, preparingTurns, commandsRunning, running } = live
+  const held = [turns, destinationTurns, destinationWatches, preparingTurns, commandsRunning]
+  const chats = new Set([...held.flatMap(map => [...map.keys()]), ...running.followedChats])
+  return [...chats]
+    .map(conversationId => ({ conversationId, ...stateOf(live, conversationId) }))
+    .filter(chat => chat.running)
+    .map(({ running: _running, usage: _usage, ...chat }) => chat)
 }
 
 type ChatNow = Pick<HistoryPage, 'running' | 'activity' | 'activityPhase' | 'approvals' | 'usage'>

@@ -18,6 +18,8 @@ export async function stopTurn(road: MessageRoad, chatId: string): Promise<void>
   const watch = live.destinationWatch(chatId)
   const runsHere = (turn && !turn.handoffBlocked) || preparingTurns.has(chatId)
   if (watch && (watch.running || !runsHere)) return watch.stop()
+  const followed = live.running.followedReply(chatId)
+  followed?.stop()
   assertNotMoved(road, chatId)
   if (destinationTurns.has(chatId) || execution.states.getExecutionState(chatId).pendingDelivery) {
     throw new Error(
@@ -25,6 +27,8 @@ export async function stopTurn(road: MessageRoad, chatId: string): Promise<void>
     )
   }
   stopPreparation(live, chatId)
+  // The answer of a command, or a helper.
+  if (!turn && !followed) await live.running.stop(chatId)
   if (!turn || turn.stopped) return
   if (turn.handoffBlocked) {
     throw new Error(
@@ -62,7 +66,7 @@ function stopPreparation(live: Live, chatId: string): void {
   if (live.turns.has(chatId) && !live.intentionPreparations.has(preparation)) return
   live.preparingActivity.delete(chatId)
   live.emit({ type: 'turn.finished', conversationId: chatId, stopped: true }, { quiet: true })
-  live.destinationWatch(chatId)?.showAgain()
+  live.watchOf(chatId)?.showAgain()
 }
 
 /** For a chat that is about to go. Never fails. */

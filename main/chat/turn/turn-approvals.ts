@@ -92,7 +92,7 @@ export function respondApproval(
   requestId: string,
   decision: ApprovalDecision,
 ): void {
-  const watch = live.destinationWatch(chatId)
+  const watch = live.watchOf(chatId)
   if (watch?.approvals.has(requestId)) {
     handOn(live, watch, requestId, decision)
     if (watch.approvals.size === 0 && watch.activityPhase === 'approval')

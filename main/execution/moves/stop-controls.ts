@@ -15,6 +15,7 @@ export const beganAfter = (turn: Turn | undefined, move: MoveRecord) =>
 export function stopControls({ live, states, moves }: ExecutionFacts & { moves: Moves }, chatId: string): MoveControls {
   // A wait without a limit can always be ended.
   if (live.preparingActivity.has(chatId)) return AVAILABLE
+  if (live.running.canStop(chatId)) return AVAILABLE
   const turn = live.turns.get(chatId)
   const sourceAttached = turn !== undefined && !turn.handoffBlocked && !turn.stopped
   const move = moves.records.getMoveRecord(chatId)

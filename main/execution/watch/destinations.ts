@@ -100,6 +100,10 @@ export class Destinations {
       conversationId: chatId,
       connectionId: move.targetConnectionId,
       account: currentAccount(live),
+      isOurs() {
+        const turn = live.turns.get(chatId)
+        return turn?.executionConnectionId === move.targetConnectionId && !turn.handoffBlocked
+      },
       requestStop: () => attachment.requestStop(),
       abandonUnconfirmedStop: () =>
         this.#end(

@@ -1,10 +1,14 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { connectionRequests } from '../../../bridge/requests/connection.ts'
+import { chatsAtWork } from '../../chat/history/history.ts'
 import type { Services } from '../services.ts'
 
 export const connectionHandlers = ({ live, recovery }: Services) =>
   ({
-    getConnection: () => live.connection.getConnection(),
+    getConnection() {
+      const state = live.connection.getConnection()
+      return state.status === 'ready' ? { ...state, atWork: chatsAtWork(live) } : state
+    },
 
     reconnect() {
       recovery.assertRecoveryIdle()

@@ -1,6 +1,7 @@
 // The first reads, and which companion is selected.
 
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
+import type { ConnectionState } from '../../../bridge/records/connection.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { StartActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
@@ -10,6 +11,8 @@ import { backendKey, resetIdentity } from './backend-identity.ts'
 import { loadRetry } from './load-retry.ts'
 
 const MODEL_RETRY_MS = 3000
+
+const workOf = (connection: ConnectionState) => (connection.status === 'ready' && connection.atWork) || []
 
 const resultOf = <Value>(read: PromiseSettledResult<Value>, otherwise: Value | null) =>
   read.status === 'fulfilled' ? read.value : otherwise
@@ -45,6 +48,17 @@ export function startActions(tools: StoreTools): StartActions {
     void get().loadHistory(activeId, { quiet: !wantsHistory(chat(activeId)) })
   }
 
+  /** At once, since what comes after this answer comes as events. */
+  function showWork(connection: ConnectionState) {
+    for (const { conversationId, activity, activityPhase, approvals } of workOf(connection)) {
+      const { handleEvent } = get()
+      handleEvent({ type: 'turn.started', conversationId })
+      handleEvent({ type: 'turn.activity', conversationId, activity, ...(activityPhase && { phase: activityPhase }) })
+      for (const request of approvals) handleEvent({ type: 'approval.requested', conversationId, request })
+    }
+    return connection
+  }
+
   async function settleSelection(agents: AgentSummary[]) {
     const { agentId, settings } = get()
     const listed = (id: string | null | undefined) => agents.find(agent => agent.id === id)
@@ -61,7 +75,7 @@ export function startActions(tools: StoreTools): StartActions {
       const serviceRead = bridge.getChannelServiceStatus().catch(() => null)
       const reads = await Promise.allSettled([
         bridge.getSettings(),
-        bridge.getConnection(),
+        bridge.getConnection().then(showWork),
         bridge.getUpdateReady(),
         bridge.getLooks(),
       ])

@@ -1,4 +1,5 @@
-// The replies of a chat that has moved, shown as if they ran here.
+// Replies that nobody here began, shown as if they were: those of a chat that has moved, and what bots, schedules and
+// others have the companions answer on this application's own runtime.
 import { setImmediate as afterReading } from 'node:timers/promises'
 import {
   createTranscript,
@@ -9,7 +10,8 @@ import {
 } from '#letta-client'
 import { describeError } from '../../../../bridge/describe-error.ts'
 import type { ActivityPhase } from '../../../../bridge/records/chat.ts'
-import type { DestinationWatch, PendingApproval, Timer, Turn, WatchedPlace } from '../../../live/turn.ts'
+import type { DestinationWatch, PendingApproval, Timer, WatchedPlace } from '../../../live/turn.ts'
+import { loadHistory } from '../../history/history.ts'
 import type { MessageRoad } from '../../message-road.ts'
 import {
   type Activity,
@@ -26,9 +28,11 @@ import {
 import { STOP_GRACE_MS, STOPPED_BY_USER } from '../stop-turn.ts'
 import { approvalRequest, awaitAnswer } from '../turn-approvals.ts'
 
+const NEWEST_MESSAGES = 30
+
 export class WatchedDestination implements DestinationWatch {
   readonly conversationId: string
-  readonly connectionId: string
+  readonly connectionId: string | null
   readonly account: string
   readonly accumulator = createTranscript()
   readonly sent = new Map<string, TranscriptRow>()
@@ -47,7 +51,7 @@ export class WatchedDestination implements DestinationWatch {
   /** How the last reply ended, until its result has come too. */
   #endedAs: 'well' | 'otherwise' | null = null
   /** The reply of this application that the destination streams now. It shows itself. */
-  #ownTurn: Turn | null = null
+  #isOurs = false
 
   constructor(road: MessageRoad, place: WatchedPlace) {
     this.#road = road
@@ -88,11 +92,11 @@ export class WatchedDestination implements DestinationWatch {
 
   /** A reply's end is often told twice, by its status and by its result; the person hears of it once. */
   #takeResult(failure: string | undefined): void {
-    const isKnown = this.#ownTurn || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
+    const isKnown = this.#isOurs || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
     if (!isKnown) this.beginTurn()
     this.#endTurn(failure && describeError(failure))
     this.#endedAs = null
-    this.#ownTurn = null
+    this.#isOurs = false
     // A retry withdraws everything that was sent, and that must not be earlier replies.
     this.accumulator.reset()
     this.sent.clear()
@@ -100,10 +104,8 @@ export class WatchedDestination implements DestinationWatch {
 
   /** Decided where a reply begins, and kept to its result: the two sessions don't hear it at the same pace. */
   #isOwnReply(): boolean {
-    const turn = this.#road.live.turns.get(this.conversationId)
-    const isHere = turn?.executionConnectionId === this.connectionId && !turn.handoffBlocked
-    if (isHere && !this.running) this.#ownTurn = turn
-    return this.#ownTurn !== null
+    if (!this.running && this.#place.isOurs()) this.#isOurs = true
+    return this.#isOurs
   }
 
   beginTurn(): void {
@@ -113,6 +115,8 @@ export class WatchedDestination implements DestinationWatch {
     this.#endedAs = null
     this.#road.live.lastReplies.delete(this.conversationId)
     this.#road.live.emit({ type: 'turn.started', conversationId: this.conversationId })
+    // Stop reaches it from now on.
+    if (this.connectionId === null) this.#road.execution.announce(this.conversationId)
   }
 
   showAgain(): void {
@@ -140,13 +144,28 @@ export class WatchedDestination implements DestinationWatch {
     settleApprovals(live, this, stopped ? STOPPED_BY_USER : 'The turn ended.')
     setActivity(live, this, null)
     noteLastReply(live, this)
-    // A message that was handed over tells of its end when the service has confirmed it.
-    if (!live.destinationTurns.has(conversationId)) {
-      const quiet = stopped || this.#released
+    // A message that was handed over tells of its end when the service has confirmed it, and one that waited for this
+    // reply has its own still before it.
+    const isAwaited = live.destinationTurns.has(conversationId) || live.preparingTurns.has(conversationId)
+    if (!isAwaited && !this.#place.isOurs()) {
+      // Whoever asked through a bot has the answer there.
+      const quiet = stopped || this.#released || this.#answersGuest()
       const end = stopped ? { stopped } : error ? { error } : {}
       live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
     execution.announce(conversationId)
+    if (this.connectionId === null) void this.#showStored()
+  }
+
+  #answersGuest(): boolean {
+    return this.accumulator.rows().some(row => row.kind === 'user' && row.text.includes('<channel-notification '))
+  }
+
+  /** Who began to listen in the middle of a reply has only its end. */
+  async #showStored(): Promise<void> {
+    const { live } = this.#road
+    const page = await loadHistory(live, this.conversationId, NEWEST_MESSAGES).catch(() => null)
+    if (page && !this.running) live.emit({ type: 'turn.rows', conversationId: this.conversationId, rows: page.rows })
   }
 
   async ask(

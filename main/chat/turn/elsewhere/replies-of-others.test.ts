@@ -1,0 +1,52 @@
+// What schedules and others have the companions answer, on the real runtime.
+import { expect, test } from 'vitest'
+import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
+import { eventually } from '../../../../platform/eventually.fixture.ts'
+import { liveFixture } from '../../../live/live.fixture.ts'
+import { withRoad } from '../../road.fixture.ts'
+import { stopTurn } from '../stop-turn.ts'
+import { respondApproval } from '../turn-approvals.ts'
+
+async function household() {
+  const fixture = withRoad(await liveFixture())
+  const agentId = await fixture.newCompanion()
+  const chatId = mainChatId(agentId)
+  const { control, running } = fixture.live
+  expect(await running.isAtWork()).toBe(false)
+  return {
+    ...fixture,
+    agentId,
+    chatId,
+    /** A schedule has the companion answer, now. */
+    async runsSchedule(prompt: string, conversation_id = 'default') {
+      const fields = { agent_id: agentId, conversation_id, name: 'Tea', description: '', cron: '0 0 1 1 *' }
+      const never = { recurring: false, timezone: 'UTC', scheduled_for: '9999-01-01T00:00:00.000Z' }
+      const { task } = await control.request('cron_add', { ...fields, ...never, prompt })
+      await control.request('cron_trigger', { task_id: (task as { id: string }).id })
+    },
+  }
+}
+
+test('a scheduled reply is shown, asks for its permission, and tells of its end', async () => {
+  const { live, agentId, chatId, eventsOf, finished, road, runsSchedule, shown } = await household()
+  await runsSchedule('!say Let me see.\n!ask Write {"path":"a"} => Done\n!say The tea is ready.')
+  const { request } = await eventually(() => eventsOf('approval.requested')[0] ?? expect.fail('Nothing was asked.'))
+  expect([await live.running.isAtWork(agentId), await live.running.isAtWork('agent-other')]).toEqual([true, false])
+  respondApproval(road, chatId, request.requestId, { behavior: 'allow' })
+  expect((await finished(chatId)).error).toBeUndefined()
+  expect([live.lastReplyFor(chatId), eventsOf('turn.started').length]).toEqual(['The tea is ready.', 1])
+  expect(shown(chatId).map(row => row.kind)).toEqual(['user', 'assistant', 'tool_call', 'assistant'])
+  expect(await live.running.isAtWork()).toBe(false)
+})
+
+test('a scheduled reply is stopped', async () => {
+  const { live, chatId, eventsOf, finished, road, runsSchedule } = await household()
+  await runsSchedule('!say Well.\n!silent')
+  await eventually(() => expect(live.running.followedReply(chatId)?.activity).toBe('Responding'))
+  await stopTurn(road, chatId)
+  expect([await finished(chatId), eventsOf('turn.started').length]).toEqual([
+    { type: 'turn.finished', conversationId: chatId, stopped: true },
+    1,
+  ])
+  expect(await live.running.isAtWork()).toBe(false)
+})

@@ -1,0 +1,83 @@
+import type { AgentClient, Session } from '#letta-client'
+import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
+import type { Settings } from '../settings/settings-store.ts'
+import type { Clock } from '../system/clock.ts'
+import { every } from '../system/every.ts'
+import type { HigherRooms } from './higher-rooms.ts'
+import type { DestinationWatch, Timer } from './turn.ts'
+
+/** The next reply of a busy chat is heard by the same session. */
+const LINGERS_MS = 2000
+
+export interface FollowedNeeds {
+  clock: Clock
+  settings: Settings
+  higherRooms: HigherRooms
+}
+
+interface Follower {
+  /** Whether the chat's reply is one that this application began. */
+  isOurs(): boolean
+  /** Whether the chat has become idle. */
+  mayEnd(): boolean
+  ended(): void
+}
+
+/** Replies that somebody else began on this application's runtime, heard through a session that changes nothing. */
+export class FollowedReply {
+  readonly watch: DestinationWatch
+  readonly #live: FollowedNeeds
+  readonly #session: Session
+  readonly #follower: Follower
+  #stopLooking: Timer = () => {}
+  #isClosed = false
+
+  constructor(live: FollowedNeeds, client: AgentClient, chatId: string, follower: Follower) {
+    this.#live = live
+    this.#follower = follower
+    this.#session = client.resumeSession(mainChatAgent(chatId) ?? chatId, {
+      canUseTool: (...asked) => this.watch.ask(...asked),
+    })
+    this.watch = live.higherRooms.watchDestination({
+      conversationId: chatId,
+      connectionId: null,
+      account: live.settings.getSettings().connectionRevision,
+      isOurs: () => follower.isOurs(),
+      requestStop: () => void this.#session.abort().catch(() => {}),
+      abandonUnconfirmedStop: () => this.close("The runtime didn't confirm that it stopped. It may still be working."),
+    })
+    void this.#follow()
+  }
+
+  close(reason?: string): void {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    this.#stopLooking()
+    // First: what waits for the person there stays open for whoever follows next.
+    this.#session.close().catch(() => {})
+    this.watch.release('Tallowmere stopped watching this conversation.', reason)
+    this.#follower.ended()
+  }
+
+  async #follow(): Promise<void> {
+    try {
+      await this.#session.ready()
+      // Those that were asked for before this session.
+      this.#session.recoverPendingApprovals().catch(() => {})
+      this.#endWhenIdle()
+      for await (const message of this.#session.stream()) {
+        if (this.#isClosed) return
+        this.watch.take(message)
+      }
+    } catch {
+      // The connection is gone. A reply that goes on is found again.
+    }
+    this.close()
+  }
+
+  #endWhenIdle(): void {
+    this.#stopLooking = every(this.#live.clock, LINGERS_MS, () => {
+      if (!this.watch.running && this.#follower.mayEnd()) this.close()
+    })
+  }
+}

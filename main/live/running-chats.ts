@@ -1,0 +1,235 @@
+// What runs, whoever began it: the window, a bot, a schedule, a reminder, a dream. Every room asks here, and none keeps
+// an answer of its own.
+//
+// What this application began stands in `LiveChats`. Of the rest the runtime tells: it is asked once for the state of
+// each chat, and from then on tells every change. A reply that nobody here began is followed to its end, so that it is
+// shown, asked about and stopped like any other.
+import type { AgentClient, AppServerClient, Frame } from '#letta-client'
+import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
+import { describeError } from '../../bridge/describe-error.ts'
+import { isRecord } from '../../ground/is-record.ts'
+import type { ControlConnection } from '../runtime/control-connection.ts'
+import { isEmptyList, isIdleLoop, observeRuntimeIdle } from '../runtime/control-probes.ts'
+import { every } from '../system/every.ts'
+import { type FollowedNeeds, FollowedReply } from './followed-reply.ts'
+import type { HelperFeed } from './helper-feed.ts'
+import { isRunning } from './helper-feed-steps.ts'
+import type { LiveChats } from './live-chats.ts'
+import { readPages } from './record-pages.ts'
+import { runtimeScope } from './runtime-scope.ts'
+import type { DestinationWatch } from './turn.ts'
+
+const ASKED_AT_ONCE = 50
+const LOOK_MS = 5000
+/** Bots make chats that nobody here hears of. */
+const NEW_CHATS_MS = 30_000
+
+export interface RunningNeeds extends LiveChats, FollowedNeeds {
+  control: ControlConnection
+  helpers: HelperFeed
+  connection: { readonly client: AgentClient | null; ensureClient(): Promise<AgentClient> }
+}
+
+/** What the runtime last told of a chat. */
+interface Heard {
+  agentId: string
+  replies: boolean
+  queues: boolean
+  hasHelpers: boolean
+}
+
+const NOTHING = { replies: false, queues: false, hasHelpers: false }
+
+const isBusy = ({ replies, queues, hasHelpers }: Heard) => replies || queues || hasHelpers
+
+export class RunningChats {
+  readonly #live: RunningNeeds
+  #client: AppServerClient | null = null
+  #heard = new Map<string, Heard>()
+  readonly #followed = new Map<string, FollowedReply>()
+  /** Completes when all chats that there were are known. */
+  #listing: Promise<void> = Promise.resolve()
+  #listedAt = 0
+  #stopLooking = () => {}
+
+  constructor(live: RunningNeeds) {
+    this.#live = live
+    live.control.keepOpen(client => this.#begin(client))
+  }
+
+  /** Whether anything works for a companion, or for any; also a helper or a message that waits. The runtime is asked. */
+  async isAtWork(agentId?: string): Promise<boolean> {
+    if (this.#worksHere(agentId)) return true
+    const client = this.#client
+    if (!client) return false
+    await this.#look(client, agentId)
+    const busy = [...this.#heard].filter(([, heard]) => isBusy(heard) && (!agentId || heard.agentId === agentId))
+    const idle = busy.map(([chatId, heard]) => !heard.hasHelpers && this.#saysIdle(client, chatId, heard.agentId))
+    return (await Promise.all(idle)).includes(false) || this.#worksHere(agentId)
+  }
+
+  /** The same of one chat, as far as it was heard. */
+  isRunning(chatId: string): boolean {
+    const heard = this.#heard.get(chatId)
+    return this.#isOurs(chatId) || (heard !== undefined && (heard.replies || heard.queues))
+  }
+
+  /** The reply of a chat that somebody else began, while it runs. */
+  followedReply(chatId: string): DestinationWatch | undefined {
+    const watch = this.#followed.get(chatId)?.watch
+    return watch?.running ? watch : undefined
+  }
+
+  /** The chats whose replies somebody else began. */
+  get followedChats(): string[] {
+    return [...this.#followed.keys()].filter(chatId => this.followedReply(chatId))
+  }
+
+  /** To be told of each chat that comes up, so that a new one isn't found only by the next look. */
+  noteChat(chatId: string, agentId: string): void {
+    if (this.#client && agentId && !this.#heard.has(chatId)) void this.#ask(this.#client, [[chatId, agentId]])
+  }
+
+  /** Whose chat it is; null for one that was never heard of. */
+  agentOf(chatId: string): string | null {
+    return this.#heard.get(chatId)?.agentId ?? null
+  }
+
+  /** Whether Stop reaches something that no reply of this application stands for. */
+  canStop(chatId: string): boolean {
+    const { commandRuns, turns } = this.#live
+    return !turns.has(chatId) && (commandRuns.has(chatId) || this.followedReply(chatId) !== undefined)
+  }
+
+  /** Ends what the runtime does in a chat where no reply is shown: a command and its answer, or helpers. */
+  async stop(chatId: string): Promise<void> {
+    const heard = this.#heard.get(chatId)
+    const { client } = this.#live.connection
+    const works = this.#live.commandRuns.has(chatId) || (heard && isBusy(heard))
+    if (!works || !client) return
+    const session = client.resumeSession(mainChatAgent(chatId) ?? chatId)
+    await session.abort().catch(() => {})
+    await session.close()
+  }
+
+  /** What others began goes on, unwatched. With a `reason` the window is told that it was cut off. */
+  leaveAll(reason?: string): void {
+    for (const reply of [...this.#followed.values()]) reply.close(reason)
+    this.#followed.clear()
+    this.#heard.clear()
+  }
+
+  /** A preparation may be for any companion, so it counts for all. */
+  #worksHere(agentId?: string): boolean {
+    const { turns, destinationTurns, preparingTurns, commandsRunning } = this.#live
+    if (preparingTurns.size > 0) return true
+    const chats = [...turns.keys(), ...destinationTurns.keys(), ...commandsRunning.keys()]
+    return chats.some(chatId => !agentId || this.#live.agentIdFor(chatId) === agentId)
+  }
+
+  /** Whoever began it here shows it and asks for it. */
+  #isOurs(chatId: string): boolean {
+    const { turns, preparingTurns, intentionPreparations, commandsRunning } = this.#live
+    const preparation = preparingTurns.get(chatId)
+    return turns.has(chatId) || commandsRunning.has(chatId) || (!!preparation && intentionPreparations.has(preparation))
+  }
+
+  #begin(client: AppServerClient): void {
+    this.#client = client
+    this.#heard = new Map()
+    this.#listedAt = 0
+    client.onMessage(frame => {
+      if (this.#client === client) this.#hear(frame)
+    })
+    client.onDisconnect(() => {
+      if (this.#client !== client) return
+      this.#client = null
+      this.#heard = new Map()
+      this.#stopLooking()
+    })
+    this.#stopLooking()
+    this.#stopLooking = every(this.#live.clock, LOOK_MS, () => {
+      for (const [chatId, heard] of this.#heard) this.#attend(chatId, heard)
+      if (this.#live.clock.now() - this.#listedAt > NEW_CHATS_MS) void this.#look(client)
+    })
+    void this.#look(client)
+  }
+
+  /** Asks after the chats that aren't known yet. At first these are all, later those of each list's newest page. */
+  #look(client: AppServerClient, agentId?: string): Promise<void> {
+    const isFirst = this.#listedAt === 0
+    this.#listedAt = this.#live.clock.now()
+    const looking = this.#listing
+      .then(() => this.#askAfterNew(client, isFirst ? Number.POSITIVE_INFINITY : 1, agentId))
+      .catch(error => {
+        if (this.#client !== client) return
+        console.warn(`[tallowmere] the chats couldn't be looked through: ${describeError(error)}`)
+        if (isFirst) this.#listedAt = 0
+      })
+    this.#listing = looking
+    return looking
+  }
+
+  async #askAfterNew(client: AppServerClient, pages: number, only?: string): Promise<void> {
+    const { connection, agentNames } = this.#live
+    const { agents, conversations } = await connection.ensureClient()
+    const ids = only
+      ? [only]
+      : (await readPages(page => agents.list(page))).map(({ id, name }) => {
+          if (name && !agentNames.has(id)) agentNames.set(id, name)
+          return id
+        })
+    await this.#ask(
+      client,
+      ids.map(id => [mainChatId(id), id]),
+    )
+    for (const agentId of ids) {
+      const listed = await readPages(page => conversations.list({ agentId, order: 'desc', ...page }), pages)
+      await this.#ask(
+        client,
+        listed.map(({ id }) => [id, agentId]),
+      )
+    }
+  }
+
+  async #ask(client: AppServerClient, chats: [chatId: string, agentId: string][]): Promise<void> {
+    const unknown = chats.filter(([chatId]) => !this.#heard.has(chatId))
+    for (const [chatId, agentId] of unknown) this.#heard.set(chatId, { agentId, ...NOTHING })
+    while (unknown.length > 0 && this.#client === client) {
+      await Promise.all(unknown.splice(0, ASKED_AT_ONCE).map(chat => this.#saysIdle(client, ...chat)))
+    }
+  }
+
+  #saysIdle(client: AppServerClient, chatId: string, agentId: string): Promise<boolean> {
+    return observeRuntimeIdle(client, runtimeScope(chatId, agentId))
+  }
+
+  #hear({ type, runtime, loop_status, queue, subagents }: Frame): void {
+    if (!isRecord(runtime)) return
+    const { agent_id: agentId, conversation_id: id } = runtime
+    if (typeof agentId !== 'string' || typeof id !== 'string') return
+    const chatId = id === 'default' ? mainChatId(agentId) : id
+    const heard = this.#heard.get(chatId) ?? { agentId, ...NOTHING }
+    if (type === 'update_loop_status') heard.replies = !isIdleLoop(loop_status)
+    else if (type === 'update_queue') heard.queues = !isEmptyList(queue)
+    else if (type === 'update_subagent_state' && Array.isArray(subagents)) {
+      heard.hasHelpers = subagents.some(helper => isRecord(helper) && isRunning(helper))
+      this.#live.helpers.applySnapshot(chatId, subagents)
+    } else return
+    this.#heard.set(chatId, heard)
+    this.#attend(chatId, heard)
+  }
+
+  #attend(chatId: string, { replies }: Heard): void {
+    const { client } = this.#live.connection
+    if (!replies || !client || this.#isOurs(chatId) || this.#followed.has(chatId)) return
+    const reply = new FollowedReply(this.#live, client, chatId, {
+      isOurs: () => this.#isOurs(chatId),
+      mayEnd: () => !this.#heard.get(chatId)?.replies,
+      ended: () => {
+        if (this.#followed.get(chatId) === reply) this.#followed.delete(chatId)
+      },
+    })
+    this.#followed.set(chatId, reply)
+  }
+}
