@@ -87,12 +87,16 @@ test('the line over a queue names the strongest hold', () => {
     queueStatusLabel(paused, false),
     queueStatusLabel({ ...paused, stopRequested: true }, true),
     queueStatusLabel(paused, true),
+    queueStatusLabel({ ...EMPTY_CHAT, queue: [{ ...message, deliveryUnconfirmed: false, refusal: 'Not now.' }] }, true),
+    queueStatusLabel(EMPTY_CHAT, true, true),
     queueStatusLabel(EMPTY_CHAT, true),
   ]).toEqual([
     'Delivery unconfirmed — queued messages are held.',
     'Offline — queued messages are held.',
     'Waiting for Stop to finish.',
     'Not submitted. Ready to retry.',
+    'Not sent yet. Tallowmere tries again by itself.',
+    'Sends when the recovery has finished',
     'Sends when the agent finishes',
   ])
 })

@@ -11,11 +11,11 @@ const PAUSED: Record<QueuePauseReason, string> = {
   delivery: 'Queue held after a delivery check.',
 }
 
-type Queue = Pick<ChatState, 'queue' | 'stopRequested' | 'queuePauseReason' | 'execution'>
+type Queue = Pick<ChatState, 'queue' | 'running' | 'stopRequested' | 'queuePauseReason' | 'execution'>
 
 /** The line over the queued messages: why they wait. */
 export function queueStatusLabel(chat: Queue, connected: boolean, recovering = false): string {
-  const { queue, stopRequested, queuePauseReason, execution } = chat
+  const { queue, running, stopRequested, queuePauseReason, execution } = chat
   if (queue.some(message => message.deliveryUnconfirmed)) return 'Delivery unconfirmed — queued messages are held.'
   if (recovering && !queuePauseReason) return 'Sends when the recovery has finished'
   if (!connected) return 'Offline — queued messages are held.'
@@ -24,5 +24,6 @@ export function queueStatusLabel(chat: Queue, connected: boolean, recovering = f
   if (execution?.pendingDelivery) return 'Waiting for delivery confirmation.'
   if (execution?.requiresDestination) return 'Choose where to run before this can send.'
   if (execution?.status === 'blocked') return 'Waiting for execution to become available.'
+  if (!running && queue[0]?.refusal) return 'Not sent yet. Tallowmere tries again by itself.'
   return 'Sends when the agent finishes'
 }

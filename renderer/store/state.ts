@@ -42,6 +42,10 @@ export interface QueuedMessage {
   /** It may have arrived: it is never sent again, and holds its queue until the person dismisses it. */
   deliveryUnconfirmed?: boolean
   heldReason?: 'destination-required'
+  /** Why it wasn't taken the last time. */
+  refusal?: string
+  /** The row that stood last in its chat when it was tried: a page that reaches back to it would have the message too. */
+  triedAfter?: string
 }
 
 /** What the window knows of one chat. Optional fields are absent until they are first written. */
@@ -161,6 +165,8 @@ interface IdentityState {
 
   // By composer key.
   drafts: Record<string, string>
+  /** The id that each draft's message will have: once its chat has that message, the draft is done with. */
+  draftIds: Record<string, string>
   attachments: Record<string, Attachment[]>
   cwdOverrides: Record<string, string>
   modelOverrides: Record<string, string>
@@ -217,6 +223,7 @@ export const CLEARED: IdentityState = {
   unread: {},
   finished: null,
   drafts: {},
+  draftIds: {},
   attachments: {},
   cwdOverrides: {},
   modelOverrides: {},

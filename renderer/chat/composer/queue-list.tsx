@@ -20,8 +20,8 @@ export function QueueList() {
   const queue = chat.queue.filter(message => !message.agentId || message.agentId === agentId)
   if (queue.length === 0) return null
   const released = chat.running || chat.stopRequested || !connected
-  const offersSending =
-    chat.queuePauseReason && !released && !waitsOnExecution(chat) && !hasUnconfirmed({ ...chat, queue })
+  const isHeld = chat.queuePauseReason !== null || queue[0]?.refusal !== undefined
+  const offersSending = isHeld && !released && !waitsOnExecution(chat) && !hasUnconfirmed({ ...chat, queue })
   return (
     <section
       aria-label="Queued messages"
@@ -48,7 +48,7 @@ export function QueueList() {
 
 function QueuedRow({ message }: { message: QueuedMessage }) {
   const remove = useAppStore(state => state.removeQueued)
-  const { id, text, attachments, deliveryUnconfirmed } = message
+  const { id, text, attachments, deliveryUnconfirmed, refusal } = message
   const isAnswer = parseAskUserQuestionNotif(text).length > 0
   return (
     <li className="flex items-center gap-2 rounded-control border border-line-strong border-dashed bg-card py-0.5 pr-0.5 pl-2.5">
@@ -58,6 +58,7 @@ function QueuedRow({ message }: { message: QueuedMessage }) {
             ? "Your answer to the agent's questions"
             : withNamedGifs(text) || attachments.map(({ name }) => name).join(', ')}
         </p>
+        {refusal && <p className="pb-1 text-quiet leading-normal">{refusal}</p>}
         {deliveryUnconfirmed && (
           <p className="py-1 text-warn leading-normal">
             Delivery unconfirmed — never resent here. Check the destination before dismissing this record; dismissal

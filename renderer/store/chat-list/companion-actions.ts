@@ -8,9 +8,10 @@ import type { StoreTools } from '../store-tools.ts'
 import { without } from '../unread.ts'
 
 /** What was written in these chats and not sent would else be kept in the window's storage for ever. */
-const withoutUnsent = ({ chats, drafts, attachments, unread, finished }: AppState, keys: string[]) => ({
+const withoutUnsent = ({ chats, drafts, draftIds, attachments, unread, finished }: AppState, keys: string[]) => ({
   chats: without(chats, keys),
   drafts: without(drafts, keys),
+  draftIds: without(draftIds, keys),
   attachments: without(attachments, keys),
   unread: without(unread, keys),
   finished: finished && keys.includes(finished.conversationId) ? null : finished,

@@ -26,7 +26,7 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
       if (!conversationId) return
       get().markChatRead(conversationId)
 
-      const { conversations, historyVolumes, settings, connection } = get()
+      const { conversations, historyVolumes, connection } = get()
       const isVolume = historyVolumes.some(({ id }) => id === conversationId)
       const isHistory = isVolume || (focus !== null && !conversations.some(({ id }) => id === conversationId))
       if (focus && !showsMessage(conversationId, focus.messageId)) {
@@ -37,7 +37,8 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
       }
       if (isHistory) return
       void get().loadChatCommands(conversationId)
-      if (!chat(conversationId).execution && settings?.backend !== 'cloud' && connection?.status === 'ready') {
+      // A delivery that isn't settled holds the chat, also after a restart.
+      if (!chat(conversationId).execution && connection?.status === 'ready') {
         void get().refreshExecution(conversationId, { background: true })
       }
     },

@@ -74,6 +74,7 @@ export const selectCwd = ({ cwdOverrides, conversations, settings }: AppState, k
 
 export const clearComposer = (state: AppState, key: string): Partial<AppState> => ({
   drafts: without(state.drafts, [key]),
+  draftIds: without(state.draftIds, [key]),
   attachments: without(state.attachments, [key]),
   cwdOverrides: without(state.cwdOverrides, [key]),
   modelOverrides: without(state.modelOverrides, [key]),

@@ -1,9 +1,8 @@
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
-import type { ChatRow } from '../../../bridge/records/chat.ts'
 import { isInDoubt } from '../rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from '../state.ts'
 
-export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
+export type KeptWords = Pick<AppState, 'drafts' | 'draftIds' | 'attachments'> & {
   /** Companions that were listed: seeing one again tells that the account is back. */
   agentIds: string[]
   queues: Record<string, QueuedMessage[]>
@@ -16,8 +15,6 @@ export type KeptWords = Pick<AppState, 'drafts' | 'attachments'> & {
 export class UnsentWords {
   #underway = new Map<string, { key: string; message: QueuedMessage }>()
   #kept: KeptWords[] = []
-  /** Messages that an earlier window left behind: it may have ended before it noted that they had gone. */
-  #leftBehind = new Set<string>()
   #dismiss: (key: string, messageId: string) => void
 
   /** `dismiss` takes a message out of its chat's queue. */
@@ -52,15 +49,6 @@ export class UnsentWords {
   /** What was kept by an earlier window. */
   restore(kept: KeptWords[]): void {
     this.#kept = kept
-    const queues = kept.flatMap(({ queues }) => Object.values(queues))
-    this.#leftBehind = new Set(queues.flat().map(({ id }) => id))
-  }
-
-  /** A message that stands in its chat waits for nothing any more. */
-  seen(key: string, rows: ChatRow[]): void {
-    for (const row of rows) {
-      if (row.kind === 'user' && row.otid && this.#leftBehind.delete(row.otid)) this.#dismiss(key, row.otid)
-    }
   }
 
   /** What is put aside, with what the window shows now. */
@@ -80,11 +68,11 @@ export class UnsentWords {
       const isQueued = queue.some(({ id }) => id === message.id)
       if (!isQueued) queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...queue]
     }
-    const { drafts, attachments } = state
+    const { drafts, draftIds, attachments } = state
     const isEmpty = ![drafts, attachments, queues].some(words => Object.values(words).some(one => one.length > 0))
     if (isEmpty) return this.#kept
     const agentIds = state.agents.map(({ id }) => id)
-    return [...this.#kept, { agentIds, drafts, attachments, queues }]
+    return [...this.#kept, { agentIds, drafts, draftIds, attachments, queues }]
   }
 
   /** What comes back now that these companions are listed; the queues wait for the person. */
@@ -94,15 +82,16 @@ export class UnsentWords {
     if (back.length === 0) return {}
     this.#kept = this.#kept.filter(kept => !back.includes(kept))
 
-    let { chats, drafts, attachments } = state
+    let { chats, drafts, draftIds, attachments } = state
     for (const kept of back) {
       drafts = { ...kept.drafts, ...drafts }
+      draftIds = { ...kept.draftIds, ...draftIds }
       attachments = { ...kept.attachments, ...attachments }
       for (const [key, queue] of Object.entries(kept.queues)) {
         if (queue.length > 0) chats = { ...chats, [key]: withQueue(chats[key] ?? EMPTY_CHAT, queue) }
       }
     }
-    return { chats, drafts, attachments }
+    return { chats, drafts, draftIds, attachments }
   }
 }
 

@@ -2,7 +2,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import type { HistoryActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { historyConnects } from '../rows/row-merging.ts'
-import { takeBackUnreceived } from '../sending/unreceived-message.ts'
+import { settleArrived, settleUnconfirmed, takeBackUnreceived } from '../sending/unreceived-message.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { withHistoryPage } from './history-page.ts'
@@ -25,7 +25,7 @@ function pickUp(quote: string | null, date: string | null): string {
 }
 
 export function historyActions(tools: StoreTools): HistoryActions {
-  const { bridge, get, set, chat, changeChat, sameEpoch, sameCompanion, turns, unsent } = tools
+  const { bridge, get, set, chat, changeChat, sameEpoch, sameCompanion, turns } = tools
   /** The newest request of each chat: only its reply is applied. */
   const newest = new Map<string, number>()
 
@@ -56,9 +56,12 @@ export function historyActions(tools: StoreTools): HistoryActions {
         if (!overtaken && page.running && !chat(id).running) turns.learnedFromHistory(id)
         const focused = get().focus?.conversationId === id
         changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken, focused }))
-        unsent.seen(id, page.rows)
+        set(state => settleArrived(state, id, page.rows))
         if (overtaken || page.running) return true
-        if (!cursor) set(state => takeBackUnreceived(state, id, page))
+        if (!cursor) {
+          changeChat(id, held => settleUnconfirmed(held, page))
+          set(state => takeBackUnreceived(state, id, page))
+        }
         if (turns.endedInHistory(id)) {
           get().flushQueue(id)
           get().recheckExecutionGate(id)

@@ -1,5 +1,6 @@
 // One attempt at sending a message, and what follows from how it ended.
 
+import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { RequestFailure } from '../../../bridge/reply.ts'
 import { backToComposer, carryNewChatComposer, newChatKey } from '../composer/composer.ts'
@@ -76,7 +77,7 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     const heldReason = reason === 'destination-required' ? reason : undefined
     // A chat without a record was archived meanwhile.
     const mayRetry = sameOne && !stopRequested && to.conversationId !== null && key in get().chats
-    const again = reason === 'retry-later' && mayRetry && retries.mayWait(message.id)
+    const again = reason === 'retry-later' && mayRetry
 
     dropFirstMessage(row)
     const stands = (shown: ShownRow) => shown.kind !== 'user' || !shown.optimistic || shown.otid !== message.id
@@ -95,12 +96,12 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
       rows: rows.filter(stands),
       queue: queue.some(({ id }) => id === message.id)
         ? queue
-        : [{ ...message, deliveryUnconfirmed: outcome === 'unknown', heldReason }, ...queue],
+        : [{ ...message, deliveryUnconfirmed: outcome === 'unknown', heldReason, refusal: notice }, ...queue],
       ...(!again && { queuePauseReason: pauseReason(message, heldReason) }),
     }))
-    if (again) return retries.wait(key, message.id)
-    retries.forget(key, message.id)
-    set({ notice })
+    if (again) retries.wait(key, message.id)
+    else retries.forget(key, message.id)
+    if (!again || retries.takesLong(message.id)) set({ notice })
   }
 
   /** Its turn may have failed before the attempt's own reply came. */
@@ -111,10 +112,12 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     if (chat(id).loaded) void get().loadHistory(id, { quiet: true })
   }
 
-  return async (to: Address, message: QueuedMessage): Promise<void> => {
+  return async (to: Address, queued: QueuedMessage): Promise<void> => {
     const { backendIdentity } = get()
     const sameOne = sameEpoch()
     const key = to.conversationId ?? newChatKey(to.agentId)
+    const last = chat(key).rows.findLast(row => row.kind !== 'user' || !row.optimistic)
+    const message = { ...queued, ...(last && { triedAfter: rowIdentity(last) }) }
     const attempt = { to, key, message, row: shownMessage(message, clock.now()) }
     const input = sendInput(get(), to, message)
     unsent.began(key, message)

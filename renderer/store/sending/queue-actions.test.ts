@@ -32,7 +32,7 @@ test('what is written during a reply goes message by message as the replies end'
   expect(waiting()).toEqual([])
 })
 
-test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then waits for the person', async () => {
+test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then every minute', async () => {
   const { get, write, clock, sent, waiting, chat, replies } = await chatting({ sendMessage: refusal('retry-later') })
   await write('one', 'two')
   for (const wait of [2000, 5000, 10_000, 20_000]) {
@@ -47,15 +47,18 @@ test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then
     await settled()
   }
   expect(sent()).toEqual(Array(5).fill('c1: one'))
-  expect(clock.waits).toEqual([])
   expect(get().notice).toBe('Not now.')
-  expect(chat()).toMatchObject({ queuePauseReason: 'failed-send', running: false })
+  get().setNotice(null)
+  clock.advance(60_000)
+  await settled()
+  expect(get().notice).toBeNull()
+  expect(chat()).toMatchObject({ queuePauseReason: null, running: false, queue: [{ refusal: 'Not now.' }, {}] })
   expect(waiting()).toEqual(['one', 'two'])
 
   replies.sendMessage = () => sampleChat('c1')
-  get().sendQueueNow()
+  clock.advance(60_000)
   await settled()
-  expect(sent()).toHaveLength(6)
+  expect(sent()).toHaveLength(7)
 })
 
 test('the person may send a waiting message sooner', async () => {

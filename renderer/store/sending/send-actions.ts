@@ -33,12 +33,17 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
   }
 
   /** A message for the open chat; null, with a notice, when the main process would refuse it. */
-  function checkedMessage(agentId: string, text: string, attachments: QueuedMessage['attachments']) {
+  function checkedMessage(
+    agentId: string,
+    text: string,
+    attachments: QueuedMessage['attachments'],
+    id: string = crypto.randomUUID(),
+  ) {
     const state = get()
     const key = composerKey(state)
     const cwd = selectCwd(state, key)
     const message: QueuedMessage = {
-      id: crypto.randomUUID(),
+      id,
       agentId,
       text,
       attachments,
@@ -87,7 +92,7 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       const state = get()
       const { activeId, agentId, pendingFirstMessage } = state
       if (!agentId || (!activeId && pendingFirstMessage)) return
-      const message = checkedMessage(agentId, text, attachments)
+      const message = checkedMessage(agentId, text, attachments, state.draftIds[composerKey(state)])
       if (!message) return
       set(clearComposer(state, composerKey(state)))
       if (activeId || isRecovering(state)) enqueue(composerKey(state), message)

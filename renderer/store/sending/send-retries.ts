@@ -1,6 +1,8 @@
 import type { Clock } from '../../../bridge/clock.ts'
 
 const SEND_RETRY_DELAYS_MS = [2000, 5000, 10_000, 20_000]
+/** Then it is tried for as long as it waits: it surely hasn't left. */
+const LATER_MS = 60_000
 
 /** Messages that the main process couldn't take yet, and asked for again later. */
 export class SendRetries {
@@ -17,15 +19,16 @@ export class SendRetries {
     this.#again = again
   }
 
-  mayWait(messageId: string): boolean {
-    return this.#count(messageId) < SEND_RETRY_DELAYS_MS.length
+  /** The first quick tries are over: the person is told, once. */
+  takesLong(messageId: string): boolean {
+    return this.#count(messageId) === SEND_RETRY_DELAYS_MS.length + 1
   }
 
   wait(key: string, messageId: string): void {
     const count = this.#count(messageId)
     this.#counts.set(messageId, count + 1)
     this.cancel(key)
-    const cancel = this.#clock.after(SEND_RETRY_DELAYS_MS[count] ?? 0, () => {
+    const cancel = this.#clock.after(SEND_RETRY_DELAYS_MS[count] ?? LATER_MS, () => {
       this.#waits.delete(key)
       this.#again(key)
     })

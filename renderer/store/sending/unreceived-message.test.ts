@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ChatRow, ConversationSummary } from '../../../bridge/records/chat.ts'
 import { sampleChat, samplePage } from '../fixture/bridge.ts'
 import { chatting } from '../fixture/chatting.ts'
-import { settled, startedStore } from '../fixture/store.ts'
+import { scriptedStore, settled, startedStore } from '../fixture/store.ts'
 
 const RESTARTED = 'The runtime restarted.'
 const restarting = () => Promise.reject(new Error('The runtime is restarting.'))
@@ -46,6 +46,49 @@ test.for([
   replies.loadHistory = () => samplePage()
   await finish()
   expect(get().drafts).toEqual(drafts)
+})
+
+test.for([
+  ['has it', true, false, []],
+  ['lacks it', false, false, [{ text: 'one', deliveryUnconfirmed: false }]],
+  ['does not reach back to it', false, true, [{ text: 'one', deliveryUnconfirmed: true }]],
+] as const)('a message that may have arrived is settled by its chat when that %s', async ([, has, hasMore, queue]) => {
+  const { write, get, chat, calls, replies } = await chatting({ sendMessage: () => Promise.reject(new Error('Lost.')) })
+  await write('one')
+  expect(chat().queue).toMatchObject([{ deliveryUnconfirmed: true }])
+  const otid = calls('sendMessage')[0]![0].otid
+  replies.loadHistory = () => samplePage({ rows: [got('other'), ...(has ? [got(otid)] : [])], hasMore })
+  await get().loadHistory('c1')
+  expect(chat().queue).toMatchObject(queue)
+  expect(calls('sendMessage')).toHaveLength(1)
+})
+
+test('a window whose storage is behind does not offer a sent message as a draft', async () => {
+  let kept: string | null = null
+  const storage = {
+    getItem: () => kept,
+    setItem(_key: string, text: string) {
+      kept ??= text
+    },
+  }
+  const { get, clock, calls } = await startedStore({ sendMessage: () => sampleChat('main:anna') }, storage)
+  get().setDraft('Good night')
+  clock.advance(300)
+  await get().send('Good night')
+  const otid = calls('sendMessage')[0]![0].otid
+
+  const next = await startedStore({ loadHistory: () => samplePage({ rows: [got(otid)] }) }, storage)
+  await settled()
+  expect(next.get().drafts).toEqual({})
+  // What was changed before the chat was read is something new.
+  const changed = scriptedStore({ loadHistory: () => samplePage({ rows: [got(otid)] }) }, storage)
+  await changed.get().bootstrap()
+  await settled()
+  expect(changed.get().drafts).toEqual({ 'main:anna': 'Good night' })
+  changed.get().openChat('main:anna')
+  changed.get().setDraft('Good night, all')
+  await settled()
+  expect(changed.get().drafts).toEqual({ 'main:anna': 'Good night, all' })
 })
 
 test('a window that ends before it knows leaves the message to the next one', async () => {
