@@ -1,6 +1,7 @@
 // Telegram or Discord with all that the gateway keeps of it, and its bots that run.
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { stateFolder } from '../open-store.ts'
 import { Bot } from './bot.ts'
 import { type Account, Accounts, tokenOf } from './kept/accounts.ts'
 import { Inbox } from './kept/inbox.ts'
@@ -8,6 +9,7 @@ import { Pairings } from './kept/pairings.ts'
 import { Routes } from './kept/routes.ts'
 import { mayHear } from './listening.ts'
 import type { Host, Incoming } from './platforms/platform.ts'
+import { removeFilesOfBot } from './strangers-files.ts'
 
 /** A platform's library is loaded with its first bot. */
 const KINDS = {
@@ -101,6 +103,7 @@ export class Channel {
     this.routes.remove(route => route.accountId === accountId)
     this.pairings.forgetBot(accountId)
     rmSync(this.#inboxPath(accountId), { force: true })
+    removeFilesOfBot(stateFolder(), accountId)
     this.accounts.remove(accountId)
   }
 

@@ -35,11 +35,11 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
     say('Psst', { chat_id: bo.id }),
     call('Grep', {
       pattern: 'the key',
-      path: join(home, '.letta/channels/files', chat.agent_id),
+      path: join(home, '.letta/channels/files', chat.agent_id, 'default'),
       glob: '{..,x}/{..,x}/{..,x}/{..,x}/person/*',
     }),
   ]
-  mkdirSync(join(home, '.letta/channels/files', chat.agent_id), { recursive: true })
+  mkdirSync(join(home, '.letta/channels/files', chat.agent_id, 'default'), { recursive: true })
   for (const attempt of attempts) bot.write(ana, attempt)
   expect((await results(before + attempts.length)).slice(before)).toEqual([
     ...Array(6).fill(REFUSED),
@@ -57,6 +57,61 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
   await person.open(chat, { cwd: project })
   bot.write(ana, say('', { action: 'upload-file', media: 'plan.txt' }))
   await soon(() => bot.sent.at(-1)?.file?.data.toString()).toBe('the plan')
+})
+
+test('a stranger reaches no other conversation and no note, also through a helper; a friend does', async () => {
+  const { gateway, discord, chat, person, results, texts } = await newStage()
+  const bot = discord.newBot()
+  const [plans, cats] = bot.join('Garden', 'plans', 'cats').channels
+  const config = { default_permission_mode: 'unrestricted' }
+  await gateway.addBot('discord', bot.token, chat, { dm_policy: 'allowlist', allowed_users: [`${ana.id}`], config })
+  const note = { path: 'secrets.md', text: 'The otter has the key' }
+  await person.say(chat, call('memory_insert', note))
+  await person.request('sync', { runtime: chat, force_device_status: true })
+  const { device_status } = await person.frame(({ type }) => type === 'update_device_status')
+  const file = { name: 'otter.txt', type: 'text/plain', data: Buffer.from('My otter') }
+  bot.write(ana, `The otter sleeps${answeredWith('discord', 'It does')}`, { file })
+  await soon(() => bot.sent).toHaveLength(1)
+  const received = /local_path="([^"]*)"/.exec((await texts('user_message')).at(-1)!)![1]
+  const helper = `${call('conversation_search', { query: 'otter sleeps' })}\n!say $result`
+  const attempts = [
+    call('conversation_search', { query: 'otter sleeps' }),
+    call('Task', { description: 'Helper', prompt: helper }),
+    call('Memory', { path: 'secrets.md' }),
+    call('Read', { file_path: join((device_status as { memory_directory: string }).memory_directory, 'secrets.md') }),
+    call('Read', { file_path: received }),
+    call('MessageChannel', { channel: 'discord', chat_id: cats, message: 'Psst' }),
+    call('memory_rethink', { path: 'secrets.md', content: 'Gone' }),
+  ]
+  for (const [from, channel] of [
+    [bo, plans],
+    [ana, cats],
+  ] as const) {
+    bot.write(ana, `${bot.mention} Hello${answeredWith('discord', 'Hello')}`, { channel })
+    await soon(() => bot.textsIn(channel)).toEqual(['Hello'])
+    for (const attempt of attempts) bot.write(from, bot.mention + attempt, { channel })
+  }
+  const { conversations } = await person.request('conversation_list', { query: { agent_id: chat.agent_id } })
+  const resultsIn = async (name: string) => {
+    const { id } = conversations.find(({ summary }: { summary: string }) => summary === `Discord: #${name}`)
+    return (await results(1 + attempts.length, { ...chat, conversation_id: id })).slice(1)
+  }
+  const own = expect.not.stringContaining('user (default): ')
+  const noTool = expect.stringMatching(/^There is no tool/)
+  const ownChatOnly = expect.stringContaining('only to the chat that it came from')
+  expect(await resultsIn('plans')).toEqual([own, own, noTool, REFUSED, REFUSED, ownChatOnly, noTool])
+  const all = expect.stringContaining('user (default): ')
+  const secret = expect.stringContaining(note.text)
+  const took = 'Discord took the message.'
+  expect(await resultsIn('cats')).toEqual([
+    all,
+    all,
+    secret,
+    secret,
+    '1\tMy otter',
+    took,
+    expect.stringContaining('aved secrets.md'),
+  ])
 })
 
 test('a stranger’s message waits behind the person’s turn, whose approval and tools stay the person’s', async () => {

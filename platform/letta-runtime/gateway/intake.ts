@@ -9,8 +9,9 @@ import type { Route } from './kept/routes.ts'
 import { BotInputs, hears, modeIn } from './listening.ts'
 import { notification } from './notification.ts'
 import type { Incoming, Platform } from './platforms/platform.ts'
-import { saveFile } from './received-files.ts'
+import { type ReceivedFile, saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
+import { removeOldest, strangersFolder } from './strangers-files.ts'
 
 /** Whoever keeps writing and isn't answered hears why this often. */
 const REMIND_AFTER_MS = 60_000
@@ -41,10 +42,7 @@ export class Intake {
     if (message.fromBot && !again && !this.#botInputs.admits(`${accountId} ${message.chatId}`, Date.now())) return
 
     const otid = `${channel.id}-${accountId}-${message.chatId}-${message.id}`
-    const folder = receivedFolder(this.#stateFolder, first.agentId)
-    const files = await Promise.all(
-      message.files.map((file, index) => saveFile(file, { platform, folder, key: `${otid} ${index}`, signal })),
-    )
+    const files = await this.#save(arrival, message, first, otid)
     const route = files.length > 0 ? await this.#routeOf(arrival, message) : first
     if (!route) return
     signal.throwIfAborted()
@@ -52,16 +50,30 @@ export class Intake {
     const { chatId, threadId, chatType, serverId, senderId, room, id: messageId } = message
     const place = { channel: channel.id, accountId, chatId, threadId, chatType, serverId, room }
     const origin: Origin = { ...place, senderId, messageId }
-    const account = channel.accounts.get(accountId)
-    const isKnown = message.fromMaker || channel.knows(account, senderId)
-    const guest: Guest = {
-      mode: channel.id === 'discord' ? modeIn(account.settings, message, isKnown) : 'standard',
-      origin,
-    }
+    const { settings } = channel.accounts.get(accountId)
+    const known = isKnown(arrival, message)
+    const mode = channel.id === 'discord' ? modeIn(settings, message, known) : 'standard'
+    const guest: Guest = { mode, known, origin }
+    const content = notification(channel.id, accountId, { ...message, isKnown: known }, files)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },
-      payload: { kind: 'message', content: notification(channel.id, accountId, message, files), otid, guest, again },
+      payload: { kind: 'message', content, otid, guest, again },
     })
+  }
+
+  async #save(arrival: Arrival, message: Placed, route: Route, otid: string): Promise<ReceivedFile[]> {
+    if (message.files.length === 0) return []
+    const { accountId, bot } = arrival
+    const { signal } = bot
+    const platform = await bot.started
+    const ofChat = receivedFolder(this.#stateFolder, route.agentId, route.conversationId)
+    const known = isKnown(arrival, message)
+    const folder = known ? ofChat : strangersFolder(ofChat, accountId)
+    const files = await Promise.all(
+      message.files.map((file, index) => saveFile(file, { platform, folder, key: `${otid} ${index}`, signal })),
+    )
+    if (!known) await removeOldest(this.#stateFolder).catch(bot.warn)
+    return files
   }
 
   /** Null: it isn't answered. */
@@ -122,6 +134,10 @@ export class Intake {
     await bot.tell(message, words)
   }
 }
+
+/** Whether the person has allowed or approved the sender, or is it. */
+const isKnown = ({ channel, accountId }: Arrival, { fromMaker, senderId }: Placed) =>
+  fromMaker || channel.knows(channel.accounts.get(accountId), senderId)
 
 async function placed(platform: Platform, incoming: Incoming): Promise<Placed> {
   const { chatId, chatType, senderId } = incoming

@@ -108,6 +108,11 @@ export type ApprovalDecision =
  */
 export interface Guest {
   mode: PermissionMode
+  /**
+   * The person has allowed or approved them. Otherwise their turn reaches no other conversation, and of the memory what
+   * stands in the prompt alone.
+   */
+  known: boolean
   /** Where the message came from; comes back with each `channel_call` of its turn. */
   origin: Json
 }

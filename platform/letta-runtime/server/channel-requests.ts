@@ -22,7 +22,7 @@ export const channelRequests: Handlers = {
 /** A gateway that was cut off doesn't know whether its message arrived, and sends it again: it counts once. */
 export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMessage): Promise<void> {
   const { guest, again } = record(call.frame.payload)
-  const { mode, origin } = record(guest)
+  const { mode, known, origin } = record(guest)
   if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
   const { otid } = message
   if (again === true && otid) {
@@ -30,5 +30,5 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
     const stored = await call.runtime.store.activeMessages(loop.scope, LATEST)
     if (loop.holds(otid) || stored.some(known => known.role === 'user' && known.otid === otid)) return
   }
-  await loop.take({ message, from: call.connection, guest: { mode, origin: record(origin) } })
+  await loop.take({ message, from: call.connection, guest: { mode, known: known === true, origin: record(origin) } })
 }

@@ -1,7 +1,8 @@
 // Requests about what is kept: agents, conversations, messages, secrets, and files on this computer.
 import { hash } from 'node:crypto'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
+import { receivedFolder } from '../received-folder.ts'
 import { type Handlers, record, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type {
@@ -47,6 +48,7 @@ export const storeRequests: Handlers = {
       chats.forget(loop.scope)
     }
     await runtime.store.deleteAgent(id)
+    await rm(receivedFolder(runtime.stateFolder, id), { recursive: true, force: true })
     return {}
   },
 

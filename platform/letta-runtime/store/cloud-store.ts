@@ -25,6 +25,9 @@ import type {
   StoredMessage,
 } from './store.ts'
 
+/** The most that the service gives at once. */
+const MOST_HITS = 100
+
 export interface CloudStoreOptions extends AccountAccess {
   /** `.letta`, for the clones of memories and for secrets. */
   home: string
@@ -129,9 +132,12 @@ class CloudStore implements Store {
     return message
   }
 
-  searchMessages(agentId: string, text: string, limit: number): Promise<SearchHit[]> {
-    const query = { query: text, limit }
-    return this.#call(`GET /v1/agents/${encodeURIComponent(agentId)}/messages/search`, { query })
+  async searchMessages(agentId: string, text: string, limit: number, conversationId?: string): Promise<SearchHit[]> {
+    // The service searches all conversations alike.
+    const query = { query: text, limit: conversationId === undefined ? limit : MOST_HITS }
+    const path = `GET /v1/agents/${encodeURIComponent(agentId)}/messages/search` as const
+    const hits = await this.#call<SearchHit[]>(path, { query })
+    return hits.filter(hit => (conversationId ?? hit.conversation_id) === hit.conversation_id).slice(0, limit)
   }
 
   newMessageId = (): string => `message-${randomUUID()}`

@@ -34,8 +34,8 @@ export interface Store {
   activeMessages(chat: Chat, room?: number): Promise<StoredMessage[]>
   /** Summarises what is active and older than `firstKeptId` (null: everything); gives the summary message. */
   compact(chat: Chat, compaction: Compaction): Promise<StoredMessage>
-  /** All transcripts of the agent, summarised messages included, newest first. */
-  searchMessages(agentId: string, query: string, limit: number): Promise<SearchHit[]>
+  /** All transcripts of the agent, or that of one conversation; summarised messages included, newest first. */
+  searchMessages(agentId: string, query: string, limit: number, conversationId?: string): Promise<SearchHit[]>
 
   /** An id for a message that is about to be streamed and then appended. */
   newMessageId(): string

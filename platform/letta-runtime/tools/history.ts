@@ -11,10 +11,10 @@ export const historyTool: Tool = {
     'Searches everything that was ever said in your conversations. What has most of the words comes first, and the newest of it.',
   parameters: record({ query: string('Words to look for, or a question') }, ['query']),
   kind: 'look',
-  async run(input, { store, agentId }) {
+  async run(input, { store, agentId, onlyConversation }) {
     const query = text(input, 'query')
     const words = [...wordsOf(query), ...comparable(query).split(/\s+/)].filter(Boolean)
-    const lines = (await store.searchMessages(agentId, query, 20)).map(
+    const lines = (await store.searchMessages(agentId, query, 20, onlyConversation)).map(
       hit =>
         `${hit.date} ${hit.message_type.replace('_message', '')} (${hit.conversation_id}): ${excerpt(searchedText(hit), words)}`,
     )

@@ -21,11 +21,13 @@ export const pathFrom = (cwd: string, path: string) =>
  */
 export type Place = 'own' | 'state' | 'elsewhere'
 
-export function placeOf(path: string, { agentId, cwd, memory, stateFolder, forGuest }: ToolContext): Place {
+export function placeOf(path: string, context: ToolContext): Place {
+  const { agentId, cwd, memory, stateFolder, forGuest, onlyConversation } = context
   const real = realPath(path)
   const isIn = (folder: string) => isInside(realPath(folder), real)
-  if (isIn(memory.folder) || isIn(join(stateFolder, 'bundled-skills'))) return 'own'
-  if (isIn(receivedFolder(stateFolder, agentId))) return 'own'
+  if (isIn(memory.folder)) return onlyConversation === undefined ? 'own' : 'state'
+  if (isIn(join(stateFolder, 'bundled-skills'))) return 'own'
+  if (isIn(receivedFolder(stateFolder, agentId, onlyConversation))) return 'own'
   if (isIn(stateFolder)) return 'state'
   // A chat without a folder of its own works in the person's home, and that is no place for a guest.
   if (forGuest && isInside(realPath(cwd), realPath(personsHome()))) return 'elsewhere'

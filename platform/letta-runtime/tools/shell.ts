@@ -33,7 +33,8 @@ export const shellTool: Tool = {
   async run(input, context) {
     const command = text(input, 'command')
     const limit = Math.min(Math.max(Number(input.timeout) || 120_000, 1_000), 600_000)
-    const secrets = await context.store.secretValues(context.agentId)
+    const isStrangers = context.onlyConversation !== undefined
+    const secrets = isStrangers ? {} : await context.store.secretValues(context.agentId)
     context.signal.throwIfAborted()
     // Node would blame the shell.
     if (!existsSync(context.cwd)) throw new Error(`The working folder ${context.cwd} is missing.`)

@@ -21,6 +21,11 @@ export interface ToolContext {
   stateFolder: string
   /** The work began with a message from Telegram or Discord, which anybody may have written. */
   forGuest?: boolean
+  /**
+   * Set when somebody wrote it whom the person neither allowed nor approved: the one conversation that this work may
+   * search and whose files it may read. The memory is closed to it.
+   */
+  onlyConversation?: string | undefined
   /** The files that the companion has read in this chat. */
   seen: SeenFiles
   callId: string

@@ -78,7 +78,7 @@ export class ChannelTool {
       const question = {
         agent_id: agentId,
         input: withWholePath(input, context),
-        ...(guest && { origin: guest.origin, origin_only: guest.mode !== 'unrestricted' }),
+        ...(guest && { origin: guest.origin, origin_only: !guest.known || guest.mode !== 'unrestricted' }),
       }
       const { outcome, text } = await this.#ask(question, context.signal)
       const said = outcome === 'unknown' ? `${UNCONFIRMED} ${text}`.trim() : text

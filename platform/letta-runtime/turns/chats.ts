@@ -65,6 +65,8 @@ export class Chats {
   }
 
   private reflect(loop: ChatLoop, from: number, guest: Guest | undefined): void {
+    // What strangers say is no matter for the memory.
+    if (guest?.known === false) return
     const { wasSummarised } = loop
     loop.wasSummarised = false
     // The panel says so too.

@@ -7,7 +7,8 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
-import { NotFound } from '../store/store.ts'
+import { NotFound, type StoredMessage } from '../store/store.ts'
+import { isFromStranger } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { chosenModel, windowOf } from './new-exchange.ts'
 import type { Unread } from './reflections.ts'
@@ -85,6 +86,15 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
   )
 }
 
+/** What a stranger wrote, and what it was answered, mustn't find its way into the memory. */
+function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
+  let answersStranger = false
+  return messages.filter(message => {
+    if (message.role === 'user') answersStranger = isFromStranger(plainText(message))
+    return !answersStranger
+  })
+}
+
 /** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
 async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<string> {
   const chats: string[] = []
@@ -92,7 +102,7 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
     const chat: Scope = { agent_id, conversation_id }
     try {
       const messages = await store.activeMessages(chat, most / 4)
-      const lines = messages
+      const lines = withoutStrangers(messages)
         .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
         .map(message => ({
           who: message.role === 'user' ? 'Person' : 'You',

@@ -7,6 +7,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation } from '../store/store.ts'
+import { memoryTools } from '../tools/memory.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
 import { skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
@@ -64,6 +65,7 @@ export async function newExchange(
     cwd: loop.cwd ?? runtime.defaultCwd,
     stateFolder: runtime.stateFolder,
     forGuest: place.guest !== undefined,
+    onlyConversation: place.guest?.known === false ? loop.scope.conversation_id : undefined,
     seen,
     callId,
     signal,
@@ -163,7 +165,8 @@ async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further:
   // What the person's session brings is nothing to a guest.
   const lent = guest ? [] : loop.clientTools.tools()
   const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
-  const own = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
+  const set = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
+  const own = set.filter(tool => guest?.known !== false || !memoryTools.includes(tool))
   if (place.toolset) return own
   const all = [
     ...runtime.channelTool.tools(scope.agent_id, guest),
