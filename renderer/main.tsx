@@ -5,6 +5,7 @@ import type { Clock } from '../bridge/clock.ts'
 import { App } from './frame/app.tsx'
 import { letCaretRest } from './frame/resting-caret.ts'
 import { createAppStore } from './store/app-store.ts'
+import { filesOfThisWindow } from './store/composer/kept-files.ts'
 import { StoreProvider } from './store/use-app-store.tsx'
 import { keepPlace } from './ui/keyboard/keep-place.ts'
 
@@ -24,7 +25,10 @@ const windowClock: Clock = {
 keepPlace()
 letCaretRest()
 createRoot(document.getElementById('root')!).render(
-  <StoreProvider bridge={bridge} store={createAppStore(bridge, windowClock, localStorage)}>
+  <StoreProvider
+    bridge={bridge}
+    store={createAppStore(bridge, windowClock, { words: localStorage, files: filesOfThisWindow() })}
+  >
     <App />
   </StoreProvider>,
 )

@@ -1,6 +1,10 @@
 import type { RefusalReason } from '../refusal.ts'
 import type { ReasoningEffort } from './agents.ts'
 
+/** In characters. */
+export const MAX_TITLE = 200
+export const MAX_MESSAGE = 100_000
+
 export interface ConversationSummary {
   /** The backend's id, or `main:<agentId>` for a companion's main chat. */
   id: string

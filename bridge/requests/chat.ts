@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { isBase64 } from '../base64.ts'
 import { REASONING_EFFORTS } from '../records/agents.ts'
-import type { ChatHelper, ConversationSummary, NotSubmittedReply } from '../records/chat.ts'
+import { type ChatHelper, type ConversationSummary, MAX_MESSAGE, type NotSubmittedReply } from '../records/chat.ts'
 import { read, request } from '../request.ts'
 import { agentId, chatId, id, listOf, text, trimmed, whole } from '../rules.ts'
 
@@ -22,7 +22,7 @@ const message = z
   .strictObject({
     agentId,
     conversationId: chatId.nullable(),
-    text: trimmed(0, 100_000),
+    text: trimmed(0, MAX_MESSAGE),
     /** The client's id of the message. */
     otid: id,
     cwd: text(4000),

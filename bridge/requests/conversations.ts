@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { ConversationSummary, HistoryPage } from '../records/chat.ts'
+import { type ConversationSummary, type HistoryPage, MAX_TITLE } from '../records/chat.ts'
 import { read, request } from '../request.ts'
 import { agentId, chatId, id, listOf, text, whole } from '../rules.ts'
 
@@ -11,7 +11,7 @@ export interface ConversationPreview {
   date: string | null
 }
 
-const title = text(200)
+const title = text(MAX_TITLE)
 const fewChats = listOf(chatId, 5, 1).refine(
   ids => new Set(ids).size === ids.length,
   'Conversation ids must be unique.',

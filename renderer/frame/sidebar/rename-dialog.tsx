@@ -1,9 +1,10 @@
 import { type FormEvent, useId, useState } from 'react'
-import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import { type ConversationSummary, MAX_TITLE } from '../../../bridge/records/chat.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { useWork } from '../../ui/use-work.ts'
 
 interface RenameDialogProps {
   conversation: ConversationSummary
@@ -14,12 +15,17 @@ export function RenameDialog({ conversation, onClose }: RenameDialogProps) {
   const rename = useAppStore(state => state.renameConversation)
   const [title, setTitle] = useState(conversation.title)
   const form = useId()
+  const { busy, error, run } = useWork()
+  const tooLong =
+    title.length > MAX_TITLE && `A title can have ${MAX_TITLE} characters, and this one has ${title.length}.`
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (!title.trim()) return
-    void rename(conversation.id, title)
-    onClose()
+    if (!title.trim() || tooLong || busy) return
+    void run(async () => {
+      await rename(conversation.id, title)
+      onClose()
+    })
   }
 
   return (
@@ -33,7 +39,7 @@ export function RenameDialog({ conversation, onClose }: RenameDialogProps) {
           <Button look="plain" onClick={onClose}>
             Cancel
           </Button>
-          <Button type="submit" form={form} look="first" disabled={!title.trim()}>
+          <Button type="submit" form={form} look="first" disabled={!title.trim() || busy}>
             Rename
           </Button>
         </>
@@ -43,6 +49,7 @@ export function RenameDialog({ conversation, onClose }: RenameDialogProps) {
         <Field
           label="Title"
           quietLabel
+          error={tooLong || error}
           data-autofocus
           onFocus={event => event.target.select()}
           value={title}

@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest'
 import { sampleAgent, sampleChat } from '../fixture/bridge.ts'
 import { startedStore } from '../fixture/store.ts'
+import { keptStorage } from '../fixture/window-storage.ts'
 import { storedMemoryDraft, storeMemoryDraft } from '../memory-drafts.ts'
 import { EMPTY_CHAT } from '../state.ts'
 
 test("a deleted companion's unsent words leave the window's storage, and nobody else's do", async () => {
   const listAgents = () => [sampleAgent('anna'), sampleAgent('ben')]
   const listConversations = (agentId: string) => [sampleChat(`${agentId}-chat`, { agentId })]
-  const { get, store, clock, replies } = await startedStore({ listAgents, listConversations }, localStorage)
+  const { storage, words } = keptStorage()
+  const { get, store, clock, replies } = await startedStore({ listAgents, listConversations }, storage)
   const message = { id: 'm1', agentId: 'anna', text: 'Private', attachments: [], cwd: '/' }
   store.setState({
     drafts: { 'main:anna': 'Private', 'new:anna': 'Private', 'anna-chat': 'Private', 'ben-chat': 'For Ben' },
@@ -18,7 +20,7 @@ test("a deleted companion's unsent words leave the window's storage, and nobody 
   storeMemoryDraft('ben', 'About Ben')
   function stored() {
     clock.advance(300)
-    return [localStorage.getItem('tallowmere.unsentWords'), storedMemoryDraft('anna'), storedMemoryDraft('ben')].join()
+    return [words(), storedMemoryDraft('anna'), storedMemoryDraft('ben')].join()
   }
   const before = stored()
 

@@ -43,14 +43,10 @@ export function conversationActions(tools: StoreTools): ConversationActions {
 
   return {
     async renameConversation(id, title) {
-      try {
-        const renamed = await bridge.renameConversation(id, title)
-        set(({ conversations }) => ({
-          conversations: conversations.map(known => (known.id === id ? { ...known, title: renamed.title } : known)),
-        }))
-      } catch (error) {
-        notice(error)
-      }
+      const renamed = await bridge.renameConversation(id, title)
+      set(({ conversations }) => ({
+        conversations: conversations.map(known => (known.id === id ? { ...known, title: renamed.title } : known)),
+      }))
     },
 
     async archiveConversation(id) {

@@ -1,50 +1,56 @@
 import { expect, test } from 'vitest'
 import { settled, startedStore } from '../fixture/store.ts'
+import { keptStorage } from '../fixture/window-storage.ts'
 import { EMPTY_CHAT } from '../state.ts'
 
 const message = { id: 'm1', agentId: 'anna', text: 'Waits', attachments: [], cwd: '/' }
-const fileOf = (text: string) => ({ kind: 'text', name: 'list.md', text }) as const
+const file = { kind: 'text', name: 'list.md', text: 'Bread'.repeat(400_000) } as const
 
-/** Somebody writes in a window until it ends; gives the next one. */
-async function nextWindow(fileText: string) {
-  let stored: string | null = null
-  const storage = {
-    getItem: () => stored,
-    setItem(_key: string, text: string) {
-      stored = text
-    },
-  }
-  const { get, store, clock } = await startedStore({}, storage)
+/** Somebody writes in a window until it closes, at once. */
+async function writtenWords() {
+  const kept = keptStorage()
+  const { get, store } = await startedStore({}, kept.storage)
   get().setDraft('Half a thought')
-  const withFile = { ...message, id: 'm2', attachments: [fileOf(fileText)] }
-  store.setState({
-    attachments: { 'main:anna': [fileOf(fileText)] },
-    chats: { c1: { ...EMPTY_CHAT, queue: [message, withFile] } },
-  })
-  clock.advance(300)
-  const arrived = { kind: 'user', key: 'u1', text: 'Waits', otid: 'm1' } as const
-  const page = { nextBefore: null, messageKeys: {}, hasMore: false, running: false, activity: null, usage: null }
-  return startedStore({ loadHistory: id => ({ ...page, rows: id === 'c1' ? [arrived] : [], approvals: [] }) }, storage)
+  store.setState({ attachments: { 'main:anna': [file] } })
+  store.setState({ chats: { c1: { ...EMPTY_CHAT, queue: [message, { ...message, id: 'm2', attachments: [file] }] } } })
+  window.dispatchEvent(new Event('pagehide'))
+  await settled()
+  return kept
 }
 
-test('what was written and not sent is there in the next window, and waits for the person', async () => {
-  const { get } = await nextWindow('Bread')
-  expect(get()).toMatchObject({
-    drafts: { 'main:anna': 'Half a thought' },
-    attachments: { 'main:anna': [fileOf('Bread')] },
-  })
+test('what was written and not sent is there in the next window with its files, and waits for the person', async () => {
+  const { storage, words, files } = await writtenWords()
+  expect([words().length < 2000, files.size]).toEqual([true, 1])
+  const arrived = { kind: 'user', key: 'u1', text: 'Waits', otid: 'm1' } as const
+  const page = { nextBefore: null, messageKeys: {}, hasMore: false, running: false, activity: null, usage: null }
+  const { get } = await startedStore(
+    { loadHistory: id => ({ ...page, rows: id === 'c1' ? [arrived] : [], approvals: [] }) },
+    storage,
+  )
+  expect(get()).toMatchObject({ drafts: { 'main:anna': 'Half a thought' }, attachments: { 'main:anna': [file] } })
   expect(get().chats.c1).toMatchObject({
-    queue: [message, { id: 'm2' }],
+    queue: [message, { id: 'm2', attachments: [file] }],
     queuePauseReason: 'offline',
   })
   // It had gone in the last moment of the window before.
   await get().loadHistory('c1')
-  await settled()
   expect(get().chats.c1?.queue.map(({ id }) => id)).toEqual(['m2'])
 })
 
-test('words are kept although there is no room for files', async () => {
-  const { get } = await nextWindow('Bread'.repeat(250_000))
-  expect([get().drafts, get().attachments]).toEqual([{ 'main:anna': 'Half a thought' }, {}])
-  expect(get().chats.c1?.queue.map(({ id }) => id)).toEqual(['m1'])
+test('words outlast their files, which are dropped with them', async () => {
+  const { storage, files } = await writtenWords()
+  files.clear()
+  const { get, clock } = await startedStore({}, storage)
+  expect(get()).toMatchObject({
+    drafts: { 'main:anna': 'Half a thought', c1: 'Waits' },
+    attachments: { 'main:anna': [] },
+  })
+  expect(get().chats.c1?.queue).toEqual([message])
+
+  await get().addAttachments([new File(['Eggs'], 'more.md')] as never)
+  expect(files.size).toBe(1)
+  get().removeAttachment(0)
+  clock.advance(300)
+  await settled()
+  expect(files.size).toBe(0)
 })

@@ -1,38 +1,105 @@
 // What the person wrote and nobody has got yet outlives the window: it is kept in the window's own storage too.
 import type { Clock } from '../../../bridge/clock.ts'
-import type { AppState } from '../state.ts'
+import type { Attachment } from '../../../bridge/records/chat.ts'
+import type { AppState, QueuedMessage } from '../state.ts'
+import type { KeptFiles } from './kept-files.ts'
 import type { KeptWords, UnsentWords } from './unsent-words.ts'
 
-export type WindowStorage = Pick<Storage, 'getItem' | 'setItem'>
+export interface WindowStorage {
+  words: Pick<Storage, 'getItem' | 'setItem'>
+  files: KeptFiles
+}
+
+/** In the words' storage, a file is named by its id alone; earlier versions wrote it there. */
+type Named = { id: string } | Attachment
+type Stored<Words> = { [Field in keyof Words]: Words[Field] extends Attachment[] ? Named[] : Words[Field] }
+type StoredWords = Omit<KeptWords, 'attachments' | 'queues'> & {
+  attachments: Record<string, Named[]>
+  queues: Record<string, Stored<QueuedMessage>[]>
+}
 
 const STORAGE_KEY = 'tallowmere.unsentWords'
 const SAVE_PAUSE_MS = 300
-/** Characters of files that are written while the person goes on typing. The storage itself holds some megabytes. */
-const FILES_LIMIT = 1_000_000
 
 export function keepUnsent(
-  storage: WindowStorage,
+  { words, files }: WindowStorage,
   clock: Clock,
   unsent: UnsentWords,
   get: () => AppState,
-  onChange: (listener: () => void) => void,
+  onChange: (listener: (now: AppState, before: AppState) => void) => void,
 ): void {
-  unsent.restore(readKept(storage))
+  const ids = new WeakMap<Attachment, string>()
+  let isRead = false
   let waits = false
   let written = ''
+  /** The ids of the files that are in their storage. */
+  let stored = new Set<string>()
+  let isTidy = false
+
+  const fault = (error: unknown) =>
+    console.warn('What was written and not sent could not be kept for the next window.', error)
+
+  /** A file is written once, as soon as it is chosen: a window that closes has no time left for that. */
+  function idOf(file: Attachment): string {
+    const id = ids.get(file) ?? crypto.randomUUID()
+    if (stored.has(id)) return id
+    ids.set(file, id)
+    stored.add(id)
+    files.write(id, file).catch(fault)
+    return id
+  }
+
   function save() {
     waits = false
-    const all = unsent.all(get())
-    const text = JSON.stringify(filesOf(all) > FILES_LIMIT ? all.map(withoutFiles) : all)
-    if (text === written) return
-    written = text
+    if (!isRead) return
+    const inUse = new Set<string>()
+    const name = (chosen: Attachment[]) =>
+      chosen.map(file => {
+        const id = idOf(file)
+        inUse.add(id)
+        return { id }
+      })
+    const text = JSON.stringify(unsent.all(get()).map(kept => withFiles(kept, name)))
     try {
-      storage.setItem(STORAGE_KEY, text)
+      if (text !== written) words.setItem(STORAGE_KEY, text)
     } catch (error) {
-      console.warn('What was written and not sent could not be kept for the next window.', error)
+      return fault(error)
     }
+    written = text
+    if (isTidy && stored.size === inUse.size) return
+    isTidy = true
+    stored = inUse
+    files.keepOnly(inUse).catch(fault)
   }
-  onChange(() => {
+
+  async function read() {
+    const all = readStored(words)
+    const wanted = new Set<string>()
+    const note = (chosen: Named[]) => {
+      for (const file of chosen) if ('id' in file) wanted.add(file.id)
+      return chosen
+    }
+    for (const kept of all) withFiles(kept, note)
+    const none = new Map<string, Attachment>()
+    const lost = (error: unknown) => {
+      fault(error)
+      return none
+    }
+    const found = wanted.size === 0 ? none : await files.read([...wanted]).catch(lost)
+    for (const [id, file] of found) ids.set(file, id)
+    stored = new Set([...stored, ...found.keys()])
+    return all.map(kept => withFoundFiles(kept, found))
+  }
+
+  unsent.restored = read()
+    .then(kept => unsent.restore(kept))
+    .catch(fault)
+    .finally(() => {
+      isRead = true
+      save()
+    })
+  onChange((now, before) => {
+    if (now.attachments !== before.attachments) Object.values(now.attachments).flat().forEach(idOf)
     if (waits) return
     waits = true
     clock.after(SAVE_PAUSE_MS, save)
@@ -40,27 +107,41 @@ export function keepUnsent(
   window.addEventListener('pagehide', save)
 }
 
-function filesOf(kept: KeptWords[]): number {
-  const files = kept.flatMap(({ attachments, queues }) => [
-    ...Object.values(attachments).flat(),
-    ...Object.values(queues).flatMap(queue => queue.flatMap(message => message.attachments)),
-  ])
-  return files.reduce((total, file) => total + (file.kind === 'text' ? file.text : file.data).length, 0)
+type WithFiles<File> = {
+  attachments: Record<string, File[]>
+  queues: Record<string, (Omit<QueuedMessage, 'attachments'> & { attachments: File[] })[]>
 }
 
-/** A message without its files would be another one. */
-const withoutFiles = ({ queues, ...kept }: KeptWords): KeptWords => ({
-  ...kept,
-  attachments: {},
-  queues: Object.fromEntries(
-    Object.entries(queues).map(([key, queue]) => [key, queue.filter(({ attachments }) => attachments.length === 0)]),
-  ),
-})
+/** The same words with each list of files in another form. */
+function withFiles<From, To, Words extends WithFiles<From>>(words: Words, change: (files: From[]) => To[]) {
+  const { attachments, queues } = words
+  return {
+    ...words,
+    attachments: mapped(attachments, change),
+    queues: mapped(queues, queue => queue.map(message => ({ ...message, attachments: change(message.attachments) }))),
+  }
+}
 
-function readKept(storage: WindowStorage): KeptWords[] {
+/** A message without its files would be another one: when one is lost, the words wait in the composer again. */
+function withFoundFiles(stored: StoredWords, found: Map<string, Attachment>): KeptWords {
+  const fileOf = (file: Named) => ('id' in file ? found.get(file.id) : file)
+  const isWhole = ({ attachments }: { attachments: Named[] }) => attachments.every(fileOf)
+  const drafts = { ...stored.drafts }
+  for (const [key, queue] of Object.entries(stored.queues)) {
+    const torn = queue.filter(message => !isWhole(message)).map(({ text }) => text)
+    if (torn.length > 0) drafts[key] = [...torn, drafts[key]].filter(Boolean).join('\n\n')
+  }
+  const queues = mapped(stored.queues, queue => queue.filter(isWhole))
+  return withFiles({ ...stored, drafts, queues }, (named: Named[]) => named.flatMap(file => fileOf(file) ?? []))
+}
+
+const mapped = <From, To>(record: Record<string, From>, change: (value: From) => To): Record<string, To> =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
+
+function readStored(words: WindowStorage['words']): StoredWords[] {
   try {
-    const kept = JSON.parse(storage.getItem(STORAGE_KEY) ?? '[]')
-    return Array.isArray(kept) ? kept : []
+    const stored = JSON.parse(words.getItem(STORAGE_KEY) ?? '[]')
+    return Array.isArray(stored) ? stored : []
   } catch {
     return []
   }

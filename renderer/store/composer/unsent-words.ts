@@ -15,6 +15,8 @@ export type KeptWords = Pick<AppState, 'drafts' | 'draftIds' | 'attachments'> & 
 export class UnsentWords {
   #underway = new Map<string, { key: string; message: QueuedMessage }>()
   #kept: KeptWords[] = []
+  /** Settled once what an earlier window left has been read. */
+  restored: Promise<void> = Promise.resolve()
   #dismiss: (key: string, messageId: string) => void
 
   /** `dismiss` takes a message out of its chat's queue. */
@@ -48,7 +50,7 @@ export class UnsentWords {
 
   /** What was kept by an earlier window. */
   restore(kept: KeptWords[]): void {
-    this.#kept = kept
+    this.#kept = [...kept, ...this.#kept]
   }
 
   /** What is put aside, with what the window shows now. */

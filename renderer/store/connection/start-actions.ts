@@ -103,7 +103,7 @@ export function startActions(tools: StoreTools): StartActions {
       let current = sameEpoch()
       const settingsBefore = get().settings
       try {
-        const [agents, read] = await Promise.all([bridge.listAgents(), bridge.getSettings()])
+        const [agents, read] = await Promise.all([bridge.listAgents(), bridge.getSettings(), unsent.restored])
         const { backendIdentity, connection, settings: held } = get()
         if (!current() || connection?.status !== 'ready') return
         const settings = held && held !== settingsBefore ? held : read

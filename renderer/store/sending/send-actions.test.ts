@@ -67,7 +67,9 @@ test('what the main process would refuse never leaves the composer', async () =>
   const long = 'x'.repeat(100_001)
   await write(long)
   expect(get().drafts).toEqual({ c1: long })
-  expect(get().notice).toMatch(/^Invalid sendMessage request: /)
+  expect(get().notice).toBe(
+    'A message can have 100,000 characters, and this one has 100,001. Attach the text as a file.',
+  )
 
   const eight = Array.from({ length: 8 }, (_, index) => image(`${index}.png`))
   store.setState({ attachments: { c1: eight } })

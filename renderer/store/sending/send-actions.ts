@@ -1,5 +1,6 @@
 import { messageOf } from '../../../ground/message-of.ts'
 import '../rules-without-eval.ts'
+import { MAX_MESSAGE } from '../../../bridge/records/chat.ts'
 import { chatRequests } from '../../../bridge/requests/chat.ts'
 import type { SendActions } from '../actions.ts'
 import { MAX_ATTACHMENTS } from '../composer/attachment-files.ts'
@@ -49,6 +50,11 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       attachments,
       cwd,
       ...chosenModel(state, key),
+    }
+    if (text.length > MAX_MESSAGE) {
+      const [most, length] = [MAX_MESSAGE, text.length].map(count => count.toLocaleString('en'))
+      set({ notice: `A message can have ${most} characters, and this one has ${length}. Attach the text as a file.` })
+      return null
     }
     try {
       chatRequests.sendMessage.parse('sendMessage', [

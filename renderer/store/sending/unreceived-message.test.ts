@@ -3,6 +3,7 @@ import type { ChatRow, ConversationSummary } from '../../../bridge/records/chat.
 import { sampleChat, samplePage } from '../fixture/bridge.ts'
 import { chatting } from '../fixture/chatting.ts'
 import { scriptedStore, settled, startedStore } from '../fixture/store.ts'
+import { keptStorage } from '../fixture/window-storage.ts'
 
 const RESTARTED = 'The runtime restarted.'
 const restarting = () => Promise.reject(new Error('The runtime is restarting.'))
@@ -64,13 +65,7 @@ test.for([
 })
 
 test('a window whose storage is behind does not offer a sent message as a draft', async () => {
-  let kept: string | null = null
-  const storage = {
-    getItem: () => kept,
-    setItem(_key: string, text: string) {
-      kept ??= text
-    },
-  }
+  const { storage } = keptStorage({ isBehind: true })
   const { get, clock, calls } = await startedStore({ sendMessage: () => sampleChat('main:anna') }, storage)
   get().setDraft('Good night')
   clock.advance(300)
@@ -92,13 +87,7 @@ test('a window whose storage is behind does not offer a sent message as a draft'
 })
 
 test('a window that ends before it knows leaves the message to the next one', async () => {
-  let kept: string | null = null
-  const storage = {
-    getItem: () => kept,
-    setItem(_key: string, text: string) {
-      kept = text
-    },
-  }
+  const { storage } = keptStorage()
   const { get, emit, replies, clock } = await startedStore({ sendMessage: () => sampleChat('c1') }, storage)
   get().openChat('c1')
   await settled()
