@@ -1,9 +1,11 @@
 // The gateway's road to the runtime. It gets a secret address of its own, and never learns the runtime's token.
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type RawData, WebSocket, WebSocketServer } from 'ws'
 import type { RuntimeEndpoint } from '../../runtime/runtime-manager.ts'
+import { isOwnConnection } from '../../system/programs/own-connection.ts'
 
 export interface Relay {
   url: string
@@ -16,7 +18,14 @@ export async function startRelay(target: RuntimeEndpoint): Promise<Relay> {
   const server = new WebSocketServer({
     host: '127.0.0.1',
     port: 0,
-    verifyClient: ({ req }: { req: { url?: string } }) => req.url === path,
+    // The address stands on the gateway's command line, which every user of the computer can read.
+    verifyClient: ({ req }: { req: IncomingMessage }, answer: (isTaken: boolean) => void) => {
+      if (req.url !== path) return answer(false)
+      void isOwnConnection(req.socket).then(isOwn => {
+        if (!isOwn) console.warn('[channels] A connection that isn’t of this user was refused.')
+        answer(isOwn)
+      })
+    },
   })
   server.on('connection', gateway => join(gateway, target))
   await once(server, 'listening')
