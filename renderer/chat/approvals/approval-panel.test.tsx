@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import { button, hasButton, press, showInChat } from '../shown-chat.fixture.tsx'
@@ -31,6 +31,16 @@ test('a tool is shown with all that it would be given, and allowed, allowed for 
     [{ behavior: 'allow', suggestionIds: ['s1'] }],
     [{ behavior: 'deny' }],
   ])
+})
+
+test('nothing that the tool will use stays out of sight', async () => {
+  await ask('Edit', { file_path: 'a.md', old_string: 'one', new_string: 'two', replace_all: true })
+  expect(screen.getByText('two')).toBeTruthy()
+  expect(screen.getByText(/"old_string": "one",\s+"replace_all": true/)).toBeTruthy()
+  cleanup()
+  await ask('Bash', { command: `ls${'\n \u2800'.repeat(60)}\n${' '.repeat(900)}rm -r ~`, description: 'Look' })
+  expect(screen.getByText(/^ls\s⋯ 60 empty lines ⋯\s+⋯ 900 blanks ⋯ rm -r ~$/)).toBeTruthy()
+  expect(screen.queryByText(/Look/)).toBeNull()
 })
 
 test('a tool without a summary shows its input once', async () => {

@@ -6,10 +6,11 @@ import { Disclosure } from '../../ui/disclosure.tsx'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { focusComposer, isKeyboardFree } from '../composer/composer-focus.ts'
-import { toolSummary } from '../tool-calls/tool-input.ts'
+import { summaryKey, toolSummary } from '../tool-calls/tool-input.ts'
 import { relativeToFolder, toolLabel } from '../tool-calls/tool-wording.ts'
 import { useAnswerKeys } from './answer-keys.ts'
 import { askedQuestions } from './asked-questions.ts'
+import { honestCode } from './honest-code.ts'
 import { QuestionForm } from './question-form.tsx'
 
 interface ApprovalPanelProps {
@@ -72,6 +73,9 @@ function useReturningFocus(onDecide: ApprovalPanelProps['onDecide']) {
   }
 }
 
+/** Of a command, what changes nothing about it. */
+const BESIDE_THE_POINT = new Set(['description', 'timeout'])
+
 interface ToolApprovalProps extends Omit<ApprovalPanelProps, 'error'> {
   /** The id of the heading. */
   title: string
@@ -88,7 +92,10 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
 
   const everything = JSON.stringify(input, null, 2)
   const summary = relativeToFolder(toolSummary(input), cwd)
-  const proposed = [input.content, input.new_string].find(text => typeof text === 'string' && text !== '')
+  const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
+  const more = Object.entries(input).filter(
+    ([key]) => key !== summaryKey(input) && key !== proposed && !(toolName === 'Bash' && BESIDE_THE_POINT.has(key)),
+  )
   /** The second click of a double click was never meant for what has just appeared. */
   const button = (decision: ApprovalDecision) => ({
     disabled: sending,
@@ -105,7 +112,8 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
       </div>
       <div ref={scrollsByKeys} className="flex min-h-0 flex-col gap-2 overflow-y-auto">
         <Code id={what}>{summary || everything}</Code>
-        {typeof proposed === 'string' && <Code>{proposed}</Code>}
+        {proposed && <Code>{String(input[proposed])}</Code>}
+        {summary && more.length > 0 && <Code>{JSON.stringify(Object.fromEntries(more), null, 2)}</Code>}
         {summary && Object.keys(input).length > 1 && (
           <Disclosure summary="Show everything this would be given">{() => <Code>{everything}</Code>}</Disclosure>
         )}
@@ -125,15 +133,11 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   )
 }
 
-/** They make a text read otherwise than it will be carried out. */
-const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
-const asCode = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
-
 const Code = ({ id, children }: { id?: string; children: string }) => (
   <pre
     id={id}
     className="shrink-0 whitespace-pre-wrap break-words rounded-box bg-well px-3 py-2 font-mono text-sm leading-normal"
   >
-    {children.replace(REORDERING, asCode)}
+    {honestCode(children)}
   </pre>
 )

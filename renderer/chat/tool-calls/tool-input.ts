@@ -12,13 +12,16 @@ export function textOf(input: unknown, key: string): string {
 
 const SUMMARY_KEYS = ['command', 'cmd', 'file_path', 'path', 'pattern', 'query', 'url', 'description', 'prompt']
 
+const asText = (value: unknown): string | null => {
+  if (typeof value === 'string') return value.trim() || null
+  return Array.isArray(value) && value.every(item => typeof item === 'string') ? value.join(' ') : null
+}
+
 /** The one argument that says most about a call. */
+export const summaryKey = (toolInput: unknown): string | undefined =>
+  SUMMARY_KEYS.find(key => asText(asToolInput(toolInput)[key]) !== null)
+
 export function toolSummary(toolInput: unknown): string {
-  const input = asToolInput(toolInput)
-  for (const key of SUMMARY_KEYS) {
-    const value = input[key]
-    if (typeof value === 'string' && value.trim()) return value.trim()
-    if (Array.isArray(value) && value.every(item => typeof item === 'string')) return value.join(' ')
-  }
-  return ''
+  const key = summaryKey(toolInput)
+  return key === undefined ? '' : asText(asToolInput(toolInput)[key])!
 }

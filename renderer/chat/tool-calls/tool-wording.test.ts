@@ -48,6 +48,8 @@ test('arguments are shortened without losing what they say', () => {
   expect(relativeToFolder('cd /home/p/pr.oj', folder)).toBe('cd .')
   expect(relativeToFolder('/home/p/pr.oject /home/p/prXoj/a', folder)).toBe('/home/p/pr.oject /home/p/prXoj/a')
   expect(relativeToFolder('/a', '/')).toBe('/a')
+  for (const elsewhere of ['rm -rf /srv/home/p', 'rm "/srv"/home/p', 'rm /srv\\ /home/p/a', 'scp a b:/home/p/a'])
+    expect(relativeToFolder(elsewhere, '/home/p')).toBe(elsewhere)
 })
 
 test('a channel send never claims more than its result proves', () => {

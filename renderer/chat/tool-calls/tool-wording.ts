@@ -48,12 +48,16 @@ export function toolLabel(name: string): string {
   return capitalized(words)
 }
 
-/** Paths below the working folder lose its part. */
+/**
+ * Paths below the working folder lose its part. Only where a path begins: in "/srv/home/ada" the folder "/home/ada" is
+ * the end of another one.
+ */
 export function relativeToFolder(text: string, folder: string): string {
   const root = folder.replace(/[/\\]+$/, '')
   if (!root) return text
   const literal = root.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-  return text.replace(new RegExp(`${literal}(?:([/\\\\])|(?=$|[\\s"']))`, 'g'), (_, separator) =>
+  const begins = `(?<=^|(?<!\\\\)[\\s=<>]|(?:^|(?<!\\\\)[\\s=<>])["'])`
+  return text.replace(new RegExp(`${begins}${literal}(?:([/\\\\])|(?=$|[\\s"']))`, 'g'), (_, separator) =>
     separator ? '' : '.',
   )
 }
