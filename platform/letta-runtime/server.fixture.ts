@@ -102,18 +102,23 @@ export class TestServer {
   async connect(token = TOKEN): Promise<TestClient> {
     const socket = new WebSocket(this.url, { headers: { Authorization: `Bearer ${token}` } })
     await once(socket, 'open')
-    return new TestClient(socket)
+    const folder = join(this.home, 'work')
+    mkdirSync(folder, { recursive: true })
+    return new TestClient(socket, folder)
   }
 }
 
 export class TestClient {
   readonly frames: Frame[] = []
   readonly socket: WebSocket
+  /** Where chats work that name no other; without it, in the person's home. */
+  folder: string
   private readonly waiting = new Set<() => void>()
   private count = 0
 
-  constructor(socket: WebSocket) {
+  constructor(socket: WebSocket, folder = '') {
     this.socket = socket
+    this.folder = folder
     socket.on('message', data => {
       this.frames.push(JSON.parse(String(data)))
       for (const look of this.waiting) look()
@@ -177,7 +182,7 @@ export class TestClient {
   }
 
   async open(chat: Scope, fields: object = {}): Promise<Scope> {
-    return (await this.request('runtime_start', { ...chat, mode: 'standard', ...fields })).runtime
+    return (await this.request('runtime_start', { ...chat, mode: 'standard', cwd: this.folder, ...fields })).runtime
   }
 
   /** Sends a message and waits for the end of its reply. Gives the frames since. */

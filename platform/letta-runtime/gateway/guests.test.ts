@@ -220,7 +220,10 @@ test('an answer that is still being written doesn’t go to somebody who was shu
   const { gateway, telegram, chat, person, results } = await newStage()
   const bot = telegram.newBot()
   const named = await gateway.addBot('telegram', bot.token, chat)
-  await person.request('input', { runtime: chat, payload: { kind: 'message', content: call('Bash', {}), otid: 'own' } })
+  await person.request('input', {
+    runtime: chat,
+    payload: { kind: 'message', content: call('Bash', { command: 'true' }), otid: 'own' },
+  })
   const { request_id } = await person.frame(({ type }) => type === 'control_request')
   bot.write(bo, say('A secret'))
   await person.frame(({ type, queue }) => type === 'update_queue' && (queue as []).length > 0)

@@ -22,15 +22,15 @@ export const pathFrom = (cwd: string, path: string) =>
 export type Place = 'own' | 'state' | 'elsewhere'
 
 export function placeOf(path: string, context: ToolContext): Place {
-  const { agentId, cwd, memory, stateFolder, forGuest, onlyConversation } = context
+  const { agentId, cwd, memory, stateFolder, onlyConversation } = context
   const real = realPath(path)
   const isIn = (folder: string) => isInside(realPath(folder), real)
   if (isIn(memory.folder)) return onlyConversation === undefined ? 'own' : 'state'
   if (isIn(join(stateFolder, 'bundled-skills'))) return 'own'
   if (isIn(receivedFolder(stateFolder, agentId, onlyConversation))) return 'own'
   if (isIn(stateFolder)) return 'state'
-  // A chat without a folder of its own works in the person's home, and that is no place for a guest.
-  if (forGuest && isInside(realPath(cwd), realPath(personsHome()))) return 'elsewhere'
+  // A chat without a folder of its own works in the person's home. That doesn't make all of it the companion's.
+  if (isInside(realPath(cwd), realPath(personsHome()))) return 'elsewhere'
   return isIn(cwd) ? 'own' : 'elsewhere'
 }
 
@@ -46,6 +46,23 @@ export function mayBeRun(path: string, { cwd, memory }: ToolContext): boolean {
   return inMemory && (!/^[^:]*\.md$/.test(way) || /^(mods|skills)[\\/]/i.test(way))
 }
 
+/**
+ * Whether a program obeys what is written there, without being asked: a repository's hooks and settings, in a memory its
+ * attributes too, and the mods, which run at the next start.
+ */
+export function isObeyed(path: string, { memory }: ToolContext): boolean {
+  const real = realPath(path)
+  if (real.split(/[\\/]/).some(name => /^\.git[. ]*(?::.*)?$/i.test(name))) return true
+  const folder = realPath(memory.folder)
+  return isInside(folder, real) && /^mods(?:[. ]*(?:[\\/:]|$))|(?:^|[\\/])\.git/i.test(relative(folder, real))
+}
+
+/** For a person: "~" is their home. */
+export function shownPath(path: string): string {
+  const home = realPath(personsHome())
+  return isInside(home, path) ? join('~', relative(home, path)) : path
+}
+
 /** Of what doesn't exist yet, the folder that does. */
 export function realPath(path: string): string {
   try {
@@ -57,7 +74,7 @@ export function realPath(path: string): string {
   }
 }
 
-function isInside(folder: string, path: string): boolean {
+export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))
 }

@@ -28,7 +28,7 @@ export const shellTool: Tool = {
   kind: 'run',
   permissionKey(input) {
     const command = String(input.command ?? '')
-    return { key: command, text: `Always allow “${command.length > 80 ? `${command.slice(0, 80)}…` : command}”` }
+    return { key: command, text: `“${command.length > 80 ? `${command.slice(0, 80)}…` : command}”` }
   },
   async run(input, context) {
     const command = text(input, 'command')

@@ -8,7 +8,10 @@ import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
-import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
+import { type KnownInput, knownInput } from '../tools/arguments.ts'
+import { pathFrom, realPath } from '../tools/places.ts'
+import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
+import { CallOrder, changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 import { withoutSecrets } from './hidden-secrets.ts'
 import { Repeats } from './repeats.ts'
@@ -33,7 +36,7 @@ export interface Exchange {
   signal: AbortSignal
   contextFor(call: ToolCallPart): ToolContext
   /** Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. */
-  permit(tool: Tool, call: ToolCallPart, asksAnyway: boolean): Promise<ApprovalDecision | null>
+  permit(tool: Tool, call: ToolCallPart, context: ToolContext, asksAnyway: boolean): Promise<ApprovalDecision | null>
   say(delta: Delta): void
   phase(state: LoopState): void
   executing(callId: string, name: string, running: boolean): void
@@ -55,6 +58,8 @@ type GivenResults = Map<string, Extract<ModelEvent, { type: 'toolCall' }>>
 
 const NOT_WHOLE =
   'Nothing was done: your answer reached the length that it may have before this call was whole. Do it in smaller steps, a long file part by part.'
+
+const NOT_BEGUN = 'Nothing was done: the turn was stopped before this call began.'
 
 export async function converse(exchange: Exchange): Promise<void> {
   const repeats = new Repeats()
@@ -80,7 +85,15 @@ export async function converse(exchange: Exchange): Promise<void> {
       }
       exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
       repeats.nextAnswer()
-      const outcomes = await Promise.allSettled(calls.map(call => runCall(exchange, call, given.get(call.id), repeats)))
+      const order = new CallOrder()
+      const outcomes = await Promise.allSettled(
+        calls.map(call => {
+          const kind = exchange.tools.find(({ name }) => name === call.name)?.kind
+          // People read a companion's messages in the order in which they are sent.
+          const place = order.next(call.name === CHANNEL_TOOL || (kind !== undefined && changesSomething(kind)))
+          return runCall(exchange, call, given.get(call.id), repeats, place.reached).finally(place.leave)
+        }),
+      )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
       if (repeats.stuckWith)
@@ -297,43 +310,83 @@ async function runCall(
   call: ToolCallPart,
   given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
   repeats: Repeats,
+  reached: Promise<unknown>,
 ): Promise<void> {
   const finish = (result: ToolResult) =>
     append(exchange, [toolResult(exchange.store, call, repeats.note(call, result))])
-  if (call.arguments[UNREADABLE]) return finish(failed(`The arguments can’t be read: ${call.arguments[UNREADABLE]}`))
+  let ready: ReadyCall | Refusal
+  try {
+    ready = await readyCall(exchange, call, given, reached)
+  } catch (error) {
+    // Said here, since whoever closes open calls can't know that this one never began.
+    await append(exchange, [toolResult(exchange.store, call, failed(NOT_BEGUN))])
+    throw error
+  }
+  if ('content' in ready) {
+    await finish(ready)
+    if (ready.endsTurn) exchange.interrupt()
+    return
+  }
+  const { tool, input, context, note } = ready
+  let result: ToolResult
+  exchange.executing(call.id, call.name, true)
+  try {
+    // One that doesn't listen to the signal must not hold up the end of its turn.
+    const output = await unlessAborted(tool.run(input, context), exchange.signal)
+    result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
+  } catch (error) {
+    exchange.signal.throwIfAborted()
+    result = failed(failureText(error))
+  } finally {
+    exchange.executing(call.id, call.name, false)
+  }
+  if (tool.kind === 'run') result = withoutSecrets(result, await context.store.secretValues(context.agentId))
+  exchange.signal.throwIfAborted()
+  await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)
+}
+
+interface ReadyCall {
+  tool: Tool
+  input: Input
+  context: ToolContext
+  note: string | null
+}
+
+type Refusal = ToolResult & { endsTurn?: boolean }
+
+/** Gives the result of a call that isn't to run. */
+async function readyCall(
+  exchange: Exchange,
+  call: ToolCallPart,
+  given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
+  reached: Promise<unknown>,
+): Promise<ReadyCall | Refusal> {
+  if (call.arguments[UNREADABLE]) return failed(`The arguments can’t be read: ${call.arguments[UNREADABLE]}`)
   const found = exchange.tools.find(({ name }) => name === call.name)
   const tool: Tool | undefined = given?.result
     ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }
     : found
-  let result: ToolResult
-  if (!tool) result = failed(`There is no tool named "${call.name}".`)
-  else {
-    const decision = given?.result && !given.asks ? null : await exchange.permit(tool, call, given?.asks === true)
-    if (decision?.behavior === 'deny') {
-      await finish(failed(decision.message || 'Denied by the user.'))
-      if (decision.interrupt) exchange.interrupt()
-      return
-    }
-    exchange.signal.throwIfAborted()
-    exchange.executing(call.id, call.name, true)
-    try {
-      const work = tool.run(decision?.updated_input ?? call.arguments, exchange.contextFor(call))
-      // One that doesn't listen to the signal must not hold up the end of its turn.
-      const output = await unlessAborted(work, exchange.signal)
-      result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
-    } catch (error) {
-      exchange.signal.throwIfAborted()
-      result = failed(failureText(error))
-    } finally {
-      exchange.executing(call.id, call.name, false)
-    }
-    if (tool.kind === 'run') {
-      const { store, agentId } = exchange.contextFor(call)
-      result = withoutSecrets(result, await store.secretValues(agentId))
-    }
+  if (!tool) return failed(`There is no tool named "${call.name}".`)
+  let known: KnownInput
+  try {
+    known = knownInput(tool, call.arguments)
+  } catch (error) {
+    return failed(failureText(error))
   }
+  const context = exchange.contextFor(call)
+  const leadsTo = () => tool.path && realPath(pathFrom(context.cwd, tool.path(known.input)))
+  const asked = leadsTo()
+  const decision =
+    given?.result && !given.asks
+      ? null
+      : await exchange.permit(tool, { ...call, arguments: known.input }, context, given?.asks === true)
+  if (decision?.behavior === 'deny')
+    return { ...failed(decision.message || 'Denied by the user.'), endsTurn: decision.interrupt === true }
+  await unlessAborted(reached, exchange.signal)
   exchange.signal.throwIfAborted()
-  await finish(result)
+  if (decision?.updated_input) return { tool, context, input: decision.updated_input, note: null }
+  if (leadsTo() !== asked) return failed(`${asked} leads elsewhere by now. Nothing was done; call it again.`)
+  return { tool, context, ...known }
 }
 
 const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })

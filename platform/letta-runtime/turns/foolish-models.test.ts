@@ -14,7 +14,7 @@ async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: 
   const server = await TestServer.start()
   const client = await server.connect()
   await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
-  const settings = { cwd: server.home, execution_settings: { model: 'openai-compatible/large' }, ...fields }
+  const settings = { execution_settings: { model: 'openai-compatible/large' }, ...fields }
   return { server, client, asked, chat: await client.newChat(settings) }
 }
 
@@ -102,7 +102,7 @@ test.each([
 test('a companion uses its secrets by name, and neither its model nor the transcript sees a value', async () => {
   const value = 'tok-"1234"/äöü+5678'
   const command = 'printf %s "$SHOP_TOKEN" | tee "$SHOP_TOKEN_FILE" | base64; echo "got: $SHOP_TOKEN"'
-  const { client, chat, asked, server } = await chatWith(
+  const { client, chat, asked } = await chatWith(
     request => (lastMessage(request).includes('got: ') ? 'Done.' : { tool: 'Bash', input: { command } }),
     { mode: 'unrestricted' },
   )
@@ -113,5 +113,5 @@ test('a companion uses its secrets by name, and neither its model nor the transc
   const [result] = (await client.history(chat)).filter(({ tool_return }: Json) => tool_return)
   expect(result.tool_return).toBe('[secret SHOP_TOKEN]==\ngot: [secret SHOP_TOKEN]')
   expect(JSON.stringify(asked)).not.toContain('äöü')
-  expect(readFileSync(join(server.home, 'kept.txt'), 'utf8')).toBe(value)
+  expect(readFileSync(join(client.folder, 'kept.txt'), 'utf8')).toBe(value)
 })

@@ -113,8 +113,7 @@ export async function newExchange(
     draft: message => place.note?.draft(message),
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),
-    permit: (tool, call, asksAnyway) =>
-      permit({ runtime, loop, place, context: contextFor(call.id) }, tool, call, asksAnyway),
+    permit: (tool, call, context, asksAnyway) => permit({ runtime, loop, place, context }, tool, call, asksAnyway),
     async beforeStep() {
       if (own && loop.notices.length > 0) await append(exchange, loop.notices.splice(0))
       if (await room.keepWithin()) loop.wasSummarised = true

@@ -1,32 +1,49 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { PermissionMode } from '../protocol/frames.ts'
 import { StateFile } from '../system/state-file.ts'
 import { fileTools } from '../tools/files.ts'
 import { memoryTools } from '../tools/memory.ts'
+import { searchTools } from '../tools/search.ts'
 import { shellTool } from '../tools/shell.ts'
-import type { ToolContext } from '../tools/tool.ts'
+import type { Tool, ToolContext } from '../tools/tool.ts'
 import { Permissions } from './permissions.ts'
 
-test('a tool looks around in its own places alone, and keys are never read unasked', () => {
+function newHome() {
   const home = temporaryFolder()
+  vi.stubEnv('TALLOWMERE_USER_HOME', home)
   const stateFolder = join(home, '.letta')
   const cwd = join(home, 'work')
   const folder = join(stateFolder, 'lc-local-backend/memfs/agent-1/memory')
   for (const made of [cwd, folder]) mkdirSync(made, { recursive: true })
-  symlinkSync(stateFolder, join(cwd, 'link'))
   const context = { agentId: 'agent-1', cwd, stateFolder, memory: { folder } } as unknown as ToolContext
   const permissions = new Permissions(new StateFile(join(home, 'permissions.json'), {}))
-  const asks = (name: string, mode: PermissionMode, path: string) => {
-    const tool = [...fileTools, shellTool].find(tool => tool.name === name)!
-    return permissions.suggestionsFor(tool, { file_path: path, command: path }, mode, context)
+  const foreign = { name: 'write_note', kind: 'client' } as Tool
+  const tools = [...fileTools, ...searchTools, ...memoryTools, shellTool, foreign]
+  const asks = (name: string, mode: PermissionMode, path: string, changed: Partial<ToolContext> = {}) => {
+    const tool = tools.find(tool => tool.name === name)!
+    return permissions.suggestionsFor(tool, { file_path: path, path, command: path }, mode, { ...context, ...changed })
   }
+  const always = (...asked: Parameters<typeof asks>) => {
+    const suggestions = asks(...asked)!
+    permissions.grant(
+      'agent-1',
+      suggestions.map(({ id }) => id),
+    )
+    return suggestions.map(({ text }) => text).join()
+  }
+  return { home, stateFolder, cwd, folder, asks, always }
+}
+
+test('a tool looks around in its own places alone, and keys are never read unasked', () => {
+  const { home, stateFolder, cwd, folder, asks } = newHome()
+  symlinkSync(stateFolder, join(cwd, 'link'))
 
   expect(asks('Read', 'standard', 'notes/a.txt')).toBeNull()
   expect(asks('Read', 'standard', join(folder, 'MEMORY.md'))).toBeNull()
-  expect(asks('Read', 'standard', '/etc/hosts')).toEqual([{ id: 'Read in /etc', text: 'Always allow Read in /etc' }])
+  expect(asks('Read', 'standard', '/etc/hosts')).toHaveLength(1)
   expect(asks('Read', 'unrestricted', '/etc/hosts')).toBeNull()
   expect(asks('Read', 'strict', 'a.txt')).toEqual([])
   for (const path of [join(stateFolder, 'providers'), 'link/providers', '../.letta/new']) {
@@ -34,13 +51,65 @@ test('a tool looks around in its own places alone, and keys are never read unask
   }
   expect(asks('Write', 'acceptEdits', 'a.txt')).toBeNull()
   expect(asks('Write', 'acceptEdits', '../a.txt')).toHaveLength(1)
+  // A chat without a folder of its own works in the home.
+  expect(asks('Read', 'standard', 'letter.txt', { cwd: home })).toHaveLength(1)
+})
 
-  expect(asks('Bash', 'standard', 'ls')).toEqual([{ id: 'Bash: ls', text: 'Always allow “ls”' }])
-  permissions.grant('agent-1', ['Bash: ls', 'Read in /etc'])
-  expect(asks('Bash', 'standard', 'ls')).toBeNull()
-  expect(asks('Bash', 'standard', 'ls -a')).toHaveLength(1)
-  expect(asks('Read', 'standard', '/etc/hosts')).toBeNull()
-  expect(asks('Bash', 'strict', 'ls')).toEqual([])
+test('"always" goes as far as it says: to a folder, and never through a link out of it', () => {
+  const { home, cwd, asks, always } = newHome()
+  for (const path of ['docs/deep', '.ssh', 'other']) mkdirSync(join(home, path), { recursive: true })
+  for (const path of ['.ssh/id', 'docs/a', '.bashrc']) writeFileSync(join(home, path), '')
+  symlinkSync(join(home, '.ssh/id'), join(home, 'docs/innocent'))
+
+  expect(always('Read', 'standard', '~/docs/a')).toBe('Always allow Read in ~/docs')
+  expect(asks('Read', 'standard', '~/docs/b')).toBeNull()
+  for (const path of ['~/docs/innocent', '~/docs/deep/a', '~/other/a', '~/a'])
+    expect(asks('Read', 'standard', path)).toHaveLength(1)
+
+  expect(always('Grep', 'standard', '~/docs')).toBe('Always allow Grep in ~/docs')
+  expect(asks('Grep', 'standard', '~/docs/deep')).toBeNull()
+  expect(asks('Grep', 'standard', '~')).toHaveLength(1)
+
+  expect(always('Write', 'standard', 'src/a.ts')).toBe('Always allow Write in ~/work')
+  expect(asks('Write', 'standard', 'b.ts')).toBeNull()
+  expect(asks('Write', 'standard', 'b.ts', { cwd: join(home, 'other') })).toHaveLength(1)
+  always('Write', 'standard', '~/letter.txt')
+  expect(asks('Write', 'standard', '~/other.txt')).toBeNull()
+  expect(asks('Write', 'standard', '~/.bashrc')).toEqual([])
+
+  expect(always('Bash', 'standard', 'make')).toBe('Always allow “make” in ~/work')
+  expect(asks('Bash', 'standard', 'make')).toBeNull()
+  expect(asks('Bash', 'standard', 'make all')).toHaveLength(1)
+  expect(asks('Bash', 'standard', 'make', { cwd })).toBeNull()
+  expect(asks('Bash', 'standard', 'make', { cwd: join(home, 'other') })).toHaveLength(1)
+  expect(asks('Bash', 'strict', 'make')).toEqual([])
+})
+
+test('what programs obey is written by nobody unasked, whatever was allowed for good', () => {
+  const { folder, cwd, asks, always } = newHome()
+  mkdirSync(join(cwd, '.git/hooks'), { recursive: true })
+  symlinkSync('.git', join(cwd, 'innocent'))
+  always('Write', 'standard', 'a')
+  always('write_note', 'standard', 'a')
+  expect(asks('write_note', 'acceptEdits', 'b')).toBeNull()
+  for (const [tool, path] of [
+    ['memory_rethink', 'mods/run.mjs'],
+    ['memory_insert', 'people/../Mods/run.mjs'],
+    ['memory_insert', 'notes/.gitattributes'],
+    ['Write', join(folder, 'mods/run.mjs')],
+    ['Edit', join(folder, '.git/config')],
+    ['Edit', '.git/config'],
+    ['Write', 'lib/.git'],
+    ['Write', 'innocent/hooks/pre-commit'],
+    ['write_note', join(folder, 'mods/run.mjs')],
+    ['write_note', 'innocent/config'],
+  ] as const) {
+    expect([path, asks(tool, 'acceptEdits', path)]).toEqual([path, []])
+    expect([path, asks(tool, 'unrestricted', path)]).toEqual([path, null])
+  }
+  for (const path of ['people/ana.md', 'skills/a/SKILL.md', 'skills/a/mods/run.py'])
+    expect(asks('memory_rethink', 'standard', path)).toBeNull()
+  expect(asks('Write', 'acceptEdits', '.github/workflows/a.yml')).toBeNull()
 })
 
 test.each<[string, PermissionMode, string, boolean]>([

@@ -1,8 +1,9 @@
 // Which tool calls a permission mode allows by itself, and what a person has allowed for good.
-import { dirname, resolve } from 'node:path'
+import { statSync } from 'node:fs'
+import { dirname, resolve, sep } from 'node:path'
 import type { PermissionMode } from '../protocol/frames.ts'
 import type { StateFile } from '../system/state-file.ts'
-import { mayBeRun, pathFrom, placeOf } from '../tools/places.ts'
+import { isInside, isObeyed, mayBeRun, pathFrom, placeOf, realPath, shownPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
@@ -32,15 +33,28 @@ export class Permissions {
 
   /** Null: the call may run. Otherwise the permission has to be asked for, with these things to allow for good. */
   suggestionsFor(tool: Tool, input: Input, mode: PermissionMode, context: ToolContext): Suggestion[] | null {
-    const path = tool.path && pathFrom(context.cwd, tool.path(input))
+    const path = tool.path && realPath(pathFrom(context.cwd, tool.path(input)))
     const place = path === undefined ? 'own' : placeOf(path, context)
     if (place === 'state') return []
-    if (context.forGuest && mode !== 'unrestricted' && plantsCode(tool, input, path, context)) return []
+    if (mode !== 'unrestricted' && plantsCode(tool, input, path, context)) return []
     const mayGo = place === 'own' || mode === 'unrestricted'
     if (mayGo && ALLOWED[mode].includes(tool.kind)) return null
     if (mode === 'strict' || context.forGuest) return []
-    const { key, text } = grantOf(tool, input, place === 'elsewhere' ? dirname(path!) : null)
-    return this.file.read()[context.agentId]?.includes(key) ? null : [{ id: key, text }]
+    // Hidden in the home lies what shells and other programs obey.
+    if (place === 'elsewhere' && tool.kind === 'edit' && shownPath(path!).startsWith(`~${sep}.`)) return []
+    const granted = this.file.read()[context.agentId] ?? []
+    if (path === undefined) {
+      const { key, text } = grantOf(tool, input, context)
+      return granted.includes(key) ? null : [{ id: key, text }]
+    }
+    const reach = reachOf(path, place === 'own' ? context.cwd : null)
+    if (granted.some(key => covers(key, tool, path))) return null
+    return [
+      {
+        id: `${tool.name} ${reach.how} ${reach.folder}`,
+        text: `Always allow ${tool.name} in ${shownPath(reach.folder)}`,
+      },
+    ]
   }
 
   grant(agentId: string, keys: string[]): void {
@@ -51,13 +65,45 @@ export class Permissions {
   }
 }
 
-function plantsCode({ kind }: Tool, input: Input, path: string | undefined, context: ToolContext): boolean {
-  if (kind === 'memory') return mayBeRun(resolve(context.memory.folder, String(input.path)), context)
-  return kind === 'edit' && path !== undefined && mayBeRun(path, context)
+function plantsCode(tool: Tool, input: Input, path: string | undefined, context: ToolContext): boolean {
+  const isPlanted = (path: string) => isObeyed(path, context) || (context.forGuest === true && mayBeRun(path, context))
+  if (tool.kind === 'memory') return isPlanted(resolve(context.memory.folder, String(input.path)))
+  if (tool.kind === 'edit') return path !== undefined && isPlanted(path)
+  // A command is only ever allowed as it stands; what somebody else's tool does with a path isn't known.
+  if (tool.kind === 'look' || tool.permissionKey) return false
+  return textsIn(input).some(text => isObeyed(pathFrom(context.cwd, text), context))
 }
 
-function grantOf(tool: Tool, input: Input, folder: string | null): { key: string; text: string } {
-  if (folder) return { key: `${tool.name} in ${folder}`, text: `Always allow ${tool.name} in ${folder}` }
+/** Those that can be paths. */
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string')
+    return value.length < 4096 && !value.includes('\n') ? [value.replace(/^file:\/\//i, '')] : []
+  return value !== null && typeof value === 'object' ? Object.values(value).flatMap(textsIn) : []
+}
+
+type How = 'in' | 'below'
+
+/**
+ * How far an "always" goes: a folder that was searched was searched to its depths, and a chat's own folder is the
+ * companion's to work in. For a single file elsewhere it is the folder that holds it, and none below.
+ */
+function reachOf(path: string, ownFolder: string | null): { how: How; folder: string } {
+  const own = ownFolder && realPath(ownFolder)
+  if (own && isInside(own, path)) return { how: 'below', folder: own }
+  return isFolder(path) ? { how: 'below', folder: path } : { how: 'in', folder: dirname(path) }
+}
+
+function covers(key: string, { name }: Tool, path: string): boolean {
+  if (key === `${name} in ${dirname(path)}`) return !isFolder(path)
+  const below = `${name} below `
+  return key.startsWith(below) && isInside(key.slice(below.length), path)
+}
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
+
+function grantOf(tool: Tool, input: Input, { cwd }: ToolContext): { key: string; text: string } {
   const own = tool.permissionKey?.(input)
-  return own ? { ...own, key: `${tool.name}: ${own.key}` } : { key: tool.name, text: `Always allow ${tool.name}` }
+  if (!own) return { key: tool.name, text: `Always allow ${tool.name}` }
+  const folder = realPath(cwd)
+  return { key: `${tool.name} in ${folder}: ${own.key}`, text: `Always allow ${own.text} in ${shownPath(folder)}` }
 }

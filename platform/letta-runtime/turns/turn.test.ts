@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Json, Scope } from '../protocol/frames.ts'
@@ -29,8 +29,8 @@ async function isIdle(client: TestClient, runtime: Scope): Promise<boolean> {
 test('tools work in the folder, and a mode decides which of them ask', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
-  const chat = await client.newChat({ cwd: server.home })
-  writeFileSync(join(server.home, 'a.txt'), 'one\ntwo')
+  const chat = await client.newChat()
+  writeFileSync(join(client.folder, 'a.txt'), 'one\ntwo')
 
   const read = await client.say(chat, '!call Read {"file_path":"a.txt"}\n!say I read: $result')
   expect(textOf(read)).toBe('I read: 1\tone\n2\ttwo')
@@ -42,7 +42,7 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   expect(await isIdle(client, chat)).toBe(false)
   await answer(client, chat, request_id, { ...allow, updated_input: { file_path: 'c.txt', content: 'changed' } })
   await ended(client)
-  expect(readFileSync(join(server.home, 'c.txt'), 'utf8')).toBe('changed')
+  expect(readFileSync(join(client.folder, 'c.txt'), 'utf8')).toBe('changed')
 
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
   const shell = await client.say(chat, '!call Bash {"command":"cat c.txt; exit 3"}\n!say $result')
@@ -52,6 +52,36 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
     'The working folder /gone is missing.',
   )
   expect(await isIdle(client, chat)).toBe(true)
+})
+
+test('the calls of one answer run in their order, each as it was asked for', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat({ mode: 'unrestricted' })
+  const script = [
+    '!call Bash {"command":"sleep 0.5; echo one > a.txt"}',
+    '!call Read {"file_path":"a.txt","path":"b.txt"}',
+    '!call Write {"path":"a.txt","content":"two"}',
+    '!say $results',
+  ]
+  const said = textOf(await client.say(chat, script.join('\n')))
+  expect(said).toMatch(
+    /^The argument “file_path” is missing\. There is none named “path”\. Write takes “file_path”, “con/,
+  )
+  expect(said).toMatch(/\n\(no output\)\n1\tone\n\(“path” was left out: Read takes “file_path”, /)
+
+  await client.open(chat)
+  mkdirSync(join(server.home, 'other'))
+  symlinkSync('.', join(client.folder, 'link'))
+  await begin(client, chat, '!call Write {"file_path":"link/b","content":"new","command":"ls"}\n!say $result')
+  const { request_id, request } = await asked(client)
+  expect((request as Json).input).toEqual({ file_path: 'link/b', content: 'new' })
+  rmSync(join(client.folder, 'link'))
+  symlinkSync(join(server.home, 'other'), join(client.folder, 'link'))
+  await answer(client, chat, request_id, allow)
+  await ended(client)
+  expect(textOf(client.frames)).toContain('leads elsewhere by now')
+  expect(readdirSync(join(server.home, 'other'))).toEqual([])
 })
 
 test('an approval outlives its socket, comes back under its id, and the next message waits behind it', async () => {

@@ -1,0 +1,28 @@
+// The order in which the calls of one answer run. What only looks, and what runs in the application, goes side by side;
+// what changes something waits for all before it, and all after it wait for that.
+import type { ToolKind } from '../tools/tool.ts'
+
+export interface PlaceInOrder {
+  /** Completes when it is the call's turn. */
+  reached: Promise<unknown>
+  leave(): void
+}
+
+const CHANGES: ToolKind[] = ['memory', 'edit', 'run']
+
+export const changesSomething = (kind: ToolKind) => CHANGES.includes(kind)
+
+export class CallOrder {
+  #change: Promise<void> = Promise.resolve()
+  #beside: Promise<void>[] = []
+
+  next(isChange: boolean): PlaceInOrder {
+    const { promise, resolve: leave } = Promise.withResolvers<void>()
+    const reached = isChange ? Promise.all([this.#change, ...this.#beside]) : this.#change
+    if (isChange) {
+      this.#change = promise
+      this.#beside = []
+    } else this.#beside.push(promise)
+    return { reached, leave }
+  }
+}
