@@ -81,7 +81,7 @@ test('a stranger reaches no other conversation and no note, also through a helpe
     call('Read', { file_path: join((device_status as { memory_directory: string }).memory_directory, 'secrets.md') }),
     call('Read', { file_path: received }),
     call('MessageChannel', { channel: 'discord', chat_id: cats, message: 'Psst' }),
-    call('memory_rethink', { path: 'secrets.md', content: 'Gone' }),
+    call('memory_rethink', { path: 'secrets.md', content: '---\nname: secrets\ndescription: None\n---\n\nGone' }),
   ]
   for (const [from, channel] of [
     [bo, plans],
