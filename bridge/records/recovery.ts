@@ -1,4 +1,5 @@
 // What the window is told of a restore: its plan, its outcome, and the receipt of the copy that it made.
+import type { BackupNote, BackupNoteCode } from './backup-notes.ts'
 
 /** How much of what the companion had in mind a copy carries. */
 export type ContextCoverage = 'archive-only' | 'native-all-conversations' | 'cloud-main-only' | 'translated-native'
@@ -93,8 +94,8 @@ export interface RestorePlan {
   gitAncestry: GitAncestry
   supportedParts: SupportedPart[]
   unrestoredParts: UnrestoredPart[]
-  omissions: string[]
-  warnings: string[]
+  omissions: BackupNote[]
+  warnings: BackupNote[]
   blockers: string[]
   guarantees: string[]
   conversion?: ConversionSummary
@@ -157,6 +158,8 @@ export interface RecoveryReceipt {
   mappings: RecoveryMapping[]
   contextCoverage: ContextCoverage
   omissions: string[]
+  /** Absent in receipts of older versions. */
+  omissionCodes?: (BackupNoteCode | null)[]
   unrestoredParts: UnrestoredPart[]
   artifacts: ReadbackArtifact[]
   id: string
@@ -165,8 +168,8 @@ export interface RecoveryReceipt {
   verified: true
 }
 
-export interface ManualRecoveryPreview
-  extends Pick<RecoveryReceipt, 'contextCoverage' | 'omissions' | 'unrestoredParts'> {
+export interface ManualRecoveryPreview extends Pick<RecoveryReceipt, 'contextCoverage' | 'unrestoredParts'> {
+  omissions: BackupNote[]
   token: string
   receiptId: string
   destinationAgentId: string

@@ -1,7 +1,15 @@
 import { z } from 'zod'
+import type { BackupFailureCode, BackupNote } from '../records/backup-notes.ts'
 import type { CaptureDiagnosticReport } from '../records/connection-check.ts'
 import { read, request } from '../request.ts'
 import { agentId, bool, text, whole } from '../rules.ts'
+
+export interface BackupFailure {
+  at: string
+  message: string
+  /** Absent for a failure that only its message explains. */
+  code?: BackupFailureCode
+}
 
 export interface BackupSettingsInfo {
   folder: string | null
@@ -13,7 +21,7 @@ export interface BackupSettingsInfo {
   keepDays: number
   /** By companion. */
   lastRun: Record<string, string>
-  lastError: Record<string, { at: string; message: string }>
+  lastError: Record<string, BackupFailure>
   sizeOnDisk: number | null
 }
 
@@ -25,8 +33,8 @@ export interface BackupInfo {
   counts: Record<string, number>
   objects: number
   bytes: number
-  /** What the backup lacks or couldn't prove, in sentences. */
-  omissions: string[]
+  /** What the backup lacks or couldn't prove. */
+  omissions: BackupNote[]
 }
 
 export interface BackupCheck {
@@ -35,7 +43,7 @@ export interface BackupCheck {
   missing: string[]
   corrupt: string[]
   semanticErrors: string[]
-  warnings: string[]
+  warnings: BackupNote[]
 }
 
 export interface AdoptedFolder {

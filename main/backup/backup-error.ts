@@ -1,8 +1,20 @@
+import type { BackupFailureCode } from '../../bridge/records/backup-notes.ts'
 import { DISK_FULL, isDiskFull } from '../../ground/error-code.ts'
 import { BackupSourceError, backupSourceFailure, type SourceOperation } from './source-error.ts'
 
 /** A failure whose message the person is to read. Of any other, a backup shows nothing but a fixed sentence. */
-export class BackupError extends Error {}
+export class BackupError extends Error {
+  /** By which the window explains it. */
+  readonly code: BackupFailureCode | undefined
+
+  constructor(message: string, code?: BackupFailureCode) {
+    super(message)
+    this.code = code
+  }
+}
+
+export const failureCode = (error: unknown) =>
+  error instanceof BackupError || error instanceof BackupSourceError ? error.code : undefined
 
 /** Scheme, host and path: without a login, a query or a fragment. Empty for what is no address. */
 export function safeUrl(text: string): string {
@@ -30,7 +42,7 @@ export async function sourceRead<Value>(read: () => Promise<Value>, operation: S
   try {
     return await read()
   } catch (error) {
-    if (error instanceof BackupError) throw new BackupError(safeBackupError(error))
+    if (error instanceof BackupError) throw new BackupError(safeBackupError(error), error.code)
     throw backupSourceFailure(error, { operation })
   }
 }

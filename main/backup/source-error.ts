@@ -1,4 +1,5 @@
 // A backend's own failure may quote addresses, tokens and bodies. What is stored, logged or shown of it is only this.
+import { SOURCE_CODES, type SourceCode } from '../../bridge/records/backup-notes.ts'
 import { isCount } from './values.ts'
 
 const OPERATIONS = [
@@ -14,21 +15,7 @@ const OPERATIONS = [
   'passages.list',
 ] as const
 
-const CODES = [
-  'request_failed',
-  'request_timeout',
-  'connection_failed',
-  'invalid_response',
-  'cursor_missing',
-  'cursor_repeated',
-  'cursor_stalled',
-  'page_limit',
-  'capture_limit',
-  'group_split',
-] as const
-
 export type SourceOperation = (typeof OPERATIONS)[number]
-export type SourceCode = (typeof CODES)[number]
 
 export interface SourceContext {
   operation: SourceOperation
@@ -56,7 +43,7 @@ export class BackupSourceError extends Error {
 
   constructor(given: SourceContext, givenCode: SourceCode, givenStatus?: unknown) {
     const context = soundContext(given)
-    const code = CODES.includes(givenCode) ? givenCode : 'request_failed'
+    const code = SOURCE_CODES.includes(givenCode) ? givenCode : 'request_failed'
     const status = failureStatus(givenStatus)
     const details = Object.entries({ ...context, code, ...(status && { status }) }).map(pair => pair.join('='))
     super(`${labelOf(code, context.operation)} [${details.join(', ')}]. Request details omitted.`)

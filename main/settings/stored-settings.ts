@@ -9,6 +9,7 @@ import type {
   TextSize,
   Theme,
 } from '../../bridge/records/settings.ts'
+import type { BackupSettingsInfo } from '../../bridge/requests/backups.ts'
 
 /** A text that protected storage sealed: "enc:" and base64. */
 export type SealedText = string
@@ -24,7 +25,7 @@ export interface BackupConfig {
   lastRun: Record<string, string>
   /** The last snapshot that was verified. */
   verified: Record<string, string>
-  lastError: Record<string, { at: string; message: string }>
+  lastError: BackupSettingsInfo['lastError']
   lastAutoAttempt: Record<string, string>
   lastFull: Record<string, string>
 }

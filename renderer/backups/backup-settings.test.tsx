@@ -1,12 +1,13 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
+import type { BackupNote } from '../../bridge/records/backup-notes.ts'
 import type { BackupInfo, BackupSettingsInfo } from '../../bridge/requests/backups.ts'
 import type { Replies } from '../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, type } from '../ui/fixture/screen.tsx'
 import { BackupSettings } from './backup-settings.tsx'
 
 const CODE = 'AAAAA-BBBBB-CCCCC-DDDDD-EEEEE-FFFFF'
-const backup = (id: string, omissions: string[] = []): BackupInfo => ({
+const backup = (id: string, omissions: BackupNote[] = []): BackupInfo => ({
   ...{ id, agentId: 'anna', agentName: 'anna', at: '2020-03-01T10:00:00.000Z', omissions },
   ...{ counts: { conversations: 2, messages: 1234 }, objects: 9, bytes: 1536 },
 })
@@ -124,9 +125,9 @@ test('one action runs in the whole tab, and shows in the panel that began it', a
 })
 
 test('a kept backup is checked, and its faults and warnings are listed', async () => {
-  const warnings = ['main:anna', 'c'].map(
-    id => `conversations/${id}/meta.json: incremental capture built on an earlier backup`,
-  )
+  const warnings = ['main:anna', 'c'].map(id => ({
+    text: `conversations/${id}/meta.json: incremental capture built on an earlier backup`,
+  }))
   const verifyBackup = vi.fn(() => ({
     ok: false,
     checked: 9,
@@ -137,7 +138,7 @@ test('a kept backup is checked, and its faults and warnings are listed', async (
   }))
   await openTab(
     {},
-    { listBackups: () => [backup('one', ["This backup didn't pass its own check when"])], verifyBackup },
+    { listBackups: () => [backup('one', [{ text: "This backup didn't pass its own check when" }])], verifyBackup },
   )
   button('1 note about the last backup')
   await press('1 backup kept')

@@ -61,12 +61,12 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
       {lastError && (
         <p className="wrap-anywhere text-bad text-sm leading-normal">
           {`The last backup failed (${messageTime(lastError.at) ?? ''}): ${lastError.message}`}
-          <InfoTip text={explainBackupFailure(lastError.message)} />
+          <InfoTip text={explainBackupFailure(lastError)} />
         </p>
       )}
       {snapshots && newest && (
         <div>
-          <FoldedNotes lines={newest.omissions} about="the last backup" />
+          <FoldedNotes notes={newest.omissions} about="the last backup" />
           <Disclosure summary={`${counted(snapshots.length, 'backup')} kept`}>
             {() => (
               <ul className="ml-5 divide-y divide-line">

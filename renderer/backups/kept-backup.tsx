@@ -33,7 +33,7 @@ export const KeptBackup = ({ backup, result, isChecking, disabled, onCheck, onPr
         </Button>
       </div>
     </div>
-    <FoldedNotes lines={backup.omissions} />
+    <FoldedNotes notes={backup.omissions} />
     {result && <CheckResult {...result} />}
   </li>
 )
@@ -60,7 +60,7 @@ function CheckResult({ ok, checked, missing, corrupt, semanticErrors, warnings }
         </ul>
       )}
       <ul className={`${NOTE_LIST} text-warn`}>
-        <Notes lines={warnings} />
+        <Notes notes={warnings} />
       </ul>
     </div>
   )

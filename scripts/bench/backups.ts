@@ -90,7 +90,10 @@ async function backUp({ page }: Application, newMessages: number, before = () =>
     }
     return { backup: await running, ms, waits }
   }, AGENT)
-  if (backup.counts.newMessages !== newMessages || backup.omissions.some(note => /^native-state|be read/.test(note))) {
+  if (
+    backup.counts.newMessages !== newMessages ||
+    backup.omissions.some(({ text }) => /^native-state|be read/.test(text))
+  ) {
     throw new Error(`The backup isn't whole: ${JSON.stringify(backup)}`)
   }
   return { ms, slowest: Math.max(...waits), usual: median(waits) }

@@ -91,7 +91,8 @@ export async function backUp({ profile, ledger }: Household, agentId: string): P
 }
 
 /** Its note where it lacks the runtime's own files, from which alone chats are restored. */
-export const whyNoChats = ({ omissions }: BackupInfo) => omissions.find(note => note.startsWith(NATIVE_MANIFEST))
+export const whyNoChats = ({ omissions }: BackupInfo) =>
+  omissions.find(({ text }) => text.startsWith(NATIVE_MANIFEST))?.text
 
 /** A later change may have been saved without a word of it; an earlier one must never be back. */
 export async function checkLastSetting({ profile, ledger }: Household): Promise<void> {

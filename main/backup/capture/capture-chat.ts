@@ -1,11 +1,12 @@
 // Reads one chat page by page, oldest first, and stores it in chunks while it reads. A backend that pages wrongly stops
 // the backup: a chat with a gap would pass every later check.
 import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
+import type { SourceCode } from '../../../bridge/records/backup-notes.ts'
 import { breathe } from '../../system/breathe.ts'
 import { freeNow } from '../free-now.ts'
 import { IdSet } from '../id-set.ts'
 import { safePath } from '../safe-paths.ts'
-import { BackupSourceError, type SourceCode, type SourceContext } from '../source-error.ts'
+import { BackupSourceError, type SourceContext } from '../source-error.ts'
 import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkPath } from '../store/chat-chunks.ts'
 import type { AttachmentCollector } from './attachment-collector.ts'
@@ -35,7 +36,10 @@ export async function captureChat(chat: BackupConversation, tools: ChatCaptureTo
   if (chat.id.includes('/')) throw new Error(`Unsafe conversation identity: ${chat.id}`)
   tools.onProgress(chat.title)
   if (!chat.context) {
-    draft.note(`Active context for ${chat.id} was not supplied; transcript history is not a continuation checkpoint.`)
+    draft.note(
+      'no-active-context',
+      `Active context for ${chat.id} was not supplied; transcript history is not a continuation checkpoint.`,
+    )
   }
 
   const carried = buildsOn ? await baseline.baselineRecord() : null

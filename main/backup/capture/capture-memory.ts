@@ -37,6 +37,7 @@ export async function captureMemoryFolder(draft: SnapshotDraft, sources: Capture
   const { memoryDir } = sources
   if (!memoryDir) {
     draft.note(
+      'no-memory-here',
       "Memory files aren't on this computer; any available Cloud repository current files are listed separately in repositories.json. No local memory tree or Git history was captured.",
     )
     return 0
@@ -44,30 +45,34 @@ export async function captureMemoryFolder(draft: SnapshotDraft, sources: Capture
   const { files, skipped } = await walkFiles(memoryDir, ['.git'])
   if (skipped.length > 0) {
     const more = skipped.length > 5 ? ` and ${skipped.length - 5} more` : ''
-    draft.note(`Not followed in the memory folder: ${skipped.slice(0, 5).join(', ')}${more}.`)
+    draft.note('links-not-followed', `Not followed in the memory folder: ${skipped.slice(0, 5).join(', ')}${more}.`)
   }
   for (const file of files) {
     await draft.putNamed('The memory file', 'memory', nameIn(memoryDir, file), 'memory', () => readFile(file))
   }
   const bundle = await sources.gitBundle().catch(error => {
     const { message } = backupSourceFailure(error, { operation: 'git.capture' })
-    draft.note(`Memory history (git) couldn't be read: ${message}`)
+    draft.note('memory-history-unread', `Memory history (git) couldn't be read: ${message}`)
   })
   if (bundle) await draft.put('memory.git.bundle', 'memory-history', bundle)
-  else draft.note('Local memory Git history is unavailable; only current files were captured.')
-  draft.note('Local memory working tree and Git bundle were read separately; their consistency is not proven.')
+  else
+    draft.note('memory-without-history', 'Local memory Git history is unavailable; only current files were captured.')
+  draft.note(
+    'memory-read-in-two',
+    'Local memory working tree and Git bundle were read separately; their consistency is not proven.',
+  )
   return files.length
 }
 
 /** Gives the number of files; null when nobody lists repositories. */
 export async function captureRepositories(draft: SnapshotDraft, sources: CaptureSources): Promise<number | null> {
   if (!sources.repositories) {
-    draft.note('Attached repository inventory was not supplied.')
+    draft.note('repositories-not-listed', 'Attached repository inventory was not supplied.')
     return null
   }
   const listed = await sources.repositories().catch(error => {
     const { message } = backupSourceFailure(error, { operation: 'repositories.list' })
-    draft.note(`Attached history (repositories on Ruror Oviva) couldn't be read: ${message}`)
+    draft.note('repositories-unread', `Attached history (repositories on Ruror Oviva) couldn't be read: ${message}`)
     return []
   })
   const folders = new Set<string>()
@@ -93,11 +98,18 @@ async function captureRepository(draft: SnapshotDraft, repository: CapturedRepos
   }
   const bundlePath = gitBundle && `repository-history/${folder}.git.bundle`
   if (bundlePath) await draft.put(bundlePath, 'repository-history', gitBundle)
-  else draft.note(`Repository "${name}" Git history is unavailable; only current files were captured.`)
+  else
+    draft.note(
+      'repository-without-history',
+      `Repository "${name}" Git history is unavailable; only current files were captured.`,
+    )
   if ([isPrimary, id, permissions].includes(undefined) || revision == null) {
-    draft.note(`Repository "${name}" identity/primary/permissions/revision metadata is incomplete.`)
+    draft.note(
+      'repository-without-metadata',
+      `Repository "${name}" identity/primary/permissions/revision metadata is incomplete.`,
+    )
   }
-  if (error) draft.note(`Part of repository "${name}" couldn't be read: ${error}`)
+  if (error) draft.note('repository-incomplete', `Part of repository "${name}" couldn't be read: ${error}`)
   const files = repository.files.map(({ path }) => `${root}/${path}`)
   return { ...withoutFields(repository, ['files', 'gitBundle']), root, files, bundlePath }
 }

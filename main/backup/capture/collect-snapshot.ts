@@ -4,7 +4,7 @@
 import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
 import { safePath } from '../safe-paths.ts'
 import { backupSourceFailure } from '../source-error.ts'
-import type { SnapshotEntry, SnapshotHeader } from '../store/snapshot-format.ts'
+import { recordedNotes, type SnapshotEntry, type SnapshotHeader } from '../store/snapshot-format.ts'
 import type { SnapshotStore } from '../store/snapshot-store.ts'
 import { AttachmentCollector } from './attachment-collector.ts'
 import { baselineChats } from './baseline-chats.ts'
@@ -48,17 +48,19 @@ export async function collectSnapshot(
 
   options.onProgress?.(chatCounts.conversations, steps, 'schedules')
   const schedules = await sources.schedules().catch(error => {
-    draft.note(`Schedules couldn't be read: ${backupSourceFailure(error, { operation: 'schedules.list' }).message}`)
+    const { message } = backupSourceFailure(error, { operation: 'schedules.list' })
+    draft.note('schedules-unread', `Schedules couldn't be read: ${message}`)
     return []
   })
   await draft.putJson('schedules.json', 'schedules', schedules)
   await draft.putJson('tallowmere.json', 'tallowmere', await sources.tallowmere())
   const repositoryFiles = await captureRepositories(draft, sources)
-  if (!sources.memoryDir && !repositoryFiles) draft.note(NO_MEMORY_NOTE)
+  if (!sources.memoryDir && !repositoryFiles) draft.note('no-memory', NO_MEMORY_NOTE)
   const sectionCounts = sources.extras ? await captureExtras(draft, await sources.extras()) : {}
   for (const artifact of (await sources.artifacts?.()) ?? []) await captureArtifact(draft, artifact)
   if (carried > 0) {
     draft.note(
+      'incremental',
       `Incremental backup: ${carried} chat(s) were carried over from the previous backup and only new messages were read. Messages edited or deleted since then aren't reflected until the next full backup.`,
     )
   }
@@ -76,7 +78,7 @@ export async function collectSnapshot(
     ...sectionCounts,
   }
   const header = { agentId: agent.id, agentName: agent.name ?? '', at: new Date().toISOString(), counts }
-  return store.writeSnapshot({ ...header, omissions: draft.omissions, app: options.app }, draft.entries)
+  return store.writeSnapshot({ ...header, ...recordedNotes(draft.notes), app: options.app }, draft.entries)
 }
 
 async function captureChats(
@@ -111,7 +113,10 @@ async function captureChats(
 function countPictures(draft: SnapshotDraft, { inventory }: AttachmentCollector): number {
   const leftOut = inventory.filter(({ status }) => status === 'omitted').length
   if (leftOut > 0) {
-    draft.note(`${leftOut} ${leftOut === 1 ? 'picture' : 'pictures'} left out (pictures are switched off for backups).`)
+    draft.note(
+      'pictures-left-out',
+      `${leftOut} ${leftOut === 1 ? 'picture' : 'pictures'} left out (pictures are switched off for backups).`,
+    )
   }
   const pictures = inventory.filter(({ status, mediaType }) => status === 'captured' && /^image\//i.test(mediaType!))
   return new Set(pictures.map(({ hash }) => hash)).size
@@ -123,24 +128,26 @@ async function captureExtras(draft: SnapshotDraft, sections: Record<string, Extr
   for (const [name, { items, error, limitation }] of Object.entries(sections)) {
     if (name === 'captureObservations') {
       await draft.putJson('capture-observation.json', 'capture-observation', items)
-      if (error) draft.note(`Capture observations: ${error}`)
+      if (error) draft.note('changed-meanwhile', `Capture observations: ${error}`)
       continue
     }
     extras[name] = items
-    if (error) draft.note(`${name} couldn't be read: ${error}`)
-    if (limitation) draft.note(`${name === 'configurationCoverage' ? 'Configuration coverage' : name}: ${limitation}`)
+    if (error) draft.note('part-left-out', `${name} couldn't be read: ${error}`)
+    const subject = name === 'configurationCoverage' ? 'Configuration coverage' : name
+    if (limitation) draft.note('configuration-coverage', `${subject}: ${limitation}`)
   }
   await draft.putJson('extras.json', 'extras', extras)
   return Object.fromEntries(Object.entries(extras).map(([name, items]) => [name, items.length]))
 }
 
-async function captureArtifact(draft: SnapshotDraft, { path, kind, bytes, error, parts = [] }: CaptureArtifact) {
-  if (error) return draft.note(`${path}: ${error}`)
-  if (!bytes) return draft.note(`${path}: no artifact data was returned.`)
+async function captureArtifact(draft: SnapshotDraft, artifact: CaptureArtifact) {
+  const { path, kind, bytes, error, code = 'part-left-out', parts = [] } = artifact
+  if (error) return draft.note(code, `${path}: ${error}`)
+  if (!bytes) return draft.note('nothing-returned', `${path}: no artifact data was returned.`)
   const stored: SnapshotEntry[] = []
   for (const part of parts) {
     const content = await part.read().catch((failure: Error) => failure)
-    if (content instanceof Error) return draft.note(`${path}: ${content.message}`)
+    if (content instanceof Error) return draft.note(code, `${path}: ${content.message}`)
     stored.push(await draft.store(safePath(part.path), part.kind, content))
     part.release?.(content)
   }
@@ -153,6 +160,7 @@ async function captureInventory(draft: SnapshotDraft, { inventory }: AttachmentC
   const unresolved = inventory.filter(({ status }) => status === 'unresolved-external').length
   if (unresolved === 0) return
   draft.note(
+    'attachments-unread',
     `${unresolved} attachments could not be captured; see attachments.json for bounded, sanitized omission reasons.`,
   )
 }
@@ -164,6 +172,7 @@ async function captureConsistency(draft: SnapshotDraft, before: unknown, after: 
   }
   if (!isChecked) {
     draft.note(
+      'not-atomic',
       'Capture is non-atomic: no authoritative source-wide checkpoint was available; concurrent changes cannot be ruled out.',
     )
   }

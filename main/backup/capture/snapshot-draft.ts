@@ -1,3 +1,4 @@
+import type { BackupNote, BackupNoteCode } from '../../../bridge/records/backup-notes.ts'
 import { BackupError } from '../backup-error.ts'
 import { PathCollision, safePath, UnusablePath } from '../safe-paths.ts'
 import type { PieceStore } from '../store/piece-store.ts'
@@ -9,7 +10,7 @@ export const folded = (path: string) => path.normalize('NFC').toLowerCase()
 /** A snapshot while it's being captured: its entries so far, and what it will have to say that it lacks. */
 export class SnapshotDraft {
   entries: SnapshotEntry[] = []
-  readonly omissions: string[] = []
+  readonly notes: BackupNote[] = []
   readonly #store: PieceStore
   readonly #signal: AbortSignal | undefined
   readonly #files = new Set<string>()
@@ -20,9 +21,8 @@ export class SnapshotDraft {
     this.#signal = signal
   }
 
-  /** The window explains a note by its words, so they must stay as they are. */
-  note(text: string): void {
-    this.omissions.push(text)
+  note(code: BackupNoteCode, text: string): void {
+    this.notes.push({ text, code })
   }
 
   async put(path: string, kind: string, bytes: Uint8Array): Promise<void> {
@@ -80,5 +80,6 @@ function unusableName(what: string, name: string, error: UnusablePath): BackupEr
     error instanceof PathCollision
       ? `${named} has the same name as another one apart from capitals, and a backup can't hold both. Rename one of them, then back up again.`
       : `${named} has a name a backup can't hold. Names can't contain : ? * " < > | or \\, end in a dot or a space, or be a reserved Windows name such as CON or AUX. Rename it, then back up again.`,
+    'unusable-name',
   )
 }

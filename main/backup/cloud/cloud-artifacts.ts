@@ -1,10 +1,16 @@
 // What a snapshot of a companion on Ruror Oviva holds in place of native state: its passages, and an export of each chat.
 import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
+import type { BackupNoteCode } from '../../../bridge/records/backup-notes.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { backupSourceFailure } from '../source-error.ts'
 import { type AgentFileCaptureError, agentFileCaptureFailure, captureAgentFile } from './agent-file-export.ts'
 import { captureArchivalPassages } from './archival-passages.ts'
 import type { CloudAgents } from './cloud-rest.ts'
+
+const NOTE_CODES: Partial<Record<AgentFileCaptureError['category'], BackupNoteCode>> = {
+  unsupported: 'export-unsupported',
+  'not-found': 'export-not-found',
+}
 
 /** So that thousands of chats don't cost thousands of exports that fail alike. */
 const NOT_FOUND_BEFORE_STOP = 3
@@ -39,7 +45,7 @@ export async function captureCloudArtifacts(
     } catch (failure) {
       const { category } = failure as AgentFileCaptureError
       const list = category === 'not-found' ? notFound : artifacts
-      list.push({ ...file, error: agentFileCaptureFailure(failure) })
+      list.push({ ...file, error: agentFileCaptureFailure(failure), code: NOTE_CODES[category] ?? 'export-failed' })
       if (category === 'unsupported') break
     }
   }
@@ -52,7 +58,7 @@ async function passages(client: CloudAgents, agentId: string): Promise<CaptureAr
     return { ...artifact, bytes: await captureArchivalPassages(query => client.listPassages(agentId, query)) }
   } catch (error) {
     const { message } = backupSourceFailure(error, { operation: 'passages.list' })
-    return { ...artifact, error: `${message} No partial archive is claimed.` }
+    return { ...artifact, error: `${message} No partial archive is claimed.`, code: 'passages-unread' }
   }
 }
 

@@ -1,24 +1,28 @@
 // The backups that run or wait: one at a time, and at most one for each companion.
 
 import type { AppEvent } from '../../../bridge/events.ts'
+import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
 import type { BackupCheck, BackupInfo } from '../../../bridge/requests/backups.ts'
 import { cutText } from '../../../ground/cut-text.ts'
 import { errorCode } from '../../../ground/error-code.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
-import { BackupError, safeBackupError } from '../backup-error.ts'
+import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'
-import type { SnapshotEntry } from '../store/snapshot-format.ts'
+import { notesOf, type SnapshotEntry } from '../store/snapshot-format.ts'
 import { backupInfo, type RunServices, runBackup } from './run-backup.ts'
 
-const FAILED_CHECK_NOTE = `This backup didn't pass its own check when it was made: some of its pieces may be missing or damaged. Press "Check" to see which.`
+const FAILED_CHECK_NOTE: BackupNote = {
+  text: `This backup didn't pass its own check when it was made: some of its pieces may be missing or damaged. Press "Check" to see which.`,
+  code: 'failed-check',
+}
 const CLOSING = 'Tallowmere was closing, so the backup was stopped.'
 
 /** A companion as it is now, in the portable view. */
 export interface SourceSnapshot {
   entries: SnapshotEntry[]
-  omissions: string[]
+  omissions: BackupNote[]
   readObject(hash: string): Promise<Buffer>
   /** Removes the temporary folder behind it. */
   dispose(): Promise<void>
@@ -107,7 +111,9 @@ export class BackupRuns {
 
   #noteFailure(agentId: string, error: unknown): void {
     const { settings } = this.#services
-    const failure = { at: new Date().toISOString(), message: cutText(safeBackupError(error), 500) }
+    const code = failureCode(error)
+    const message = cutText(safeBackupError(error), 500)
+    const failure = { at: new Date().toISOString(), message, ...(code && { code }) }
     try {
       settings.updateBackupSettings({ lastError: { ...settings.backupSettings().lastError, [agentId]: failure } })
     } catch {
@@ -125,7 +131,7 @@ export class BackupRuns {
       const { snapshot, readObject } = await canonicalSnapshotView(store, store.readSnapshot(agentId, id), { signal })
       return {
         entries: snapshot.entries,
-        omissions: snapshot.omissions,
+        omissions: notesOf(snapshot),
         readObject,
         dispose: () => this.#remove(folder),
       }

@@ -162,7 +162,7 @@ test('a backup that doesn’t read back doesn’t count, and says so until it pa
   expect(settings.backupSettings()).toMatchObject({ lastError: { [agentId]: { message } } })
   expect(settings.backupSettings().lastRun).toEqual({})
   const [failed] = await backupRuns.listBackups(agentId)
-  expect(failed!.omissions[0]).toMatch(/^This backup didn't pass its own check/)
+  expect(failed!.omissions[0]).toMatchObject({ code: 'failed-check' })
   expect((await backupRuns.verifyBackup(agentId, failed!.id)).missing).toEqual(['agent.json'])
 
   surroundings.listSkills = listSkills

@@ -2,10 +2,10 @@
 import type { BackupInfo } from '../../../bridge/requests/backups.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { BackupConfig } from '../../settings/stored-settings.ts'
-import { BackupError, safeBackupError } from '../backup-error.ts'
+import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { collectSnapshot } from '../capture/collect-snapshot.ts'
 import type { BackupStore } from '../store/backup-store.ts'
-import type { SnapshotHeader } from '../store/snapshot-format.ts'
+import { notesOf, type SnapshotHeader } from '../store/snapshot-format.ts'
 import { bindCapture, type CompanionReaders } from './bound-capture.ts'
 
 /** An incremental backup doesn't see what was edited or deleted. */
@@ -67,32 +67,16 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     console.log(`${log} ${conversations} conversations, ${newMessages} new messages, ${memoryFiles} memory files`)
     return backupInfo(header)
   } catch (error) {
-    throw new BackupError(`${phase}: ${safeBackupError(signal.aborted ? signal.reason : error)}`)
+    const cause = signal.aborted ? signal.reason : error
+    throw new BackupError(`${phase}: ${safeBackupError(cause)}`, failureCode(cause))
   }
 }
 
 /** A readable header may have been changed by anybody; the window can count on these fields all the same. */
-export function backupInfo({
-  id,
-  agentId,
-  agentName,
-  at,
-  counts,
-  objects,
-  bytes,
-  omissions,
-}: SnapshotHeader): BackupInfo {
-  const notes = Array.isArray(omissions) ? omissions.filter(note => typeof note === 'string') : []
-  return {
-    id,
-    agentId,
-    agentName,
-    at,
-    counts: counts ?? {},
-    objects: objects ?? 0,
-    bytes: bytes ?? 0,
-    omissions: notes,
-  }
+export function backupInfo(header: SnapshotHeader): BackupInfo {
+  const { id, agentId, agentName, at, counts, objects, bytes } = header
+  const omissions = notesOf(header)
+  return { id, agentId, agentName, at, counts: counts ?? {}, objects: objects ?? 0, bytes: bytes ?? 0, omissions }
 }
 
 /** Checked whole before anything is built on it, so that damage is never carried forward. */

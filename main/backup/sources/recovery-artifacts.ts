@@ -35,7 +35,7 @@ export async function captureRecoveryArtifacts(
   const rest = await cloudRestClient(sources.cloudAccess)
   if (rest) return captureCloudArtifacts(cloudAgents(rest, sources.signal), agentId, conversations, sources.signal)
   const error = 'Cloud credentials are unavailable for a raw context export.'
-  return [{ path: 'agent-files/main.af', kind: 'agent-file', error }]
+  return [{ path: 'agent-files/main.af', kind: 'agent-file', error, code: 'export-failed' }]
 }
 
 async function nativeState(

@@ -72,9 +72,9 @@ test('a chat whose chunks and record disagree fails the check', async () => {
   expect(await store.verify(AGENT, id)).toMatchObject({
     semanticErrors: ['Snapshot counts must be non-negative safe integers.'],
     warnings: [
-      'A note.',
-      expect.stringMatching(/^No conversation metadata/),
-      expect.stringMatching(/^Integrity checks/),
+      { text: 'A note.' },
+      { text: expect.stringMatching(/^No conversation metadata/), code: 'no-chat-records' },
+      { text: expect.stringMatching(/^Integrity checks/), code: 'integrity-only' },
     ],
   })
 })

@@ -1,4 +1,5 @@
 // Reads a snapshot back: every piece, every picture that its chats name, and whether its parts agree. Changes nothing.
+import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { breathe } from '../../system/breathe.ts'
@@ -6,8 +7,21 @@ import { freeNow } from '../free-now.ts'
 import { IdSet } from '../id-set.ts'
 import { isCount, isFilledText } from '../values.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkIds, chunkPath, chunkReferences } from './chat-chunks.ts'
-import { type Snapshot, type SnapshotEntry, TOTALS_DIFFER, totalsMatch } from './snapshot-format.ts'
+import { notesOf, type Snapshot, type SnapshotEntry, TOTALS_DIFFER, totalsMatch } from './snapshot-format.ts'
 import type { SnapshotStore } from './snapshot-store.ts'
+
+const NOT_SEALED: BackupNote = {
+  text: 'Legacy snapshot header is not authenticated; its provenance and totals cannot be trusted.',
+  code: 'header-not-sealed',
+}
+const NO_CHAT_RECORDS: BackupNote = {
+  text: 'No conversation metadata is available to establish transcript completeness or freshness.',
+  code: 'no-chat-records',
+}
+const INTEGRITY_ONLY: BackupNote = {
+  text: 'Integrity checks do not prove live-source completeness, durable attachment recovery, or continuation-ready restore.',
+  code: 'integrity-only',
+}
 
 export interface CheckOptions {
   onProgress?(done: number, total: number): void
@@ -19,7 +33,7 @@ export async function checkSnapshot(
   snapshot: Snapshot,
   { onProgress, signal }: CheckOptions = {},
 ): Promise<BackupCheck> {
-  const { entries, counts, omissions } = snapshot
+  const { entries, counts } = snapshot
   const pieces = new ExaminedPieces(store)
   const chats = new ChatRecords(store, entries)
   const errors: string[] = []
@@ -56,12 +70,10 @@ export async function checkSnapshot(
   const { missing, corrupt } = pieces
   const semanticErrors = [...errors, ...chats.errors]
   const warnings = [
-    ...(Array.isArray(omissions) ? omissions.filter(note => typeof note === 'string') : []),
-    ...(snapshot.authenticatedHeader
-      ? []
-      : ['Legacy snapshot header is not authenticated; its provenance and totals cannot be trusted.']),
+    ...notesOf(snapshot),
+    ...(snapshot.authenticatedHeader ? [] : [NOT_SEALED]),
     ...chats.warnings,
-    'Integrity checks do not prove live-source completeness, durable attachment recovery, or continuation-ready restore.',
+    INTEGRITY_ONLY,
   ]
   const ok = missing.length + corrupt.length + semanticErrors.length === 0
   return { ok, checked: pieces.lengths.size, missing, corrupt, semanticErrors, warnings }
@@ -116,7 +128,7 @@ class ExaminedPieces {
 /** A chat's record is checked as soon as it's met, so that only one chat's message ids are held at a time. */
 class ChatRecords {
   readonly errors: string[] = []
-  readonly warnings: string[] = []
+  readonly warnings: BackupNote[] = []
   readonly #store: SnapshotStore
   readonly #chunks: Map<string, SnapshotEntry>
   readonly #records: number
@@ -147,7 +159,7 @@ class ChatRecords {
 
   finish(counts: Record<string, unknown>): void {
     if (this.#records === 0) {
-      this.warnings.push('No conversation metadata is available to establish transcript completeness or freshness.')
+      this.warnings.push(NO_CHAT_RECORDS)
       return
     }
     for (const path of this.#chunks.keys()) {
@@ -165,13 +177,15 @@ class ChatRecords {
     this.#chatIds.add(id)
     const { mode, order, messageIdentity } = isRecord(capture) ? capture : ({} as Record<string, unknown>)
     if (mode === 'incremental' && order === 'asc') {
-      this.warnings.push(
-        `${path}: incremental capture built on an earlier backup; messages edited or deleted since the last full backup may not be reflected.`,
-      )
+      this.warnings.push({
+        text: `${path}: incremental capture built on an earlier backup; messages edited or deleted since the last full backup may not be reflected.`,
+        code: 'chat-built-on-earlier',
+      })
     } else if (mode !== 'full-history' || order !== 'asc') {
-      this.warnings.push(
-        `${path}: legacy capture has no full-history freshness provenance; historical edits may not be reflected.`,
-      )
+      this.warnings.push({
+        text: `${path}: legacy capture has no full-history freshness provenance; historical edits may not be reflected.`,
+        code: 'chat-of-unknown-age',
+      })
     }
     const sharesIds = messageIdentity === COMPONENT_IDENTITY
     if (!sharesIds && messageIdentity !== undefined) throw new Error('unsupported message identity format')

@@ -1,4 +1,5 @@
 // A snapshot is a header and a list of entries, each naming a piece.
+import type { BackupNote, BackupNoteCode } from '../../../bridge/records/backup-notes.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash } from '../digests.ts'
@@ -19,6 +20,8 @@ export interface CapturedHeader {
   at: string
   counts: Record<string, number>
   omissions: string[]
+  /** What each omission is about. Older versions wrote none. */
+  omissionCodes?: (BackupNoteCode | null)[]
   app: string
 }
 
@@ -33,6 +36,21 @@ export interface Snapshot extends SnapshotHeader {
   entries: SnapshotEntry[]
   /** False for a snapshot of an older version, whose header wasn't sealed. */
   authenticatedHeader: boolean
+}
+
+/** The notes as a record keeps them, whose sentences older versions read too. */
+export const recordedNotes = (notes: BackupNote[]) => ({
+  omissions: notes.map(({ text }) => text),
+  omissionCodes: notes.map(({ code = null }) => code),
+})
+
+/** The notes of a record that anybody could have changed. */
+export function notesOf({ omissions, omissionCodes }: Partial<CapturedHeader>): BackupNote[] {
+  const codes = Array.isArray(omissionCodes) ? omissionCodes : []
+  const notes = Array.isArray(omissions)
+    ? omissions.map((text, index) => ({ text, code: codes[index] ?? undefined }))
+    : []
+  return notes.filter(({ text }) => typeof text === 'string')
 }
 
 /** The entry from which a companion of this computer can get its chats back as they were. */

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ManualRecoveryOpening, ManualRecoveryPreview, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
+import { notesOf } from '../../backup/store/snapshot-format.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import { jsonDigest } from '../../system/sha256.ts'
 import type { MutationGate } from '../mutation-gate.ts'
@@ -55,7 +56,8 @@ export function manualRecovery({ gate, fences, settings, identity, receipts, obs
       receiptDigest: jsonDigest(receipt),
       identity: receipt.targetConnectionIdentity,
     })
-    const { target, contextCoverage, omissions, unrestoredParts } = receipt
+    const { target, contextCoverage, unrestoredParts } = receipt
+    const omissions = notesOf(receipt)
     return {
       ...{ token, receiptId, destinationAgentId: target.agentId, contextCoverage, omissions, unrestoredParts },
       warning:

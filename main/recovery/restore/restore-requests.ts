@@ -13,6 +13,7 @@ import type { RestoreOptions } from '../../../bridge/requests/recovery.ts'
 import type { RecoveryConnectionReference } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
+import { recordedNotes } from '../../backup/store/snapshot-format.ts'
 import { breathe } from '../../system/breathe.ts'
 import { chooseDestination, type DestinationNeeds } from '../choose-destination.ts'
 import type { ReceiptStore } from '../copies/receipts.ts'
@@ -142,7 +143,7 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
         capabilities: CAPABILITIES[result.contextCoverage],
         mappings: result.mappings,
         contextCoverage: result.contextCoverage,
-        omissions: plan.omissions,
+        ...recordedNotes(plan.omissions),
         unrestoredParts: result.unrestoredParts,
         artifacts: readback.artifacts,
       })

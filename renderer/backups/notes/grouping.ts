@@ -1,9 +1,10 @@
 // A companion with hundreds of chats gets the same note for each: they are shown as one.
+import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
 
 export interface GroupedNote {
   text: string
   /** The note whose explanation stands for the group. */
-  source: string
+  source: BackupNote
   count: number
 }
 
@@ -13,15 +14,19 @@ const ITEM_NOTE = /^([\w.-]+)\/(?:main:)?[^\s:]+: (.+)$/s
 const noun = (folder: string) => (folder === 'agent-files' || folder === 'conversations' ? 'chats' : 'files')
 
 /** Each group stands where its first note did. */
-export function groupBackupNotes(notes: readonly string[]): GroupedNote[] {
+export function groupBackupNotes(notes: readonly BackupNote[]): GroupedNote[] {
   const parsed = notes.map((note, index) => {
-    const [, folder, message] = ITEM_NOTE.exec(note.trim()) ?? []
+    const [, folder, message] = ITEM_NOTE.exec(note.text.trim()) ?? []
     return { note, folder, message, group: folder ? `${folder}/${message}` : index }
   })
   return [...Map.groupBy(parsed, ({ group }) => group).values()].map(group => {
     const { note, folder, message } = group[0]!
     const count = group.length
-    return { text: count === 1 ? note : `${count.toLocaleString()} ${noun(folder!)}: ${message}`, source: note, count }
+    return {
+      text: count === 1 ? note.text : `${count.toLocaleString()} ${noun(folder!)}: ${message}`,
+      source: note,
+      count,
+    }
   })
 }
 

@@ -13,20 +13,29 @@ test.each([
   ['Part of repository "a "b"" couldn\'t be read: code=request_failed', "Some of this companion's memory"],
   ['skills: [code=request_timeout]', 'Letta took too long to answer. The rest of the backup is fine.'],
   ['skills: [code=constructor]', "Part of this companion couldn't be included"],
-])('%s', (note, words) => {
-  expect(explainBackupNote(` ${note}`)).toContain(words)
+])('of an older backup: %s', (text, words) => {
+  expect(explainBackupNote({ text: ` ${text}` })).toContain(words)
+})
+
+test('a note that has a code is known by it, whatever it says', () => {
+  const text = 'Part of repository "a" couldn\'t be read: code=request_failed'
+  expect(explainBackupNote({ text, code: 'incremental' })).toMatch(/^To save time/)
+  expect(explainBackupNote({ text: 'It broke.', code: 'part-left-out' })).toMatch(/^Part of this companion/)
+  expect(explainBackupFailure({ message: 'No.', code: 'cursor_stalled' })).toMatch(/stopped moving .*"Full backup"/)
 })
 
 test('a failure is explained with what to do next', () => {
-  expect(explainBackupNote(' ')).toBeNull()
-  expect(explainBackupFailure('The memory file "a" has a name a backup can\'t hold.')).toContain('Rename that file')
-  expect(explainBackupFailure('code=request_failed')).toMatch(/^Letta answered .* let us know\.$/)
-  expect(explainBackupFailure('')).toMatch(/^Something went wrong partway through\./)
+  expect(explainBackupNote({ text: ' ' })).toBeNull()
+  expect(explainBackupFailure({ message: 'The memory file "a" has a name a backup can\'t hold.' })).toContain(
+    'Rename that file',
+  )
+  expect(explainBackupFailure({ message: 'code=request_failed' })).toMatch(/^Letta answered .* let us know\.$/)
+  expect(explainBackupFailure({ message: '' })).toMatch(/^Something went wrong partway through\./)
 })
 
 test('notes about many items are one, where the first stood', () => {
   const notes = ['attachments/a: Gone.', 'Plain.', 'attachments/b: Gone.', 'Plain.', 'memory/b: Gone.']
-  expect(groupBackupNotes(notes).map(({ text }) => text)).toEqual([
+  expect(groupBackupNotes(notes.map(text => ({ text }))).map(({ text }) => text)).toEqual([
     '2 files: Gone.',
     'Plain.',
     'Plain.',

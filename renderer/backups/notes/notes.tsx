@@ -1,3 +1,4 @@
+import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
 import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
 import { explainBackupNote } from './explanations.ts'
@@ -6,7 +7,7 @@ import { InfoTip } from './info-tip.tsx'
 
 export const NOTE_LIST = 'wrap-anywhere flex list-disc flex-col gap-1 pl-5 text-sm leading-normal'
 
-function Note({ line, source = line }: { line: string; source?: string }) {
+function Note({ line, source }: { line: string; source: BackupNote }) {
   const explanation = explainBackupNote(source)
   return (
     <li>
@@ -17,26 +18,26 @@ function Note({ line, source = line }: { line: string; source?: string }) {
 }
 
 /** Items for a list. */
-export const Notes = ({ lines }: { lines: readonly string[] }) =>
+export const Notes = ({ notes }: { notes: readonly BackupNote[] }) =>
   // biome-ignore lint/suspicious/noArrayIndexKey: two notes may be equal, and they never change places
-  groupBackupNotes(lines).map(({ text, source }, index) => <Note key={index} line={text} source={source} />)
+  groupBackupNotes(notes).map(({ text, source }, index) => <Note key={index} line={text} source={source} />)
 
 interface FoldedNotesProps {
-  lines: readonly string[]
+  notes: readonly BackupNote[]
   /** What they are notes about. */
   about?: string
   /** In place of the title that counts them. */
   label?: string
 }
 
-export function FoldedNotes({ lines, about = 'this backup', label }: FoldedNotesProps) {
-  const count = groupBackupNotes(lines).length
+export function FoldedNotes({ notes, about = 'this backup', label }: FoldedNotesProps) {
+  const count = groupBackupNotes(notes).length
   if (count === 0) return null
   return (
     <Disclosure summary={label ?? `${counted(count, 'note')} about ${about}`}>
       {() => (
         <ul className={`${NOTE_LIST} mt-1 mb-2 ml-4 text-warn`}>
-          <Notes lines={lines} />
+          <Notes notes={notes} />
         </ul>
       )}
     </Disclosure>

@@ -122,7 +122,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
           <p className="font-medium">{`${manual.warning} Text-only; tools, schedules and channels stay disabled.`}</p>
           <div className="text-quiet">
             <List>
-              <Notes lines={manual.omissions} />
+              <Notes notes={manual.omissions} />
               <Unrestored parts={manual.unrestoredParts} />
             </List>
           </div>

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
 import type { GitAncestry, RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/records/recovery.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -114,6 +115,9 @@ export function RecoveryPreview({
   )
 }
 
+/** A check repeats what the backup says of itself. */
+const eachOnce = (notes: BackupNote[]) => [...new Map(notes.map(note => [note.text, note])).values()]
+
 function PlanDetails(plan: RestorePlan) {
   const { conversion, supportedParts, omissions, warnings } = plan
   const method = conversion ? [...conversion.synthesized, ...conversion.notes] : []
@@ -139,7 +143,7 @@ function PlanDetails(plan: RestorePlan) {
       </List>
       <Heading>Omissions and warnings</Heading>
       <List>
-        <Notes lines={[...new Set([...omissions, ...warnings])]} />
+        <Notes notes={eachOnce([...omissions, ...warnings])} />
       </List>
       <div className="border-line border-t pt-2">
         <Lines lines={plan.guarantees} />

@@ -1,4 +1,5 @@
 // Tells a handover what has to move, and where the live system stands. Nothing is kept from one inspection to the next.
+import type { BackupNoteCode } from '../../../../bridge/records/backup-notes.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
 import { listAgents } from '../../../companions/list-agents.ts'
@@ -16,7 +17,7 @@ const NO_EXCLUSIVE_OWNERSHIP =
   'Exclusive writer ownership is unavailable for Cloud, shared homes, or externally overridden runtimes; only a private app-managed local runtime can hand over.'
 
 /** An incremental snapshot counts only its new ones, so these notes differ though nothing has changed. */
-const COUNTING_NOTE = /^\d+ (pictures? left out|attachments could not be captured)/
+const COUNTING_NOTES: (BackupNoteCode | undefined)[] = ['pictures-left-out', 'attachments-unread']
 
 export interface HandoverSources {
   sourceSnapshot(receipt: RecoveryReceipt): Promise<SourceSnapshot>
@@ -61,7 +62,9 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     const capture = await sources.sourceSnapshot(receipt)
     try {
       return {
-        hasNewOmissions: capture.omissions.some(note => !receipt.omissions.includes(note) && !COUNTING_NOTE.test(note)),
+        hasNewOmissions: capture.omissions.some(
+          ({ text, code }) => !receipt.omissions.includes(text) && !COUNTING_NOTES.includes(code),
+        ),
         fingerprint: await sourceFingerprint(census, capture, fences.isAgentRecoveryFenced(receipt.source.agentId)),
       }
     } finally {

@@ -113,7 +113,7 @@ export async function rehearseConversion(draft: PlanDraft, choices: ConversionCh
       if (!(error instanceof CloudConversionBlocked)) throw error
       plan.conversion = summarize(error.report, groupReasons(error.reasons))
     }
-    plan.omissions.push(...compromisesOf(plan.conversion))
+    plan.omissions.push(...compromisesOf(plan.conversion).map(text => ({ text })))
     plan.blockers.push(...plan.conversion.blocked)
   })
 }

@@ -96,7 +96,7 @@ test('a compromise of a conversion blocks until it is accepted, and is then name
   expect(await planWith({ fallbacks: true })).toMatchObject({
     ...{ blockers: [], contextCoverage: 'translated-native' },
     omissions: expect.arrayContaining([
-      'Restored without pictures: 1 picture(s) shown as placeholders, 1 of them in active windows.',
+      { text: 'Restored without pictures: 1 picture(s) shown as placeholders, 1 of them in active windows.' },
     ]),
   })
 })

@@ -6,7 +6,7 @@ import { messageOf } from '../../../../ground/message-of.ts'
 import { isSafeRestorePath } from '../../../backup/safe-paths.ts'
 import type { BackupStore } from '../../../backup/store/backup-store.ts'
 import { canonicalSnapshotView, type PortableView } from '../../../backup/store/portable-view.ts'
-import type { Snapshot, SnapshotEntry } from '../../../backup/store/snapshot-format.ts'
+import { notesOf, type Snapshot, type SnapshotEntry } from '../../../backup/store/snapshot-format.ts'
 import { jsonDigest } from '../../../system/sha256.ts'
 import { passingWork } from '../../passing-work.ts'
 import type { RestoreDestination } from '../destination.ts'
@@ -95,7 +95,7 @@ function emptyPlan({ storeId }: BackupStore, snapshot: Snapshot): RestorePlan {
     gitAncestry: 'unavailable',
     supportedParts: [],
     unrestoredParts: [],
-    omissions: Array.isArray(snapshot.omissions) ? [...snapshot.omissions] : [],
+    omissions: notesOf(snapshot),
     warnings: [],
     blockers: [],
     guarantees: [
@@ -129,7 +129,7 @@ function stateAncestry(draft: PlanDraft): void {
     const warning =
       'Git bundles stay in your backup as inert data; Git ancestry is not installed into the destination memory repository.'
     plan.gitAncestry = 'inert'
-    plan.warnings.push(warning)
+    plan.warnings.push({ text: warning })
     draft.leave('git-ancestry', warning)
   }
 }
