@@ -1,6 +1,11 @@
 // Who may send a bot direct messages, and the people who ask to.
 
-import type { ChannelAccess, ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
+import {
+  CHANNEL_IDS,
+  type ChannelAccess,
+  type ChannelAccount,
+  type ChannelId,
+} from '../../../bridge/records/channels.ts'
 import type { ChannelPairing } from '../../../bridge/requests/channels.ts'
 import { fieldsOf } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
@@ -66,6 +71,14 @@ export async function listPairings(bots: Bots, channelId: ChannelId, agentId: st
       }))
   }
   return (await Promise.all(bots.records.botsOwnedBy(agentId).map(waitingOn))).flat()
+}
+
+export async function declinePairing({ settings, gatewayRequest }: Bots, code: string): Promise<void> {
+  settings.declinePairingCode(code)
+  // The gateway keeps a few places for those who ask. On which bot this one did isn't known here.
+  await Promise.allSettled(
+    CHANNEL_IDS.map(channel_id => gatewayRequest('channel_pairing_decline', { channel_id, code })),
+  )
 }
 
 export async function approvePairing(bots: Bots, bot: BotAddress, code: string, agentId: string): Promise<void> {

@@ -66,7 +66,9 @@ export class Bot {
   /** Words of the gateway's own; a failure is only logged. */
   async tell({ chatId, threadId }: Pick<Incoming, 'chatId' | 'threadId'>, text: string): Promise<void> {
     if (!this.signal.aborted)
-      await this.started.then(platform => platform.sendText({ chatId, threadId }, text)).catch(this.warn)
+      await this.started
+        .then(platform => platform.sendText({ chatId, threadId, signal: this.signal }, text))
+        .catch(this.warn)
   }
 
   async #start(): Promise<Platform> {

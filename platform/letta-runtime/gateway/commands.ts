@@ -81,7 +81,7 @@ export const commands: Record<string, Command> = {
   channel_pairings_list: (channel, asked) => ({
     pending: channel.pairings
       .waiting()
-      .filter(({ accountId }) => accountId === asked.account_id)
+      .filter(({ accountId, isDeclined }) => accountId === asked.account_id && !isDeclined)
       .map(request => ({
         account_id: request.accountId,
         code: request.code,
@@ -91,6 +91,11 @@ export const commands: Record<string, Command> = {
         expires_at: request.expiresAt,
       })),
   }),
+
+  channel_pairing_decline(channel, asked) {
+    channel.pairings.decline(text(asked, 'code'))
+    return {}
+  },
 
   channel_pairing_bind(channel, asked) {
     const { accountId } = accountOf(channel, asked)
@@ -112,7 +117,7 @@ export const summaryOf = ({ id, kind, accounts, routes, pairings, isRunning }: C
   display_name: kind.name,
   configured: accounts.all.some(tokenOf),
   running: accounts.all.some(({ accountId }) => isRunning(accountId)),
-  pending_pairings_count: pairings.waiting().length,
+  pending_pairings_count: pairings.waiting().filter(({ isDeclined }) => !isDeclined).length,
   approved_users_count: pairings.approvals.read().length,
   routes_count: routes.all.length,
   config_schema: {

@@ -35,7 +35,7 @@ export function idIn(input: Json, key: string): string {
   return id
 }
 
-export function destinationOf(channels: Channel[], call: ChannelCallFrame): Destination {
+export async function destinationOf(channels: Channel[], call: ChannelCallFrame): Promise<Destination> {
   const { agent_id: agentId, input } = call
   const channel = channels.find(({ id }) => id === given(input.channel).toLowerCase())
   if (!channel) throw new Error('"channel" must be "telegram" or "discord".')
@@ -45,7 +45,7 @@ export function destinationOf(channels: Channel[], call: ChannelCallFrame): Dest
   const named = (channel.id === 'discord' && thread) || idIn(input, 'chat_id')
   const account = botOf(channel, call, named, from)
   const answered = from?.accountId === account.accountId ? from : null
-  const chatId = named || answered?.chatId || personsChat(channel, account)
+  const chatId = named || answered?.chatId || (await personsChat(channel, account))
   const ownThread = answered?.chatId === chatId ? answered.threadId : null
   const threadId = (channel.id === 'telegram' && thread) || ownThread
   const origin = answered?.chatId === chatId && answered.threadId === threadId ? answered : null
@@ -56,7 +56,7 @@ export function destinationOf(channels: Channel[], call: ChannelCallFrame): Dest
     )
   }
   // The person may have shut the door while the answer was being written.
-  if (origin && !(isRouted && isStillHeard(channel, account, origin))) {
+  if (origin && !isStillHeard(channels, agentId, origin)) {
     throw new Error('That chat is no longer connected, so nothing was sent.')
   }
   return { channel, account, chatId, threadId, isRouted, origin }
@@ -78,24 +78,36 @@ function botOf(channel: Channel, call: ChannelCallFrame, chatId: string, from: O
   throw new Error(`Name one of your ${channel.kind.name} bots in "account_id": ${names.join(', ')}.`)
 }
 
-/** The person is the first whom they allowed or approved; on a bot that is open to all, the only one who has written. */
-function personsChat(channel: Channel, account: Account): string {
-  const { accountId, agentId, allowedUsers = [] } = account
+const UNNAMED =
+  'It isn’t certain which chat is your person’s own, so nothing was sent. They can name it in Channels: choose “Just me” for this bot, write to it from their own account and approve that. After that they can let others in again.'
+
+/**
+ * What is meant for the person alone goes to the one whom they named: who made the bot, where the platform tells; the first
+ * whom they allowed; the only one whom they approved.
+ */
+async function personsChat(channel: Channel, { accountId, agentId, allowedUsers = [] }: Account): Promise<string> {
   const chats = channel.routes.all.flatMap(route => {
     // A direct chat on Telegram has the id of its person.
     const senderId = route.senderId ?? (channel.id === 'telegram' && /^\d+$/.test(route.chatId) ? route.chatId : '')
-    const counts = route.accountId === accountId && route.agentId === agentId && senderId
-    return counts && channel.admits(account, senderId) ? [{ chatId: route.chatId, senderId }] : []
+    return route.accountId === accountId && route.agentId === agentId && senderId ? [{ ...route, senderId }] : []
   })
-  const chosen = [...allowedUsers, ...channel.pairings.approvedOn(accountId)]
-  const own = chosen.flatMap(id => chats.filter(({ senderId }) => senderId === id))[0]
-  if (own || chats.length === 1) return (own ?? chats[0]!).chatId
-  if (chats.length > 1) throw new Error('Several people write to this bot, and none was approved. Name a "chat_id".')
-  throw new Error('Nobody has a direct chat with this bot yet. The person has to write to it first.')
+  const platform = await channel.bot(accountId)?.started.catch(() => undefined)
+  const approved = channel.pairings.approvedOn(accountId)
+  const named = [platform?.makerId, allowedUsers[0]]
+  if (named.every(id => !id) && approved.length === 1) named.push(approved[0])
+  const own = named.flatMap(id => chats.filter(({ senderId }) => senderId === id))[0]
+  if (own) return own.chatId
+  if (chats.length > 0 && !platform?.makerId) throw new Error(UNNAMED)
+  throw new Error('Your person has no direct chat with this bot yet. They have to write to it first.')
 }
 
-function isStillHeard(channel: Channel, account: Account, origin: Origin): boolean {
-  const { chatType, senderId, room } = origin
+/** Whether an answer may still reach whoever asked. */
+export function isStillHeard(channels: Channel[], agentId: string, origin: Origin): boolean {
+  const { accountId, chatId, chatType, senderId, room } = origin
+  const channel = channels.find(({ id }) => id === origin.channel)
+  const account = channel?.accounts.find(accountId)
+  if (!channel?.bot(accountId) || !account) return false
+  if (!channel.routes.ofChat(accountId, chatId).some(route => route.agentId === agentId)) return false
   if (chatType === 'channel' && listeningIn(account.settings, room) === null) return false
   return (
     channel.admits(account, senderId) || (chatType !== 'direct' && openerOf(channel, account, origin) !== undefined)

@@ -48,7 +48,9 @@ test('other bots are noticed by the policy, and only twelve times in a row', asy
   for (let count = 1; count <= 15; count++) bot.write(other, say(`${count}`), { channel })
   bot.write(ana, bot.mention + say('Ana'), { channel })
 
-  await soon(() => bot.textsIn(channel).join(' ')).toBe('1 2 3 4 5 6 7 8 9 10 11 12 Ana')
+  await soon(() => bot.textsIn(channel)).toHaveLength(13)
+  const ofBots = bot.textsIn(channel).filter(text => text !== 'Ana')
+  expect(ofBots.join(' ')).toBe('1 2 3 4 5 6 7 8 9 10 11 12')
   expect(await texts('user_message')).toHaveLength(13)
   const inputs = new BotInputs()
   const admitted = (times: number[]) => times.filter(time => inputs.admits('room', time * 1000)).length

@@ -11,10 +11,14 @@ import { record } from '../requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import { CHANNEL_IDS, Channel } from './channel.ts'
 import { commands, summaryOf } from './commands.ts'
+import { isStillHeard, type Origin } from './destination.ts'
 import { spoil } from './faults.ts'
 import { Intake } from './intake.ts'
 import { RuntimeLink } from './runtime-link.ts'
 import { carryOut } from './sending.ts'
+
+/** The application takes approvals back in their file, and then asks for the list of requests. */
+const ONLY_LOOKS = new Set(['channels_list', 'channel_accounts_list', 'channel_routes_list', 'channel_get_config'])
 
 export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): void {
   const url = options['app-server-url']
@@ -35,8 +39,10 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
 
   async function answer(line: string): Promise<void> {
     const { requestId, command } = record(JSON.parse(line))
-    const reply = await replyTo(channels, faults, record(record(command).command))
+    const asked = record(record(command).command)
+    const reply = await replyTo(channels, faults, asked)
     offerBots()
+    if (!ONLY_LOOKS.has(String(asked.type))) dismissShutOut(runtime, channels).catch(warn)
     console.log(`CHANNEL_GATEWAY_RESPONSE ${JSON.stringify({ requestId, response: { messages: [reply] } })}`)
   }
 
@@ -61,7 +67,7 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
       offered = ''
       offerBots()
     },
-    called: call => carryOut(channels, call),
+    called: (call, stopped) => carryOut(channels, call, stopped),
   })
   // Nobody waits for a slow platform: whoever asks to start a bot that is starting gets the end of that start.
   for (const channel of channels) {
@@ -72,6 +78,16 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
   if (faults.take('start', 'silent') === undefined) console.log('CHANNEL_GATEWAY_READY')
   const later = faults.take('start', 'exit-after')?.split(/\s+/).map(Number)
   if (later) setTimeout(() => process.exit(later[1] ?? 1), later[0])
+}
+
+/** After a stop, a mute or a removal: their questions would be worked off, and no answer could reach them. */
+async function dismissShutOut(runtime: RuntimeLink, channels: Channel[]): Promise<void> {
+  if (!runtime.isOpen) return
+  const { guests } = await runtime.request('guests_list', {})
+  const origins = (guests as { agent_id: string; origin: Origin }[])
+    .filter(({ agent_id, origin }) => !isStillHeard(channels, agent_id, origin))
+    .map(({ origin }) => origin)
+  if (origins.length > 0) await runtime.request('guests_dismiss', { origins })
 }
 
 async function replyTo(channels: Channel[], faults: Faults, asked: Json): Promise<object> {

@@ -2,12 +2,15 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
+import { textOf } from '../server.fixture.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
 
 const say = (message: string, fields?: object) => answeredWith('telegram', message, fields)
 const call = (name: string, input: object) => `\n!call ${name} ${JSON.stringify(input)}`
+const hasWaiting = (count: number) => (frame: { type: string; queue?: unknown }) =>
+  frame.type === 'update_queue' && (frame.queue as unknown[]).length === count
 const CLOSED = expect.stringMatching(/^This bot answers here once its owner/)
 const REFUSED = expect.stringMatching(/^That needs a permission/)
 
@@ -81,7 +84,7 @@ test('a stranger reaches no other conversation and no note, also through a helpe
     call('Read', { file_path: join((device_status as { memory_directory: string }).memory_directory, 'secrets.md') }),
     call('Read', { file_path: received }),
     call('MessageChannel', { channel: 'discord', chat_id: cats, message: 'Psst' }),
-    call('memory_rethink', { path: 'secrets.md', content: '---\nname: secrets\ndescription: None\n---\n\nGone' }),
+    call('memory_insert', note),
   ]
   for (const [from, channel] of [
     [bo, plans],
@@ -103,15 +106,7 @@ test('a stranger reaches no other conversation and no note, also through a helpe
   const all = expect.stringContaining('user (default): ')
   const secret = expect.stringContaining(note.text)
   const took = 'Discord took the message.'
-  expect(await resultsIn('cats')).toEqual([
-    all,
-    all,
-    secret,
-    secret,
-    '1\tMy otter',
-    took,
-    expect.stringContaining('aved secrets.md'),
-  ])
+  expect(await resultsIn('cats')).toEqual([all, all, secret, secret, '1\tMy otter', took, 'Saved secrets.md.'])
 })
 
 test('a stranger’s message waits behind the person’s turn, whose approval and tools stay the person’s', async () => {
@@ -188,6 +183,96 @@ test('a stranger’s own server reaches nobody, and in the person’s a stranger
   expect(readdirSync(personsHome).sort()).toEqual(['allowed', 'maker'])
 })
 
+test.each(['a stop', 'a removal', 'a closed door'])(
+  'after %s nobody works off the questions that wait',
+  async change => {
+    const { gateway, telegram, chat, person, texts } = await newStage()
+    const bot = telegram.newBot()
+    const named = await gateway.addBot('telegram', bot.token, chat)
+    for (let count = 1; count <= 6; count++) bot.write(bo, `!pause 700${say(`${count}`)}`)
+    await soon(() => bot.sent).toHaveLength(1)
+    await person.frame(hasWaiting(4))
+    if (change === 'a stop') await gateway.ask('channel_account_stop', named)
+    else if (change === 'a removal') await gateway.ask('channel_account_delete', named)
+    else await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'allowlist' } })
+    await soon(() => texts('user_message')).toHaveLength(6)
+    const own = await person.say(chat, '!say Idle again')
+    expect(textOf(own)).toBe('Idle again')
+    expect([bot.sent.length, (await texts('tool_return_message')).length]).toEqual([1, 1])
+  },
+)
+
+test('the person’s message goes before those of others, and one that Stop leaves says that no answer came', async () => {
+  const { gateway, telegram, chat, person, texts } = await newStage()
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat, { allowed_users: [`${ana.id}`] })
+  for (const from of [bo, bo, bo, ana]) bot.write(from, `${from.name} !\n!pause 500`)
+  await person.frame(hasWaiting(3))
+  await person.say(chat, 'Person !\n!say Here')
+  await soon(() => texts('user_message')).toHaveLength(5)
+  const order = (await texts('user_message')).map(text => /^(\w+) !$/m.exec(text)![1])
+  expect(order).toEqual(['Bo', 'Person', 'Ana', 'Bo', 'Bo'])
+
+  bot.write(bo, '!silent')
+  await person.frame(
+    ({ type, loop_status }) => type === 'update_loop_status' && loop_status !== null,
+    person.frames.length,
+  )
+  const unanswered = person.say(chat, 'Hello?')
+  await person.frame(hasWaiting(1), person.frames.length)
+  await person.request('abort', { runtime: chat })
+  await unanswered
+  expect((await person.history(chat)).at(-1)).toMatchObject({ content: '*(No answer came.)*' })
+})
+
+test('what is meant for the person alone goes to whom they named, else to nobody', async () => {
+  const { gateway, telegram, discord, chat, person, results } = await newStage()
+  const [phone, server] = [telegram.newBot(), discord.newBot()]
+  const named = await gateway.addBot('telegram', phone.token, chat)
+  await gateway.addBot('discord', server.token, chat)
+  await person.open(chat, { mode: 'unrestricted' })
+  let count = 0
+  const outcome = async (channel: 'telegram' | 'discord') => {
+    await person.say(chat, answeredWith(channel, 'Your results'))
+    return (await results(++count)).at(-1)
+  }
+  for (const bot of [phone, server]) {
+    bot.write(bo, '!say Hello')
+    await soon(() => bot.textsIn(bo.id)).toEqual([])
+  }
+  await soon(async () => (await gateway.ask('channel_routes_list', { channel_id: 'discord' })).routes).toHaveLength(1)
+  await soon(async () => (await gateway.ask('channel_routes_list', named)).routes).toHaveLength(1)
+  expect(await outcome('telegram')).toMatch(/^It isn’t certain which chat .* “Just me”/)
+  expect(await outcome('discord')).toMatch(/^Your person has no direct chat/)
+  expect([phone.sent, server.sent]).toEqual([[], []])
+
+  await gateway.ask('channel_account_update', { ...named, patch: { allowed_users: [`${ana.id}`, `${bo.id}`] } })
+  phone.write(ana, '!say Hello')
+  server.write(ana, '!say Hello')
+  await soon(async () => (await gateway.ask('channel_routes_list', { channel_id: 'discord' })).routes).toHaveLength(2)
+  await soon(async () => (await gateway.ask('channel_routes_list', named)).routes).toHaveLength(2)
+  expect([await outcome('telegram'), await outcome('discord')]).toEqual([
+    'Telegram took the message.',
+    'Discord took the message.',
+  ])
+  expect([phone.textsIn(ana.id), server.textsIn(server.directChat(ana))]).toEqual([['Your results'], ['Your results']])
+})
+
+test('fifty who ask don’t shut out the next once they are declined, and until then he is told to come back', async () => {
+  const { gateway, telegram, chat } = await newStage()
+  const bot = telegram.newBot()
+  const named = await gateway.addBot('telegram', bot.token, chat, { dm_policy: 'pairing' })
+  const pending = async () => (await gateway.ask('channel_pairings_list', named)).pending
+  for (let id = 1; id <= 50; id++) bot.write({ id, name: `False ${id}` }, 'Hello')
+  await soon(pending).toHaveLength(50)
+  bot.write(bo, 'Hello')
+  await soon(() => bot.textsIn(bo.id)).toEqual([expect.stringMatching(/^Too many people .* try again/)])
+  for (const { code } of await pending()) await gateway.ask('channel_pairing_decline', { channel_id: 'telegram', code })
+  bot.write({ id: 1, name: 'False 1' }, 'Let me in')
+  bot.write(bo, 'Hello again')
+  await soon(pending).toMatchObject([{ sender_name: 'Bo' }])
+})
+
 test('a schedule reaches the person’s phone unasked, by the bot’s name; other chats and other bots it doesn’t', async () => {
   const { gateway, telegram, chat, person, results } = await newStage()
   const [bot, second, foreign] = [telegram.newBot(), telegram.newBot(), telegram.newBot()]
@@ -230,5 +315,6 @@ test('an answer that is still being written doesn’t go to somebody who was shu
   await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'allowlist' } })
   const decision = { behavior: 'deny', message: 'No' }
   await person.request('input', { runtime: chat, payload: { kind: 'approval_response', request_id, decision } })
-  expect([(await results(2))[1], bot.sent]).toEqual(['That chat is no longer connected, so nothing was sent.', []])
+  await person.say(chat, '!say Idle again')
+  expect([await results(1), bot.sent]).toEqual([['No'], []])
 })

@@ -17,6 +17,8 @@ import { removeOldest, strangersFolder } from './strangers-files.ts'
 const REMIND_AFTER_MS = 60_000
 const CLOSED_GROUP = 'This bot answers here once its owner, or somebody they approved, has spoken to it here.'
 
+const TOO_MANY_ASK = 'Too many people are asking to talk to this bot just now. Please try again in an hour.'
+
 /** `room`: the channel whose settings count. */
 type Placed = Incoming & { room: string; fromMaker: boolean }
 
@@ -121,7 +123,8 @@ export class Intake {
     const { channel, accountId } = arrival
     const { senderId, senderName, chatId } = message
     const request = channel.pairings.request({ accountId, senderId, senderName, chatId })
-    if (!request) return
+    if (request?.isDeclined) return
+    if (!request) return this.#remind(arrival, message, TOO_MANY_ASK)
     const words = `This bot answers once its owner has approved you. Your pairing code is ${request.code}.`
     await this.#remind(arrival, message, words)
   }

@@ -67,7 +67,7 @@ test.each(['the gateway dies', 'the runtime dies', 'the person stops it'])(
 test('a schedule that fires before the gateway is back has its tool, and waits for it', async () => {
   const stage = await newStage()
   const bot = stage.telegram.newBot()
-  await stage.gateway.addBot('telegram', bot.token, stage.chat)
+  await stage.gateway.addBot('telegram', bot.token, stage.chat, { allowed_users: [`${ana.id}`] })
   bot.write(ana, say('Hello'))
   await stage.results(1)
   await stage.gateway.end('SIGTERM')

@@ -10,7 +10,8 @@ const AGAIN_AFTER_MS = 1_000
 
 interface Listeners {
   opened(): void
-  called(call: ChannelCallFrame): Promise<Pick<ChannelCallResult, 'outcome' | 'text'>>
+  /** `stopped`: its turn was. */
+  called(call: ChannelCallFrame, stopped: AbortSignal): Promise<Pick<ChannelCallResult, 'outcome' | 'text'>>
 }
 
 export class RuntimeLink {
@@ -29,6 +30,7 @@ export class RuntimeLink {
 
   connect(listeners: Listeners): void {
     const socket = new WebSocket(this.#url)
+    const calls = new Map<string, AbortController>()
     socket.on('open', () => {
       this.#socket = socket
       listeners.opened()
@@ -38,8 +40,12 @@ export class RuntimeLink {
       const frame = JSON.parse(String(data))
       const { type, request_id } = frame
       if (type === 'channel_call') {
-        socket.send(JSON.stringify({ type: 'channel_call_result', request_id, ...(await listeners.called(frame)) }))
-      } else if (frame.success === true) this.#asked.get(request_id)?.resolve(frame)
+        const stop = new AbortController()
+        calls.set(request_id, stop)
+        const result = await listeners.called(frame, stop.signal).finally(() => calls.delete(request_id))
+        socket.send(JSON.stringify({ type: 'channel_call_result', request_id, ...result }))
+      } else if (type === 'channel_call_cancel') calls.get(request_id)?.abort(new Error('The turn was stopped.'))
+      else if (frame.success === true) this.#asked.get(request_id)?.resolve(frame)
       else this.#asked.get(request_id)?.reject(new Error(String(frame.error)))
     })
     socket.on('error', () => {}) // A close follows.

@@ -19,14 +19,15 @@ interface Plan {
 
 const SWITCHED_OFF = 'That bot is switched off, so nothing was sent.'
 
-export async function carryOut(channels: Channel[], call: ChannelCallFrame): Promise<Outcome> {
+export async function carryOut(channels: Channel[], call: ChannelCallFrame, stopped: AbortSignal): Promise<Outcome> {
   try {
-    const to = destinationOf(channels, call)
+    const to = await destinationOf(channels, call)
     if (call.only_look) return { outcome: to.isRouted ? 'done' : 'refused', text: '' }
     const bot = to.channel.bot(to.account.accountId)
     if (!bot) throw new Error(SWITCHED_OFF)
+    const signal = AbortSignal.any([bot.signal, stopped])
     return await bot.inOrder(`out ${to.chatId}`, async () =>
-      follow(await planOf(await bot.started, to, call.input), bot.signal),
+      follow(await planOf(await bot.started, to, call.input, signal), signal),
     )
   } catch (error) {
     return { outcome: call.only_look ? 'done' : 'refused', text: failureText(error) }
@@ -36,7 +37,7 @@ export async function carryOut(channels: Channel[], call: ChannelCallFrame): Pro
 async function follow({ steps, done }: Plan, stopped: AbortSignal): Promise<Outcome> {
   for (const [index, step] of steps.entries()) {
     try {
-      if (stopped.aborted) throw new Error(index === 0 ? SWITCHED_OFF : 'The bot was switched off.')
+      stopped.throwIfAborted()
       await step()
     } catch (error) {
       const before = index > 0 ? ` The first ${index} of ${steps.length} pieces had been sent; don’t repeat them.` : ''
@@ -46,9 +47,11 @@ async function follow({ steps, done }: Plan, stopped: AbortSignal): Promise<Outc
   return { outcome: 'done', text: done }
 }
 
-async function planOf(platform: Platform, to: Destination, input: Json): Promise<Plan> {
-  const { name } = to.channel.kind
+async function planOf(platform: Platform, place: Destination, input: Json, signal: AbortSignal): Promise<Plan> {
+  const { origin } = place
+  const { name } = place.channel.kind
   const message = given(input.message)
+  const to = { ...place, signal, answers: origin?.chatType === 'direct' ? undefined : origin?.messageId }
   const texts = () => piecesOf(message, platform.limits.text).map(piece => () => platform.sendText(to, piece))
   switch (given(input.action).toLowerCase() || 'send') {
     case 'send':
@@ -57,7 +60,7 @@ async function planOf(platform: Platform, to: Destination, input: Json): Promise
       if (message === '') throw new Error('"message" is missing.')
       return { steps: texts(), done: `${name} took the message.` }
     case 'react': {
-      const messageId = idIn(input, 'message_id') || to.origin?.messageId
+      const messageId = idIn(input, 'message_id') || origin?.messageId
       const emoji = given(input.emoji)
       if (!messageId || !emoji) throw new Error('A reaction needs "emoji" and "message_id".')
       const remove = input.remove === true

@@ -93,7 +93,7 @@ test('nothing that a sender names becomes markup or a path', async () => {
 test('long texts, files and reactions go out, and a result says what Telegram said', async () => {
   const { gateway, telegram, chat, person, personsHome, results } = await newStage()
   const bot = telegram.newBot()
-  await gateway.addBot('telegram', bot.token, chat)
+  await gateway.addBot('telegram', bot.token, chat, { allowed_users: [`${ana.id}`] })
   const messageId = bot.write(ana, say('', { action: 'react', emoji: '❤️' }))
   await results(1)
   await person.open(chat, { mode: 'unrestricted' })

@@ -144,6 +144,12 @@ export interface ChannelCallFrame {
   only_look?: boolean
 }
 
+/** The turn was stopped: what of the call hasn't left yet isn't sent any more. */
+export interface ChannelCallCancelFrame {
+  type: 'channel_call_cancel'
+  request_id: string
+}
+
 export type PushedFrame =
   | LoopStatusFrame
   | QueueFrame

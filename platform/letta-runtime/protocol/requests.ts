@@ -153,6 +153,19 @@ export interface ChannelOffer {
   bots: { agent_id: string; channel: string; account_id: string; name: string }[]
 }
 
+/** Whose messages wait or are being answered: `guests` of {`agent_id`, `origin`}. */
+export interface GuestsList {
+  type: 'guests_list'
+  request_id: string
+}
+
+/** These aren't answered any more: what waits of them is kept without an answer, and a running turn ends. */
+export interface GuestsDismiss {
+  type: 'guests_dismiss'
+  request_id: string
+  origins: Json[]
+}
+
 /** Not answered by a `_response` frame. */
 export interface ChannelCallResult {
   type: 'channel_call_result'
@@ -289,6 +302,8 @@ export type Request =
   | RecoverApprovalsRequest
   | ChannelOffer
   | ChannelCallResult
+  | GuestsList
+  | GuestsDismiss
   | AgentListRequest
   | AgentRetrieveRequest
   | AgentCreateRequest

@@ -13,6 +13,17 @@ export const channelRequests: Handlers = {
     return {}
   },
 
+  guests_list: ({ chats }) => ({
+    guests: chats.guests.map(({ agentId, guest }) => ({ agent_id: agentId, origin: guest.origin })),
+  }),
+
+  async guests_dismiss({ chats, frame }) {
+    const origins = Array.isArray(frame.origins) ? frame.origins : []
+    const gone = new Set(origins.map(origin => JSON.stringify(origin)))
+    await chats.dismiss(({ origin }) => gone.has(JSON.stringify(origin)))
+    return {}
+  },
+
   channel_call_result({ runtime, frame }) {
     runtime.channelTool.settle(frame as unknown as ChannelCallResult)
     return null

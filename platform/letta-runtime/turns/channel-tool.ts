@@ -2,7 +2,7 @@
 // out; the tool is there in every turn of a companion that has a bot, whoever began the turn.
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../audience.ts'
-import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
+import type { ChannelCallCancelFrame, ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import type { StateFile } from '../system/state-file.ts'
 import { pathFrom } from '../tools/places.ts'
@@ -99,7 +99,10 @@ export class ChannelTool {
     if (!gateway) throw new Error('The channel service isn’t running on this computer, so nothing was sent.')
     const request_id = `channel-${randomUUID()}`
     const { promise, resolve: settle, reject } = Promise.withResolvers<Answer>()
-    const stopped = () => reject(signal.reason)
+    const stopped = () => {
+      gateway.send({ type: 'channel_call_cancel', request_id } satisfies ChannelCallCancelFrame)
+      reject(signal.reason)
+    }
     signal.addEventListener('abort', stopped)
     this.#open.set(request_id, { gateway, settle })
     gateway.send({ type: 'channel_call', request_id, ...question } satisfies ChannelCallFrame)

@@ -66,6 +66,8 @@ interface Waiting {
   promised: boolean
 }
 
+export type Helper = Subagent & { stop: AbortController; guest?: Guest | undefined }
+
 /** How often a queue that found no room on the disk looks again. */
 const LOOK_FOR_ROOM_MS = 2000
 
@@ -84,7 +86,7 @@ export class ChatLoop {
   readonly approvals: Approvals
   readonly clientTools: ClientTools
   readonly seenFiles = new SeenFiles()
-  readonly subagents = new Map<string, Subagent & { stop: AbortController }>()
+  readonly subagents = new Map<string, Helper>()
   readonly helpers = new FewAtATime(HELPERS_AT_ONCE)
   /** What tools reported after their turn and the running turn has yet to read. */
   notices: UserMessage[] = []
@@ -101,7 +103,7 @@ export class ChatLoop {
   private readonly audience: Audience
   private readonly openTurns: OpenTurns
   private readonly runTurn: RunTurn
-  private readonly storeNotice: (loop: ChatLoop, notice: UserMessage) => Promise<void>
+  private readonly storeNotice: (loop: ChatLoop, notice: UserMessage, saysUnanswered?: boolean) => Promise<void>
   private readonly newMessageId: () => string
   private readonly report: (status: LoopStatusFrame['loop_status']) => void
   private readonly queue: Waiting[] = []
@@ -125,7 +127,7 @@ export class ChatLoop {
       audience: Audience
       openTurns: OpenTurns
       runTurn: RunTurn
-      storeNotice(loop: ChatLoop, notice: UserMessage): Promise<void>
+      storeNotice(loop: ChatLoop, notice: UserMessage, saysUnanswered?: boolean): Promise<void>
       newMessageId(): string
       report(status: LoopStatusFrame['loop_status']): void
     },
@@ -159,7 +161,8 @@ export class ChatLoop {
     const { promise, resolve, reject } = Promise.withResolvers<void>()
     // Without a running turn there is no note on disk, and the input is taken once its own turn begins.
     const waiting = { input, taken: { resolve, reject }, promised: false }
-    this.queue.push(waiting)
+    const behind = this.queue.findIndex(other => rankOf(other.input) > rankOf(input))
+    this.queue.splice(behind < 0 ? this.queue.length : behind, 0, waiting)
     if (this.turn) this.promise(this.turn, waiting)
     if (this.turn || this.held) this.sendQueue()
     else this.next()
@@ -278,16 +281,36 @@ export class ChatLoop {
 
   /** Stops the turn. What waited in the queue is stored behind it, without an answer. */
   async abort(): Promise<void> {
-    const waiting = this.queue.splice(0)
-    this.sendQueue()
     this.closing.abort()
     this.closing = new AbortController()
     for (const subagent of this.subagents.values()) subagent.stop.abort()
+    await this.setAside(this.queue.splice(0), true)
+  }
+
+  /** Does the same for those guests alone who aren't answered any more. */
+  async dismiss(isGone: (guest: Guest) => boolean): Promise<void> {
+    const goes = ({ guest }: { guest?: Guest | undefined }) => guest !== undefined && isGone(guest)
+    for (const subagent of this.subagents.values()) if (goes(subagent)) subagent.stop.abort()
+    const { gone = [], staying = [] } = Object.groupBy(this.queue, ({ input }) => (goes(input) ? 'gone' : 'staying'))
+    this.queue.splice(0, this.queue.length, ...staying)
+    await this.setAside(gone, this.turn !== null && goes(this.turn.input))
+  }
+
+  /** Those whose messages wait or are being answered, and whose helpers work. */
+  get guests(): Guest[] {
+    const helpers = [...this.subagents.values()].filter(({ status }) => status === 'running' || status === 'pending')
+    const inputs = [...this.queue.map(({ input }) => input), ...(this.turn ? [this.turn.input] : [])]
+    return [...inputs, ...helpers].flatMap(({ guest }) => guest ?? [])
+  }
+
+  private async setAside(waiting: Waiting[], endsTurn: boolean): Promise<void> {
+    this.sendQueue()
     this.unanswered.push(...waiting)
     if (this.turn) {
+      if (!endsTurn) return
       this.turn.stop.abort()
       await this.ended
-    } else {
+    } else if (waiting.length > 0) {
       const { earlierNote } = this
       this.earlierNote = null
       if (await this.leaveUnanswered()) earlierNote?.close()
@@ -299,7 +322,8 @@ export class ChatLoop {
     let isAllKept = true
     while (this.unanswered.length > 0) {
       const { input, taken } = this.unanswered[0]!
-      const isKept = await this.keep(input.message)
+      // The person reads that theirs had no answer.
+      const isKept = await this.keep(input.message, input.from !== null && !input.guest)
       if (isKept) taken.resolve()
       else taken.reject(new Error('The message could not be stored.'))
       isAllKept &&= isKept
@@ -309,8 +333,8 @@ export class ChatLoop {
     return isAllKept
   }
 
-  private keep(message: UserMessage): Promise<boolean> {
-    return this.storeNotice(this, message).then(
+  private keep(message: UserMessage, saysUnanswered = false): Promise<boolean> {
+    return this.storeNotice(this, message, saysUnanswered).then(
       () => true,
       () => false,
     )
@@ -439,10 +463,13 @@ export class ChatLoop {
   }
 
   private subagentFrame(): SubagentFrame {
-    const subagents = [...this.subagents.values()].map(({ stop: _stop, ...subagent }) => subagent)
+    const subagents = [...this.subagents.values()].map(({ stop: _stop, guest: _guest, ...subagent }) => subagent)
     return { type: 'update_subagent_state', runtime: this.scope, subagents }
   }
 }
+
+/** The person comes before whoever writes from outside, and those whom they know before strangers. */
+const rankOf = ({ guest }: Input) => (guest ? (guest.known ? 1 : 2) : 0)
 
 const inputOf = (message: UserMessage, { guest, limits, scheduled = false }: Rights): Input => ({
   message,

@@ -45,13 +45,21 @@ export class Chats {
         await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
         return outcome
       },
-      storeNotice: (loop, notice) => storeNotice(runtime, loop, notice),
+      storeNotice: (loop, notice, saysUnanswered) => storeNotice(runtime, loop, notice, saysUnanswered),
       newMessageId: () => store.newMessageId(),
       report: status => {
         void store.reportActivity?.(scope, status)
         this.onActivity([...this.loops.values()].some(loop => loop.working))
       },
     })
+  }
+
+  get guests() {
+    return [...this.loops.values()].flatMap(loop => loop.guests.map(guest => ({ agentId: loop.scope.agent_id, guest })))
+  }
+
+  async dismiss(isGone: (guest: Guest) => boolean): Promise<void> {
+    await Promise.all([...this.loops.values()].map(loop => loop.dismiss(isGone)))
   }
 
   of = (agentId: string) => [...this.loops.values()].filter(({ scope }) => scope.agent_id === agentId)

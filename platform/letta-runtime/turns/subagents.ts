@@ -6,7 +6,7 @@ import { plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
 import { optional, record, string, type Tool, text } from '../tools/tool.ts'
-import type { ChatLoop } from './chat-loop.ts'
+import type { ChatLoop, Helper } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
 import { append, converse } from './exchange.ts'
 import { newExchange, type Place } from './new-exchange.ts'
@@ -74,7 +74,7 @@ export async function sendHelper(
   task: Task,
 ): Promise<string> {
   const stop = new AbortController()
-  const subagent: Subagent & { stop: AbortController } = {
+  const subagent: Helper = {
     subagent_id: `subagent-${randomUUID()}`,
     subagent_type: task.type,
     description: task.description,
@@ -89,6 +89,7 @@ export async function sendHelper(
     error: null,
     conversation_id: null,
     stop,
+    guest: place.guest,
   }
   makeRoom(loop.subagents)
   loop.subagents.set(subagent.subagent_id, subagent)
@@ -118,7 +119,7 @@ async function work(
   runtime: Runtime,
   loop: ChatLoop,
   place: Omit<Place, 'chat' | 'messages' | 'stop' | 'note'>,
-  subagent: Subagent & { stop: AbortController },
+  subagent: Helper,
   change: (fields: Partial<Subagent>) => void,
   signal: AbortSignal,
 ): Promise<string> {

@@ -74,7 +74,14 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
 }
 
 /** A message that nobody answers: of a stopped queue, or of a tool that outlived its turn. */
-export async function storeNotice(runtime: Runtime, loop: ChatLoop, message: UserMessage): Promise<void> {
-  await runtime.store.appendMessages(loop.scope, [message])
+export async function storeNotice(
+  runtime: Runtime,
+  loop: ChatLoop,
+  message: UserMessage,
+  saysUnanswered = false,
+): Promise<void> {
+  const { store } = runtime
+  const ending = saysUnanswered ? closeUnanswered([message], store, 'It was stopped before an answer began.') : []
+  await store.appendMessages(loop.scope, [message, ...ending])
   for (const record of runtime.store.messageRecords(message)) loop.say(record)
 }

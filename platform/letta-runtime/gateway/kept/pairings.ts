@@ -25,6 +25,7 @@ export interface PairingRequest {
   senderName: string
   chatId: string
   expiresAt: string
+  isDeclined?: boolean
 }
 
 const botOf = (approval: Approval) => approval.accountId || LEGACY_ACCOUNT_ID
@@ -49,16 +50,23 @@ export class Pairings {
 
   waiting = () => this.#requests.read().filter(request => Date.parse(request.expiresAt) > Date.now())
 
-  /** The sender's waiting request, or a new one; none when too many wait. */
+  /** The sender's request, or a new one; none when too many wait. */
   request(asking: Omit<PairingRequest, 'code' | 'expiresAt'>): PairingRequest | null {
     const waiting = this.waiting()
     const onBot = waiting.filter(({ accountId }) => accountId === asking.accountId)
     const known = onBot.find(({ senderId }) => senderId === asking.senderId)
-    if (known || onBot.length >= MOST_WAITING) return known ?? null
+    if (known || onBot.filter(({ isDeclined }) => !isDeclined).length >= MOST_WAITING) return known ?? null
     const code = Array.from({ length: CODE_LENGTH }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join('')
     const request = { ...asking, code, expiresAt: new Date(Date.now() + VALID_MS).toISOString() }
     this.#requests.write([...waiting, request])
     return request
+  }
+
+  /** It makes room for others, and its sender gets no new code before it expires. */
+  decline(code: string): void {
+    const waiting = this.waiting()
+    if (!waiting.some(request => request.code === code)) return
+    this.#requests.write(waiting.map(request => (request.code === code ? { ...request, isDeclined: true } : request)))
   }
 
   close(code: string): void {

@@ -1,6 +1,6 @@
 // One Discord bot. Its session is kept on disk: a gateway that comes back soon resumes it and is told what it missed.
 import { setTimeout as wait } from 'node:timers/promises'
-import { DiscordAPIError, REST, type RESTOptions } from '@discordjs/rest'
+import { DiscordAPIError, RateLimitError, REST, type RESTOptions } from '@discordjs/rest'
 import { type SessionInfo, WebSocketManager, WebSocketShardEvents } from '@discordjs/ws'
 import { type DiscordMessage, fromDiscord } from './discord-messages.ts'
 import {
@@ -12,6 +12,9 @@ import {
   type OutgoingFile,
   type Platform,
   pauseAfter,
+  type Receiver,
+  TooMuch,
+  withPatience,
 } from './platform.ts'
 
 const PUBLIC_API = 'https://discord.com/api/v10'
@@ -24,7 +27,7 @@ const LOOK_FOR_ROOM_MS = 1000
 const PAGE = 100
 const TOKEN_REFUSED = 'Discord refused the token (401 Unauthorized).'
 /** Whatever a companion is talked into, it can't call everybody of a server. */
-const allowed_mentions = { parse: ['users'] }
+const allowed_mentions = { parse: ['users'], replied_user: true }
 
 interface Position {
   sessions: Record<number, SessionInfo | null>
@@ -60,6 +63,8 @@ export class Discord implements Platform {
       // A message that is sent again after a silence may arrive twice.
       retries: 0,
       timeout: ANSWER_MS,
+      // It would wait an hour in silence, with every later message behind it.
+      rejectOnRateLimit: () => true,
       makeRequest: fetch as unknown as RESTOptions['makeRequest'],
     }).setToken(host.token)
   }
@@ -216,32 +221,44 @@ export class Discord implements Platform {
     })
   }
 
-  async sendText(to: ChatAddress, content: string): Promise<void> {
-    await this.#call(() => this.#rest.post(messagesOf(to), { body: { content, allowed_mentions } }))
+  async sendText(to: Receiver, content: string): Promise<void> {
+    await this.#send(to, () => this.#rest.post(messagesOf(to), { body: bodyOf(to, content) }))
   }
 
-  async sendFile(to: ChatAddress, { name, data }: OutgoingFile, content: string): Promise<void> {
-    const request = { body: { content, allowed_mentions }, files: [{ name, data }] }
-    await this.#call(() => this.#rest.post(messagesOf(to), request))
+  async sendFile(to: Receiver, { name, data }: OutgoingFile, content: string): Promise<void> {
+    const request = { body: bodyOf(to, content), files: [{ name, data }] }
+    await this.#send(to, () => this.#rest.post(messagesOf(to), request))
   }
 
-  async react(to: ChatAddress, messageId: string, emoji: string, remove: boolean): Promise<void> {
+  async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
     // A server's own emoji is written "<:name:id>" and asked for as "name:id".
     const name = emoji.replace(/^<a?:(\w+:\d+)>$/, '$1')
     if (/^\.+$/.test(name)) throw new Error('That is no emoji.')
     const route = `${messagesOf(to)}/${messageId}/reactions/${encodeURIComponent(name)}/@me` as const
-    await this.#call(() => (remove ? this.#rest.delete(route) : this.#rest.put(route)))
+    await this.#send(to, () => (remove ? this.#rest.delete(route) : this.#rest.put(route)))
+  }
+
+  async #send(to: Receiver, request: () => Promise<unknown>): Promise<void> {
+    await withPatience(to.signal, () => this.#call(request))
   }
 
   async #call<Result>(request: () => Promise<Result>): Promise<Result> {
     try {
       return await request()
     } catch (error) {
+      if (error instanceof RateLimitError) throw new TooMuch('Discord', Math.max(error.retryAfter, error.timeToReset))
       if (!(error instanceof DiscordAPIError)) throw networkFailure('Discord', error)
       throw new Error(error.status === 401 ? TOKEN_REFUSED : `Discord refused: ${error.message}`)
     }
   }
 }
+
+const bodyOf = ({ answers }: Receiver, content: string) => ({
+  content,
+  allowed_mentions,
+  // The question may be deleted by now.
+  ...(answers && { message_reference: { message_id: answers, fail_if_not_exists: false } }),
+})
 
 const messagesOf = ({ chatId }: ChatAddress) => `/channels/${chatId}/messages` as const
 

@@ -1,4 +1,5 @@
 // What Telegram and Discord have in common, as the rest of the gateway sees them.
+import { setTimeout as wait } from 'node:timers/promises'
 
 export interface IncomingFile {
   kind: 'image' | 'video' | 'voice' | 'audio' | 'file'
@@ -12,6 +13,14 @@ export interface IncomingFile {
 export interface ChatAddress {
   chatId: string
   threadId: string | null
+}
+
+/** Where a message of the companion's goes. */
+export interface Receiver extends ChatAddress {
+  /** The message that it answers, where several people talk. */
+  answers?: string | undefined
+  /** Ends a wait, not a request that has left. */
+  signal: AbortSignal
 }
 
 export interface Incoming extends ChatAddress {
@@ -58,9 +67,9 @@ export interface Platform {
   /** The name of a server's channel, and for a thread the channel that it follows. */
   describe?(chatId: string): Promise<{ name: string; parentId: string | null }>
   download(file: IncomingFile, signal: AbortSignal): Promise<Response>
-  sendText(to: ChatAddress, text: string): Promise<void>
-  sendFile(to: ChatAddress, file: OutgoingFile, caption: string): Promise<void>
-  react(to: ChatAddress, messageId: string, emoji: string, remove: boolean): Promise<void>
+  sendText(to: Receiver, text: string): Promise<void>
+  sendFile(to: Receiver, file: OutgoingFile, caption: string): Promise<void>
+  react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void>
 }
 
 /** The request may have reached the platform. */
@@ -79,3 +88,36 @@ export function networkFailure(platform: string, failure: unknown): Error {
 
 /** How long to wait after so many failures in a row. */
 export const pauseAfter = (failures: number) => Math.min(500 * 2 ** failures, 30_000)
+
+const PATIENCE_MS = 60_000
+
+/** The platform did nothing, since the bot has asked it for too much. */
+export class TooMuch extends Error {
+  readonly waitMs: number
+
+  constructor(platform: string, waitMs: number) {
+    super(`${platform} takes nothing more from this bot for ${inWords(waitMs)}. Nothing was sent.`)
+    this.waitMs = waitMs
+  }
+}
+
+function inWords(ms: number): string {
+  const [count, unit] =
+    ms < 90_000 ? [ms / 1000, 'second'] : ms < 5_400_000 ? [ms / 60_000, 'minute'] : [ms / 3_600_000, 'hour']
+  const whole = Math.max(1, Math.round(count))
+  return `${whole} ${unit}${whole === 1 ? '' : 's'}`
+}
+
+/** Asks again when the platform says when; one that wants to wait for long holds up nobody. */
+export async function withPatience<Result>(signal: AbortSignal, request: () => Promise<Result>): Promise<Result> {
+  const until = Date.now() + PATIENCE_MS
+  for (;;) {
+    signal.throwIfAborted()
+    try {
+      return await request()
+    } catch (error) {
+      if (!(error instanceof TooMuch) || Date.now() + error.waitMs > until) throw error
+      await wait(error.waitMs, undefined, { signal }).catch(() => signal.throwIfAborted())
+    }
+  }
+}

@@ -5,7 +5,6 @@ import type { ReactionTypeEmoji, UserFromGetMe } from 'grammy/types'
 import { Api, GrammyError, HttpError, InputFile } from 'grammy/web'
 import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
 import {
-  type ChatAddress,
   type Host,
   type IncomingFile,
   NoAnswer,
@@ -13,6 +12,9 @@ import {
   type OutgoingFile,
   type Platform,
   pauseAfter,
+  type Receiver,
+  TooMuch,
+  withPatience,
 } from './platform.ts'
 import { fromTelegram } from './telegram-messages.ts'
 
@@ -21,8 +23,6 @@ const POLL_SECONDS = 30
 const ANSWER_MS = 20_000
 const UPLOAD_MS = 120_000
 const LARGEST_PHOTO = 10 * 1024 * 1024
-/** Of a "too many requests": how often, and for how long, it is waited out. */
-const PATIENCE = { times: 3, seconds: 60 }
 
 class TokenRefused extends Error {
   constructor() {
@@ -97,38 +97,29 @@ export class Telegram implements Platform {
     })
   }
 
-  async sendText(to: ChatAddress, text: string): Promise<void> {
-    await this.#send(signal => this.#api.sendMessage(to.chatId, text, topicOf(to), signal))
+  async sendText(to: Receiver, text: string): Promise<void> {
+    await this.#send(to, signal => this.#api.sendMessage(to.chatId, text, fieldsOf(to), signal))
   }
 
-  async sendFile(to: ChatAddress, { name, data }: OutgoingFile, caption: string): Promise<void> {
+  async sendFile(to: Receiver, { name, data }: OutgoingFile, caption: string): Promise<void> {
     const isPhoto = /\.(png|jpe?g|webp)$/i.test(name) && data.length <= LARGEST_PHOTO
     const method = isPhoto ? 'sendPhoto' : /\.(ogg|oga|opus|mp3|m4a)$/i.test(name) ? 'sendVoice' : 'sendDocument'
-    const fields = { ...topicOf(to), ...(caption && { caption }) }
+    const fields = { ...fieldsOf(to), ...(caption && { caption }) }
     // The name stands bare in a header of the form.
     const file = () => new InputFile(data, name.replace(/[\r\n";]/g, '_'))
-    await this.#send(signal => this.#api[method](to.chatId, file(), fields, signal), UPLOAD_MS)
+    await this.#send(to, signal => this.#api[method](to.chatId, file(), fields, signal), UPLOAD_MS)
   }
 
-  async react({ chatId }: ChatAddress, messageId: string, emoji: string, remove: boolean): Promise<void> {
+  async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
     // Telegram knows its few emoji without the mark for their coloured form.
     const reaction = { type: 'emoji', emoji: emoji.replaceAll('\uFE0F', '') } as ReactionTypeEmoji
-    await this.#send(signal =>
-      this.#api.setMessageReaction(chatId, Number(messageId), remove ? [] : [reaction], {}, signal),
+    await this.#send(to, signal =>
+      this.#api.setMessageReaction(to.chatId, Number(messageId), remove ? [] : [reaction], {}, signal),
     )
   }
 
-  async #send(request: (signal: Signal) => Promise<unknown>, limitMs?: number): Promise<void> {
-    for (let tries = 0; ; tries++) {
-      try {
-        return void (await this.#call(request, limitMs))
-      } catch (error) {
-        const { cause } = error as Error
-        const seconds = cause instanceof GrammyError ? cause.parameters.retry_after : undefined
-        if (seconds === undefined || seconds > PATIENCE.seconds || tries >= PATIENCE.times) throw error
-        await wait(seconds * 1000, undefined, { signal: this.#host.signal })
-      }
-    }
+  async #send(to: Receiver, request: (signal: Signal) => Promise<unknown>, limitMs?: number): Promise<void> {
+    await withPatience(to.signal, () => this.#call(request, limitMs))
   }
 
   async #call<Result>(request: (signal: Signal) => Promise<Result>, limitMs = ANSWER_MS): Promise<Result> {
@@ -144,13 +135,18 @@ export class Telegram implements Platform {
   }
 }
 
-const topicOf = ({ threadId }: ChatAddress) => (threadId ? { message_thread_id: Number(threadId) } : {})
+const fieldsOf = ({ threadId, answers }: Receiver) => ({
+  ...(threadId && { message_thread_id: Number(threadId) }),
+  // The question may be deleted by now.
+  ...(answers && { reply_parameters: { message_id: Number(answers), allow_sending_without_reply: true } }),
+})
 
 function inOurWords(error: unknown): Error {
   if (!(error instanceof GrammyError))
     return networkFailure('Telegram', error instanceof HttpError ? error.error : error)
   // What doesn't have the form of a token is answered with "Not Found".
   if (error.error_code === 401 || error.error_code === 404) return new TokenRefused()
+  if (error.parameters.retry_after !== undefined) return new TooMuch('Telegram', error.parameters.retry_after * 1000)
   if (error.error_code >= 500) return new NoAnswer('Telegram did not answer properly (network).')
-  return new Error(`Telegram refused: ${error.description}`, { cause: error })
+  return new Error(`Telegram refused: ${error.description}`)
 }

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest'
+import { ana, answeredWith } from '../../messengers/fixture/messengers.ts'
+import { newStage, soon } from './fixture/stage.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+test.each(['telegram', 'discord'] as const)(
+  'a limit of %s is waited out while it is short, and ends with Stop',
+  async id => {
+    const { gateway, chat, person, results, ...messengers } = await newStage()
+    const bot = messengers[id].newBot()
+    const path = id === 'telegram' ? 'sendMessage' : '/messages'
+    await gateway.addBot(id, bot.token, chat, { allowed_users: [`${ana.id}`] })
+    const say = (message: string) => bot.write(ana, answeredWith(id, message))
+    bot.trouble(path, { wait: 3600 }, { wait: 1 })
+    say('Too much')
+    say('Soon')
+    const name = id === 'telegram' ? 'Telegram' : 'Discord'
+    expect(await results(2)).toEqual([
+      `${name} takes nothing more from this bot for 60 minutes. Nothing was sent.`,
+      `${name} took the message.`,
+    ])
+
+    bot.trouble(path, { wait: 3 })
+    say('Stopped')
+    await soon(() => bot.troubles).toBe(0)
+    await person.request('abort', { runtime: chat })
+    say('After it')
+    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['Soon', 'After it'])
+  },
+)
