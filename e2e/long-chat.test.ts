@@ -86,6 +86,56 @@ test('whoever reads in a long chat stays where they are, and whoever is at its e
   }
 })
 
+test('a found message stands in its whole chat, also in an archived one', async () => {
+  const application = new Application({ env: { BUILT_IN_SCRIPTS: '1' } })
+  const store = plantCompanion(application)
+  plantChat(store, 'Long', 322, textOf)
+  plantChat(store, 'Heron', 6, index => `Heron ${index}`, { archived: true })
+  try {
+    await application.start()
+    const { page } = application
+    const search = page.getByRole('textbox', { name: 'Search chats' })
+    const find = async (words: string) => {
+      await search.fill(words)
+      await search.press('Enter')
+      await page
+        .getByRole('region', { name: 'Message search results' })
+        .getByRole('button', { name: words })
+        .first()
+        .click()
+    }
+    const main = page.getByRole('main')
+    const shows = (text: string) => main.getByText(text, { exact: true }).waitFor({ state: 'attached' })
+
+    await find('Question 40?')
+    await shows('Question 40?')
+    await eventually(async () => expect(await main.getByText('Question 40?', { exact: true }).isVisible()).toBe(true))
+    expect(await main.getByText('Question 320?', { exact: true }).count()).toBe(0)
+    // Reading on leads to the end without a gap.
+    for (const next of [180, 280]) {
+      await page.getByRole('button', { name: 'Load later messages' }).click()
+      await shows(`Question ${next}?`)
+    }
+    await page.getByRole('button', { name: 'Load later messages' }).waitFor({ state: 'detached' })
+    for (let index = 0; index < 322; index += 20) await shows(`Question ${index}?`)
+
+    await find('Heron 2')
+    await page.getByRole('heading', { name: 'Heron' }).waitFor()
+    const field = page.getByRole('textbox', { name: /^Message/ })
+    await field.fill('!say Here again.')
+    await field.press('Enter')
+    await main.getByText('Here again.', { exact: true }).waitFor()
+    await page.reload()
+    await search.fill('')
+    await page
+      .getByRole('complementary')
+      .getByRole('button', { name: /^Heron/ })
+      .waitFor()
+  } finally {
+    await application.end()
+  }
+})
+
 test('what a companion writes runs nothing, fetches nothing and opens nothing that is not there', async () => {
   const application = new Application()
   const store = plantCompanion(application)

@@ -19,6 +19,7 @@ export interface ConversationSummary {
   /** Present on a read-only volume of an older chat's history. */
   history?: HistoryVolume
   main?: true
+  archived?: true
   /** The channel whose bot answers in this chat. */
   channel?: string
 }

@@ -21,6 +21,7 @@ export function toConversationSummary(live: Live, record: ConversationRecord): C
     cwd: live.settings.getConversationCwd(record.id),
     contextWindowLimit: record.context_window_limit ?? null,
     ...(history && { history }),
+    ...(record.archived && { archived: true as const }),
   })
 }
 

@@ -42,7 +42,10 @@ export function ChatView() {
 
 function ChatTitle() {
   const volume = useAppStore(({ historyVolumes, activeId }) => historyVolumes.find(({ id }) => id === activeId))
-  const title = useAppStore(({ conversations, activeId }) => conversations.find(({ id }) => id === activeId)?.title)
+  const title = useAppStore(
+    ({ conversations, archivedChat, activeId }) =>
+      (conversations.find(({ id }) => id === activeId) ?? archivedChat)?.title,
+  )
   return volume ? `${historyChatTitle(volume)} · history · ${historySpan(volume)}` : title || 'New chat'
 }
 

@@ -1,4 +1,6 @@
 // What the open chat shows; for a new chat that is the first message while the chat is being made.
+
+import { rowOfMessage } from '../store/history/passage.ts'
 import type { ShownRow } from '../store/rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT } from '../store/state.ts'
 
@@ -12,7 +14,7 @@ export const isStarting = ({ activeId, pendingFirstMessage }: AppState) => !acti
 export const openRunning = (state: AppState) => openChat(state).running || isStarting(state)
 
 export function openRows({ activeId, chats, pendingFirstMessage }: AppState): ShownRow[] {
-  if (activeId) return chats[activeId]?.rows ?? NO_ROWS
+  if (activeId) return chats[activeId]?.passage?.rows ?? chats[activeId]?.rows ?? NO_ROWS
   if (!pendingFirstMessage) return NO_ROWS
   const known = firstRows.get(pendingFirstMessage) ?? [pendingFirstMessage]
   firstRows.set(pendingFirstMessage, known)
@@ -21,12 +23,11 @@ export function openRows({ activeId, chats, pendingFirstMessage }: AppState): Sh
 
 /** The row that a search hit points at, once it is there. */
 export function focusedRow(state: AppState): ShownRow | undefined {
-  const { focus, activeId, chats } = state
+  const { focus, activeId } = state
   if (!focus || focus.conversationId !== activeId) return
-  const keys = chats[activeId]?.messageKeys?.[focus.messageId] ?? []
-  return openRows(state).find(({ key }) => key.includes(focus.messageId) || keys.includes(key))
+  const chat = openChat(state)
+  return rowOfMessage(chat.passage ?? chat, focus.messageId)
 }
 
-/** Names the open chat of one companion under one connection. */
-export const openScope = ({ backendEpoch, agentId, activeId }: AppState) =>
-  JSON.stringify([backendEpoch, agentId, activeId])
+/** Names the open chat of one companion. It outlasts a lost connection, and so does the place where somebody reads. */
+export const openScope = ({ agentId, activeId }: AppState) => JSON.stringify([agentId, activeId])

@@ -144,13 +144,19 @@ export interface HistoryLoad {
   limit?: number
   /** Shows neither that it loads nor that it failed. */
   quiet?: boolean
-  cursor?: { before: string } | { around: string }
+  cursor?: { before: string }
 }
 
 export interface HistoryActions {
   /** Tells whether the page was applied. */
   loadHistory(conversationId: string, load?: HistoryLoad): Promise<boolean>
   loadEarlier(conversationId: string): Promise<void>
+  /** Brings the message that `focus` names on screen, wherever in the chat it stands. */
+  loadFound(): Promise<void>
+  /** Reads on below a found message that lies apart from the newest ones. */
+  loadLater(conversationId: string): Promise<void>
+  /** Goes back from there to the newest messages. */
+  leavePassage(conversationId: string): void
   loadHistoryVolumes(): Promise<void>
   /** Opens a new chat that takes up an old one; `date` is ISO text. */
   continueFromHistory(quote: string | null, date: string | null): void

@@ -1,5 +1,6 @@
 // Every field of the window's store with its default. Maps and records are replaced, never edited, so that
 // screens notice a change by identity.
+
 import type { AgentSummary, Looks, ModelSummary, ReasoningEffort } from '../../bridge/records/agents.ts'
 import type {
   ActivityPhase,
@@ -63,6 +64,8 @@ export interface ChatState {
   historyError?: string | null
   /** Message id to the keys of the rows that show it. */
   messageKeys?: Record<string, string[]>
+  /** What the person reads instead of the newest rows: the surroundings of a message that they searched for. */
+  passage?: Passage | null
 
   running: boolean
   activity: string | null
@@ -97,6 +100,16 @@ export interface ChatState {
   moveError?: string | null
 }
 
+/** A stretch of a chat that lies apart from its newest rows. */
+export interface Passage {
+  rows: ShownRow[]
+  messageKeys: Record<string, string[]>
+  nextBefore: string | null
+  hasMore: boolean
+  /** A further page of it is on its way. */
+  loading: boolean
+}
+
 /** What a chat without a record reads as. */
 export const EMPTY_CHAT: ChatState = {
   rows: [],
@@ -127,6 +140,13 @@ export interface ShownMemory extends MemoryOverview {
   localStatus?: string | null
 }
 
+export interface FoundMessage {
+  conversationId: string
+  messageId: string
+  /** The chat has only a summary of it any more. */
+  summarised?: true
+}
+
 /** What belongs to one account or connection, and goes with it. */
 interface IdentityState {
   chatPreferences: Record<string, ChatPreference>
@@ -152,7 +172,9 @@ interface IdentityState {
   historyVolumes: ConversationSummary[]
   historyVolumesError: string | null
   /** A message that the chat view scrolls to once. */
-  focus: { conversationId: string; messageId: string } | null
+  focus: FoundMessage | null
+  /** An open chat that the list doesn't have, since it is archived. */
+  archivedChat: ConversationSummary | null
   /** The open chat; null for a new one that isn't saved yet. */
   activeId: string | null
   /** By conversation id; a new chat's failed first message waits under its composer key. */
@@ -206,6 +228,7 @@ export const NEWLY_SELECTED = {
   historyVolumes: [],
   historyVolumesError: null,
   focus: null,
+  archivedChat: null,
   activeId: null,
   pendingFirstMessage: null,
 } satisfies Partial<IdentityState>

@@ -130,10 +130,13 @@ async function findConversation(
       ? toConversationSummary(live, await client.conversations.retrieve(chatId))
       : await mainChatSummary(live, mainAgent, await client.agents.retrieve(mainAgent)))
   assertMayWriteTo(road, conversation, agentId)
-  if (conversation.title !== '') return conversation
-  const named = await client.conversations.update(chatId, { summary: title })
+  const { archived } = conversation
+  if (conversation.title !== '' && !archived) return conversation
+  // Whoever writes in an archived chat, which a search leads to, wants to find it again.
+  const change = { ...(conversation.title === '' && { summary: title }), ...(archived && { archived: false }) }
+  const changed = await client.conversations.update(chatId, change)
   forgetListings()
-  return toConversationSummary(live, named)
+  return toConversationSummary(live, changed)
 }
 
 /** The chat as this message makes it. */

@@ -19,7 +19,8 @@ const NO_CALLS: string[] = []
 /** `place` is the key of the row where the person left off; null for the end. */
 export const TranscriptList = memo(function TranscriptList({ place }: { place: string | null }) {
   const rows = useAppStore(openRows)
-  const running = useAppStore(openRunning)
+  // An older stretch is never what is being written.
+  const running = useAppStore(state => openRunning(state) && !openChat(state).passage)
   const channelCalls = useAppStore(state => openChat(state).liveChannelCallIds ?? NO_CALLS)
   const approvals = useAppStore(state => openChat(state).approvals)
   const cwd = useAppStore(state => selectCwd(state, composerKey(state)))

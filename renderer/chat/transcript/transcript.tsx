@@ -16,7 +16,9 @@ import { viewportOf } from './viewports.ts'
 
 export function Transcript() {
   const activeId = useAppStore(state => state.activeId)
-  const { loaded, loading, hasMore, error, historyError } = useAppStore(openChat)
+  const { loaded, passage, error, historyError, ...newest } = useAppStore(openChat)
+  const { loading, hasMore } = passage ?? newest
+  const loadLater = useAppStore(state => state.loadLater)
   const empty = useAppStore(state => openRows(state).length === 0)
   const overPicture = useAppStore(hasBackground)
   const failure = error ?? historyError
@@ -51,6 +53,13 @@ export function Transcript() {
             <PatientStretchesContext value={patient}>
               <Rows place={place} />
             </PatientStretchesContext>
+            {activeId && passage && (
+              <div className="flex justify-center pt-2">
+                <Button small look="plain" busy={loading} onClick={() => void loadLater(activeId)}>
+                  Load later messages
+                </Button>
+              </div>
+            )}
             {failure && <Failure text={failure} again={empty} />}
           </div>
         ) : (
@@ -61,7 +70,7 @@ export function Transcript() {
         // Below it stands what the companion is doing.
         <div className="pointer-events-none absolute inset-x-3.5 bottom-0 h-8 bg-linear-to-t from-page to-transparent" />
       )}
-      {!following && !empty && (
+      {(passage || !following) && !empty && (
         <button
           type="button"
           aria-label="Jump to latest"

@@ -18,7 +18,8 @@ export function useTranscriptScroll(filled: boolean) {
   const scope = useAppStore(openScope)
   const running = useAppStore(openRunning)
   const rows = useAppStore(openRows)
-  const loading = useAppStore(state => openChat(state).loading)
+  const passage = useAppStore(state => openChat(state).passage ?? null)
+  const loading = useAppStore(state => (openChat(state).passage ?? openChat(state)).loading)
 
   const setFollowing = useCallback((next: boolean) => {
     follows.current = next
@@ -32,12 +33,15 @@ export function useTranscriptScroll(filled: boolean) {
   }, [])
 
   const jumpToLatest = useCallback(() => {
+    const { activeId, leavePassage } = store.getState()
+    if (activeId) leavePassage(activeId)
     setFollowing(true)
     toBottom()
-  }, [setFollowing, toBottom])
+  }, [store, setFollowing, toBottom])
 
   function onScroll() {
     const element = scroller.current!
+    if (passage) return setFollowing(false)
     const viewport = readViewport(element)
     // What is written in the meantime moves the end away without anybody scrolling.
     setFollowing(viewport.atBottom || (follows.current && viewport.top >= lastTop.current))
@@ -60,25 +64,27 @@ export function useTranscriptScroll(filled: boolean) {
     before.current = { scope, running }
     if (!switched && !started) return
     const left = started ? undefined : viewportOf(scope)
-    if (left && !left.atBottom) {
+    if (!started && passage) setFollowing(false)
+    else if (left && !left.atBottom) {
       setFollowing(false)
       restoreViewport(scroller.current!, left)
       lastTop.current = scroller.current!.scrollTop
     } else jumpToLatest()
   })
 
-  const held = useRef<Viewport | null>(null)
+  const held = useRef<(Viewport & { scope: string }) | null>(null)
   function loadEarlier() {
     const { activeId, loadEarlier } = store.getState()
     if (!activeId || loading) return
-    held.current = readViewport(scroller.current!)
+    held.current = { ...readViewport(scroller.current!), scope }
     setFollowing(false)
     void loadEarlier(activeId)
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the page has come when rows or loading change
   useLayoutEffect(() => {
     if (!held.current || loading) return
-    restoreViewport(scroller.current!, held.current)
+    // Who has opened another chat meanwhile is somewhere else.
+    if (held.current.scope === scope) restoreViewport(scroller.current!, held.current)
     held.current = null
   }, [rows, loading])
 

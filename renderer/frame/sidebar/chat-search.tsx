@@ -4,6 +4,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
+import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { dateAndTime } from '../../ui/relative-time.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
@@ -20,6 +21,9 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
   const store = useStoreApi()
   const openChat = useAppStore(state => state.openChat)
   const [hits, setHits] = useState<MessageSearchResult[] | null>(null)
+  const focus = useAppStore(state => state.focus)
+  const [read, setRead] = useState(focus)
+  const summarised = focus?.summarised && focus !== read && hits?.find(({ messageId }) => messageId === focus.messageId)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   /** Rises with every word and search: what was asked before it no longer counts. */
@@ -93,6 +97,19 @@ export function ChatSearch({ query, onQuery, agentId }: ChatSearchProps) {
             </button>
           ))}
         </section>
+      )}
+      {summarised && (
+        <Dialog
+          open
+          onClose={() => setRead(focus)}
+          title="Summarised message"
+          description="The chat has been summarised since, and no longer shows this message. Here it is whole."
+        >
+          {summarised.date && <p className="mb-2 text-hint text-sm">{dateAndTime(summarised.date)}</p>}
+          <p dir="auto" className="whitespace-pre-wrap break-words">
+            {summarised.text}
+          </p>
+        </Dialog>
       )}
     </div>
   )

@@ -2,15 +2,28 @@ import { isMainChatId, mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { SelectionActions } from '../actions.ts'
 import { wantsHistory } from '../history/history-page.ts'
+import { rowOfMessage } from '../history/passage.ts'
 import { keepSame } from '../rows/same-value.ts'
-import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
+import { HISTORY_MAX } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 
-export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompanion }: StoreTools): SelectionActions {
-  function showsMessage(conversationId: string, messageId: string): boolean {
-    const { rows, messageKeys } = chat(conversationId)
-    const keys = messageKeys?.[messageId] ?? []
-    return rows.some(({ key }) => key.includes(messageId) || keys.includes(key))
+export function selectionActions({
+  bridge,
+  get,
+  set,
+  chat,
+  changeChat,
+  sameEpoch,
+  sameCompanion,
+}: StoreTools): SelectionActions {
+  /** A search also leads into archived chats, which no list has. */
+  async function findArchived(conversationId: string) {
+    const { agentId } = get()
+    if (!agentId || isMainChatId(conversationId)) return
+    const current = sameCompanion()
+    const archived = await bridge.listArchivedConversations(agentId).catch(() => [])
+    const found = archived.find(({ id }) => id === conversationId)
+    if (found && current() && get().activeId === conversationId) set({ archivedChat: found })
   }
 
   async function ownerOf(conversationId: string): Promise<string | null> {
@@ -22,20 +35,22 @@ export function selectionActions({ bridge, get, set, chat, sameEpoch, sameCompan
   return {
     openChat(conversationId, focusMessageId) {
       const focus = conversationId && focusMessageId ? { conversationId, messageId: focusMessageId } : null
-      set({ activeId: conversationId, view: 'chat', focus })
+      set({ activeId: conversationId, view: 'chat', focus, archivedChat: null })
       if (!conversationId) return
       get().markChatRead(conversationId)
 
       const { conversations, historyVolumes, connection } = get()
       const isVolume = historyVolumes.some(({ id }) => id === conversationId)
-      const isHistory = isVolume || (focus !== null && !conversations.some(({ id }) => id === conversationId))
-      if (focus && !showsMessage(conversationId, focus.messageId)) {
-        const limit = isHistory ? HISTORY_MAX : HISTORY_PAGE
-        void get().loadHistory(conversationId, isVolume ? { limit } : { limit, cursor: { around: focus.messageId } })
-      } else if (wantsHistory(chat(conversationId))) {
+      const isListed = isVolume || conversations.some(({ id }) => id === conversationId)
+      const isHistory = isVolume || (focus !== null && !isListed)
+      const { passage } = chat(conversationId)
+      if (passage && !(focus && rowOfMessage(passage, focus.messageId))) changeChat(conversationId, { passage: null })
+      if (focus && !chat(conversationId).passage) void get().loadFound()
+      else if (wantsHistory(chat(conversationId))) {
         void get().loadHistory(conversationId, isHistory ? { limit: HISTORY_MAX } : {})
       }
-      if (isHistory) return
+      if (isVolume) return
+      if (!isListed) void findArchived(conversationId)
       void get().loadChatCommands(conversationId)
       // A delivery that isn't settled holds the chat, also after a restart.
       if (!chat(conversationId).execution && connection?.status === 'ready') {

@@ -176,16 +176,23 @@ test('a search hit is read only when it is not on screen yet', async () => {
   const made = calls('loadHistory').length
   get().openChat('c1', 'm1')
   expect(get().focus).toEqual({ conversationId: 'c1', messageId: 'm1' })
-  get().openChat('c1', 'm2')
-  get().openChat('hidden', 'm3')
-  get().openChat('volume', 'm4')
+  for (const [id, hit] of [
+    ['c1', 'm2'],
+    ['hidden', 'm3'],
+    ['volume', 'm4'],
+  ] as const) {
+    get().openChat(id, hit)
+    await settled()
+  }
   expect(calls('loadHistory').slice(made)).toEqual([
     ['c1', 100, { around: 'm2' }],
-    ['hidden', 500, { around: 'm3' }],
+    ['hidden', 500],
+    ['hidden', 100, { around: 'm3' }],
     ['volume', 500],
+    ['volume', 100, { around: 'm4' }],
   ])
-  // Neither a hidden chat nor a volume has commands.
-  expect(calls('listChatCommands').map(([id]) => id)).toEqual(['main:anna', 'c1', 'c1'])
+  // A volume has no commands.
+  expect(calls('listChatCommands').map(([id]) => id)).toEqual(['main:anna', 'c1', 'c1', 'hidden'])
 })
 
 test('chat organisation is held by its scope and revision', async () => {

@@ -53,23 +53,69 @@ test('a refresh that misses the rows on screen reads a larger page, and then beg
   ])
   expect(keys()).toEqual(['x', 'y', 'user:otid:o1'])
   expect(get().chats.c1).toMatchObject({ nextBefore: 'm-x', historyCursors: [] })
-
-  // Rows around a search hit stay ahead of the newest page.
-  store.setState({ focus: { conversationId: 'c1', messageId: 'm' } })
-  await load(page(['z']), { quiet: true })
-  expect(keys()).toEqual(['x', 'y', 'user:otid:o1', 'z'])
 })
 
-test('a message on its way stays below a search hit, and joins no pages that are apart', async () => {
-  const { keys, load, store } = await chatWith(page(['a', 'b']))
-  const pending = optimisticUserRow('On its way', 'o1', 0)
-  store.setState(({ chats }) => ({ chats: { c1: { ...chats.c1!, rows: [...chats.c1!.rows, pending] } } }))
-  await load(page(['old']), { cursor: { around: 'm-old' } })
-  expect(keys()).toEqual(['old', 'user:otid:o1'])
+/** A chat of 40 messages, as the main process reads it. */
+const messages = Array.from({ length: 40 }, (_, at) => `m${String(at + 10)}`)
+function pageOf(limit: number, { before, around }: { before?: string; around?: string } = {}): HistoryPage {
+  const end = around ? Math.min(messages.indexOf(around) + limit / 2 + 1, 40) : before ? messages.indexOf(before) : 40
+  if (around && !messages.includes(around)) return pageOf(limit)
+  const shown = messages.slice(Math.max(0, end - limit), end)
+  const messageKeys = Object.fromEntries(shown.map(id => [id, [id]]))
+  return page(shown, { messageKeys, nextBefore: shown[0]!, hasMore: shown[0] !== messages[0] })
+}
 
-  const arrived: ChatRow = { kind: 'user', key: 'm-1', text: 'On its way', otid: 'o1' }
-  await load(samplePage({ rows: [...rows('b'), arrived] }), {})
-  expect(keys()).toEqual(['b', 'm-1'])
+async function longChat() {
+  const scripted = await startedStore()
+  scripted.store.setState({ conversations: [sampleChat('c1')] })
+  // A tenth of the real pages.
+  scripted.replies.loadHistory = (_id, limit, cursor) => pageOf(limit / 10, cursor)
+  return scripted
+}
+
+test('a found message is read in its surroundings, apart from the newest rows until reading has joined them', async () => {
+  const { get, emit } = await longChat()
+  const shown = () => {
+    const { passage, rows } = get().chats.c1!
+    return (passage ?? { rows }).rows.map(({ key }) => key)
+  }
+  get().openChat('c1', 'm15')
+  await settled()
+  expect(shown()).toEqual(messages.slice(1, 11))
+  // What is said meanwhile belongs to the end, and no refresh moves who reads here.
+  emit({ type: 'turn.rows', conversationId: 'c1', rows: rows('new') })
+  await get().loadHistory('c1', { quiet: true })
+  expect(shown()).toEqual(messages.slice(1, 11))
+  await get().loadEarlier('c1')
+  expect(shown()).toEqual(messages.slice(0, 11))
+
+  await get().loadLater('c1')
+  expect(shown()).toEqual(messages.slice(0, 21))
+  await get().loadLater('c1')
+  expect(get().chats.c1).toMatchObject({ passage: null, hasMore: false })
+  expect(shown()).toEqual([...messages, 'new'])
+
+  // It stays a chat from its beginning to its end.
+  get().openChat('c1', 'm12')
+  await settled()
+  expect(shown()).toEqual([...messages, 'new'])
+})
+
+test('who has read enough around a found message goes back to the newest ones', async () => {
+  const { get } = await longChat()
+  get().openChat('c1', 'm15')
+  await settled()
+  get().leavePassage('c1')
+  expect(get().chats.c1).toMatchObject({ passage: null, rows: { length: 10 } })
+  expect(get().chats.c1!.rows.at(-1)!.key).toBe('m49')
+})
+
+test('a found message that a summary has replaced leaves the chat as it is, and says so', async () => {
+  const { get } = await longChat()
+  get().openChat('c1', 'gone')
+  await settled()
+  expect(get().chats.c1!.rows.at(-1)!.key).toBe('m49')
+  expect(get()).toMatchObject({ focus: { messageId: 'gone', summarised: true }, notice: null })
 })
 
 test('the newest request wins, and says so', async () => {

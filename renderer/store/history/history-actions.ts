@@ -5,7 +5,8 @@ import { historyConnects } from '../rows/row-merging.ts'
 import { settleArrived, settleUnconfirmed, takeBackUnreceived } from '../sending/unreceived-message.ts'
 import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
-import { withHistoryPage } from './history-page.ts'
+import { wantsHistory, withHistoryPage } from './history-page.ts'
+import { lastMessageOf, passageFrom, placePassage, rowOfMessage, withEarlier, withLater } from './passage.ts'
 
 const QUOTED_LINES = 12
 
@@ -29,6 +30,28 @@ export function historyActions(tools: StoreTools): HistoryActions {
   /** The newest request of each chat: only its reply is applied. */
   const newest = new Map<string, number>()
 
+  async function extendPassage(
+    id: string,
+    cursor: { before: string } | { around: string },
+    limit: number,
+    extended: typeof withEarlier,
+  ): Promise<void> {
+    const { passage } = chat(id)
+    if (!passage || passage.loading) return
+    const reading = { ...passage, loading: true }
+    changeChat(id, { passage: reading })
+    const sameOne = sameEpoch()
+    const wanted = () => sameOne() && chat(id).passage === reading
+    try {
+      const page = await bridge.loadHistory(id, limit, cursor)
+      if (wanted()) changeChat(id, held => placePassage(held, extended(reading, page)))
+    } catch (error) {
+      if (!wanted()) return
+      changeChat(id, { passage })
+      set({ notice: historyFailure(error) })
+    }
+  }
+
   return {
     async loadHistory(id, load = {}) {
       const { quiet = false, cursor } = load
@@ -45,17 +68,15 @@ export function historyActions(tools: StoreTools): HistoryActions {
       try {
         let page = await (cursor ? bridge.loadHistory(id, limit, cursor) : bridge.loadHistory(id, limit))
         if (!valid()) return false
-        const isVolume = get().historyVolumes.some(volume => volume.id === id)
-        const hitInVolume = cursor !== undefined && 'around' in cursor && isVolume
         const leavesGap = quiet && limit < HISTORY_MAX && !historyConnects(page.rows, chat(id).rows)
-        if (hitInVolume || leavesGap) {
+        if (leavesGap) {
           page = await bridge.loadHistory(id, HISTORY_MAX)
           if (!valid()) return false
         }
         const overtaken = turnMark() !== markBefore
         if (!overtaken && page.running && !chat(id).running) turns.learnedFromHistory(id)
-        const focused = get().focus?.conversationId === id
-        changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken, focused }))
+        changeChat(id, held => withHistoryPage(held, page, { ...load, overtaken }))
+        changeChat(id, held => (held.passage ? placePassage(held, held.passage) : {}))
         set(state => settleArrived(state, id, page.rows))
         if (overtaken || page.running) return true
         if (!cursor) {
@@ -73,7 +94,49 @@ export function historyActions(tools: StoreTools): HistoryActions {
       }
     },
 
+    async loadFound() {
+      const { focus, conversations } = get()
+      if (!focus) return
+      const { conversationId: id, messageId } = focus
+      const sameOne = sameEpoch()
+      const wanted = () => sameOne() && get().focus === focus
+      const isListed = conversations.some(listed => listed.id === id)
+      if (wantsHistory(chat(id))) await get().loadHistory(id, isListed ? {} : { limit: HISTORY_MAX })
+      if (!wanted() || rowOfMessage(chat(id), messageId)) return
+      try {
+        const page = await bridge.loadHistory(id, HISTORY_PAGE, { around: messageId })
+        if (!wanted()) return
+        if (rowOfMessage(page, messageId)) changeChat(id, held => placePassage(held, passageFrom(page)))
+        else set({ focus: { ...focus, summarised: true } })
+      } catch (error) {
+        if (wanted()) set({ notice: historyFailure(error) })
+      }
+    },
+
+    async loadLater(id) {
+      const from = chat(id).passage && lastMessageOf(chat(id).passage!)
+      if (!from) return get().leavePassage(id)
+      const held = chat(id).passage!.rows.length
+      // Half of the page lies below the message.
+      await extendPassage(id, { around: from }, HISTORY_PAGE * 2, withLater)
+      // Nothing below it, and yet apart from the newest rows: those on screen were out of date.
+      if (chat(id).passage?.rows.length === held) get().leavePassage(id)
+    },
+
+    leavePassage(id) {
+      if (!chat(id).passage) return
+      changeChat(id, { passage: null })
+      void get().loadHistory(id, { quiet: true })
+    },
+
     async loadEarlier(id) {
+      const { passage } = chat(id)
+      if (passage) {
+        if (passage.hasMore && passage.nextBefore) {
+          await extendPassage(id, { before: passage.nextBefore }, HISTORY_PAGE, withEarlier)
+        }
+        return
+      }
       const { loaded, loading, hasMore, nextBefore } = chat(id)
       if (!loaded || loading || !hasMore || !nextBefore) return
       await get().loadHistory(id, { limit: HISTORY_PAGE, cursor: { before: nextBefore } })

@@ -2,7 +2,7 @@
 import type { HistoryPage } from '../../../bridge/records/chat.ts'
 import type { HistoryLoad } from '../actions.ts'
 import { unansweredCalls } from '../rows/channel-calls.ts'
-import { historyConnects, mergeHistory, prependHistory, unsentBeside } from '../rows/row-merging.ts'
+import { historyConnects, mergeHistory, prependHistory } from '../rows/row-merging.ts'
 import { keepSame } from '../rows/same-value.ts'
 import type { ChatState } from '../state.ts'
 import { NO_TURN } from '../turn-end.ts'
@@ -14,25 +14,15 @@ export const wantsHistory = ({ loaded, loading, historyError }: ChatState) =>
 export interface PageArrival extends HistoryLoad {
   /** Live events came while the page was on its way: they know better what runs. */
   overtaken: boolean
-  /** The person looks at a search hit in this chat. */
-  focused: boolean
 }
 
 export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: PageArrival): Partial<ChatState> {
-  const { cursor, quiet = false, limit, overtaken, focused } = arrival
-  const before = cursor && 'before' in cursor ? cursor.before : null
-  const around = cursor !== undefined && 'around' in cursor
+  const { cursor, quiet = false, limit, overtaken } = arrival
+  const before = cursor?.before ?? null
   const connects = historyConnects(page.rows, chat.rows)
-  const keepsHit = !cursor && quiet && focused && !connects
-  const replaced = !cursor && !keepsHit && !connects
+  const replaced = !cursor && !connects
 
-  const rows = before
-    ? prependHistory(page.rows, chat.rows)
-    : around
-      ? [...page.rows, ...unsentBeside(page.rows, chat.rows)]
-      : keepsHit
-        ? prependHistory(chat.rows, page.rows)
-        : mergeHistory(page.rows, chat.rows)
+  const rows = before ? prependHistory(page.rows, chat.rows) : mergeHistory(page.rows, chat.rows)
 
   const used = chat.historyCursors ?? []
   const takesCursor =
@@ -44,8 +34,8 @@ export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: Pag
   return {
     rows,
     ...(takesCursor && { nextBefore: page.nextBefore, hasMore: page.hasMore && !loops }),
-    historyCursors: keepSame(used, around || replaced ? [] : before ? [...used, before] : used),
-    messageKeys: keepSame(chat.messageKeys, around ? page.messageKeys : { ...chat.messageKeys, ...page.messageKeys }),
+    historyCursors: keepSame(used, replaced ? [] : before ? [...used, before] : used),
+    messageKeys: keepSame(chat.messageKeys, { ...chat.messageKeys, ...page.messageKeys }),
     loaded: true,
     loading: false,
     historyError: null,

@@ -67,7 +67,7 @@ const identities = (rows: Rows) => new Set(rows.map(rowIdentity))
 const isUnsent = (row: ShownRow) => row.kind === 'user' && row.optimistic === true
 
 /** Messages on screen that nobody has got yet, so that no page can have them. */
-export function unsentBeside(page: Rows, current: Rows): ShownRow[] {
+function unsentBeside(page: Rows, current: Rows): ShownRow[] {
   const inPage = identities(page)
   return current.filter(row => isUnsent(row) && !inPage.has(rowIdentity(row)))
 }
