@@ -28,7 +28,7 @@ interface Known<Value> {
 }
 
 interface ReadingOptions {
-  /** It is read without a connection too, since the main process knows a part of it. */
+  /** The main process knows a part of it without a connection, which does until there is one. */
   alsoOffline?: boolean
   /** Whenever it changes, it is read again; what is shown stays. */
   round?: unknown
@@ -71,7 +71,7 @@ export function useReading<Value>(
   const readAgain = useEffectEvent(readNow)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is a reason to ask
   useEffect(() => {
-    void readAgain()
+    if (ready || current.value === null) void readAgain()
     return () => {
       newest.current++
       setBusy(false)

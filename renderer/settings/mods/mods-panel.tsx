@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ModsOverview } from '../../../bridge/requests/mods.ts'
 import { ownerOf } from '../../store/connection/backend-identity.ts'
+import { isReady } from '../../store/sending/queue-holds.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Lead } from '../../ui/layout/prose.tsx'
@@ -89,6 +90,7 @@ interface OverviewProps {
 function Overview({ overview, mods, agentId }: OverviewProps) {
   const { machine, agent, executionComputer } = overview
   const { busy } = mods
+  const ready = useAppStore(isReady)
   return (
     <div className="flex flex-col gap-8">
       <ModsSwitch off={overview.off} busy={busy} onChange={mods.switchOff} />
@@ -109,9 +111,11 @@ function Overview({ overview, mods, agentId }: OverviewProps) {
         <ModFolder title="This companion" folder={agent} busy={busy} onShow={mods.showSource} />
       ) : (
         <Lead>
-          {agentId
-            ? 'This companion has no mods folder. One appears when its memory is live and a mods folder exists in it.'
-            : 'Open a companion to see the mods that belong to it.'}
+          {!ready
+            ? "This companion's mods are shown once the runtime is connected."
+            : agentId
+              ? 'This companion has no mods folder. One appears when its memory is live and a mods folder exists in it.'
+              : 'Open a companion to see the mods that belong to it.'}
         </Lead>
       )}
       <AdvertisedCommands overview={overview} busy={busy} onReload={mods.reload} />
