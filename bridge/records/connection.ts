@@ -1,9 +1,12 @@
 import type { ActivityPhase, ApprovalRequest } from './chat.ts'
+import type { LongWork } from './long-work.ts'
 import type { Backend } from './settings.ts'
 
 export type ConnectionState = {
   /** A recovery is at work: until it has ended, every change is refused, messages too. */
   recovering?: true
+  /** Long work that an earlier page began, where there is news of it. */
+  work?: LongWork[]
 } & (
   | { status: 'connecting'; backend: Backend; activeRemoteConversationIds?: string[] }
   /**

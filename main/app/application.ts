@@ -21,6 +21,7 @@ import { createProviders } from '../providers/create-providers.ts'
 import { createImageSetup } from '../providers/image-setup/create-image-setup.ts'
 import { createRecovery } from '../recovery/create-recovery.ts'
 import { createRecoveryGuards } from '../recovery/create-recovery-guards.ts'
+import { createLongWorks } from '../requests/long-work.ts'
 import { broadcast } from '../requests/serve.ts'
 import { createRuntime } from '../runtime/create-runtime.ts'
 import { createSchedules } from '../schedules/create-schedules.ts'
@@ -81,6 +82,7 @@ export function createApplication(log: LogFile) {
     .with(createCommands)
     .with(createBackups)
     .with(createRecovery)
+    .with(createLongWorks)
     .with(() => createSelfUpdate(broadcast, installedProgram()))
     .with(createDesktop)
 

@@ -20,6 +20,7 @@ import type { createSettings } from '../settings/create-settings.ts'
 import type { createTools } from '../tools/create-tools.ts'
 import type { createImageMaking } from '../tools/images/create-image-making.ts'
 import type { createSelfUpdate } from '../update/create-self-update.ts'
+import type { createLongWorks } from './long-work.ts'
 
 /** What a front door gives to others. */
 type Room<Create extends (...needs: never[]) => object> = Omit<ReturnType<Create>, 'atQuit' | 'forLowerRooms'>
@@ -47,6 +48,7 @@ export interface Services
     Room<typeof createBackups>,
     Room<typeof createRecovery>,
     Room<typeof createIntentions>,
+    Room<typeof createLongWorks>,
     Room<typeof createSelfUpdate> {
   /** Makes room for an update's installer. */
   quit: { prepareUpdateQuit(): Promise<void>; cancelUpdateQuit(): void }

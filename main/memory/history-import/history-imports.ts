@@ -60,6 +60,10 @@ export class HistoryImports {
     })
   }
 
+  companionOf(token: string): string | null {
+    return this.#pending.get(token)?.agentId ?? null
+  }
+
   /** After a failure the token stays good for another try. */
   async runHistoryImport(token: string, given: Partial<ImportChoices> = {}): Promise<HistoryImportResult> {
     const job = this.#pending.get(token)

@@ -6,11 +6,12 @@ import { restoreCompanionPrompt } from '../../companions/prompt-repair.ts'
 import { looksChanged } from '../serve.ts'
 import type { Services } from '../services.ts'
 
-export const agentHandlers = ({ live, companions, intentions, looks, memory, road, schedules }: Services) =>
+export const agentHandlers = ({ live, companions, intentions, looks, memory, road, schedules, longWorks }: Services) =>
   ({
     listAgents: () => listAgents(live),
     getAgent: agentId => companions.getAgent(agentId),
-    createAgent: input => companions.createAgent(input),
+    createAgent: input =>
+      longWorks.run({ request: 'createAgent', agentId: null, name: input.name }, () => companions.createAgent(input)),
     updateAgent: (agentId, update) => companions.updateAgent(agentId, update),
 
     async deleteAgent(agentId) {

@@ -3,7 +3,14 @@ import type { backupRequests } from '../../../bridge/requests/backups.ts'
 import { chooseFiles } from '../choose-files.ts'
 import type { Services } from '../services.ts'
 
-export const backupHandlers = ({ settings, recovery, backupFolder, backupRuns, connectionCheck }: Services) =>
+export const backupHandlers = ({
+  settings,
+  recovery,
+  backupFolder,
+  backupRuns,
+  connectionCheck,
+  longWorks,
+}: Services) =>
   ({
     getBackupSettings: () => backupFolder.getBackupSettingsInfo(),
     updateBackupSettings(update) {
@@ -27,7 +34,8 @@ export const backupHandlers = ({ settings, recovery, backupFolder, backupRuns, c
       recovery.assertRecoveryIdle()
       return backupFolder.newBackupRecoveryCode()
     },
-    backUpNow: (agentId: string, full?: boolean) => backupRuns.backUpNow(agentId, full),
+    backUpNow: (agentId: string, full?: boolean) =>
+      longWorks.run({ request: 'backUpNow', agentId }, () => backupRuns.backUpNow(agentId, full)),
     listBackups: agentId => backupRuns.listBackups(agentId),
     verifyBackup: (agentId, snapshotId) => backupRuns.verifyBackup(agentId, snapshotId),
     runCaptureDiagnostic: agentId => connectionCheck.runCaptureDiagnostic(agentId),

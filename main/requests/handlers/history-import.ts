@@ -3,7 +3,7 @@ import type { historyImportRequests } from '../../../bridge/requests/history-imp
 import { chooseFiles } from '../choose-files.ts'
 import type { Services } from '../services.ts'
 
-export const historyImportHandlers = ({ historyImports }: Services) =>
+export const historyImportHandlers = ({ historyImports, longWorks }: Services) =>
   ({
     async chooseHistoryImport(agentId) {
       const [file] = await chooseFiles({
@@ -13,5 +13,8 @@ export const historyImportHandlers = ({ historyImports }: Services) =>
       })
       return file ? historyImports.previewHistoryImport(agentId, file) : null
     },
-    runHistoryImport: (token, options) => historyImports.runHistoryImport(token, options),
+    runHistoryImport: (token, options) =>
+      longWorks.run({ request: 'runHistoryImport', agentId: historyImports.companionOf(token) }, () =>
+        historyImports.runHistoryImport(token, options),
+      ),
   }) satisfies Handlers<typeof historyImportRequests>

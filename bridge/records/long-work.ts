@@ -1,0 +1,22 @@
+import type { IpcReply } from '../reply.ts'
+
+/** These requests may take minutes, and go on when the dialog or the page that asked for them has gone. */
+export type LongRequest =
+  | 'runHistoryImport'
+  | 'createAgent'
+  | 'installSkill'
+  | 'backUpNow'
+  | 'restoreBackupCopy'
+  | 'confirmRecoveryHandover'
+  | 'rollbackRecoveryHandover'
+
+/** Work that an earlier page asked for. */
+export interface LongWork {
+  request: LongRequest
+  /** The companion that it is for; null where there can be only one such work. */
+  agentId: string | null
+  /** What it makes, in the person's words. */
+  name?: string
+  /** Absent while it goes on. */
+  end?: IpcReply
+}
