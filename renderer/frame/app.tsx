@@ -4,7 +4,7 @@ import { ownerOf } from '../store/connection/backend-identity.ts'
 import { watchingChat } from '../store/unread.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { FaultGuard } from './fault-guard.tsx'
-import { FinishedNotice, Notice } from './notices.tsx'
+import { FinishedNotice, Notice, WorkNotice } from './notices.tsx'
 import { usePageLook } from './page-look.ts'
 import { useScreenFocus } from './screen-focus.ts'
 import { ChatView, dialogs, screens } from './screens.ts'
@@ -31,6 +31,7 @@ export function App() {
       <div aria-live="polite">
         <FinishedNotice />
         <Notice />
+        <WorkNotice />
       </div>
     </>
   )

@@ -1,11 +1,13 @@
-// The two messages that pass by at the top of the window: a failure, and a chat that has news.
+// The messages that pass by at the top of the window: a failure, and a chat that has news.
 
 import { type ReactNode, useCallback, useEffect } from 'react'
+import { workKey } from '../store/long-work.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CloseIcon } from '../ui/icons.tsx'
 import { Dot } from '../ui/states/dot.tsx'
+import { endOfWork } from './end-of-work.ts'
 
 const NOTICE_TIMEOUT_MS = 8000
 const FINISHED_TIMEOUT_MS = 10_000
@@ -52,6 +54,37 @@ export function Notice() {
       onDismiss={dismiss}
     >
       <span className="min-w-0 flex-1 break-words">{notice}</span>
+    </Passing>
+  )
+}
+
+/** Tells how long work ended that no screen shows any more. It stays until the person has seen it. */
+export function WorkNotice() {
+  const work = useAppStore(({ longWork }) => Object.values(longWork).find(({ end, isSeen }) => end && !isSeen))
+  const name = useAppStore(({ agents }) => agents.find(({ id }) => id === work?.agentId)?.name)
+  const forget = useAppStore(state => state.forgetWork)
+  const openSettings = useAppStore(state => state.openSettings)
+  if (!work?.end) return null
+  const words = endOfWork(work, work.end, name ?? work.name)
+  const dismiss = () => forget(workKey(work))
+  return (
+    <Passing
+      role={words.failed ? 'alert' : 'status'}
+      look={`bottom-3 z-[60] ${words.failed ? 'border-bad bg-bad-tint' : 'border-line-strong bg-card'}`}
+      onDismiss={dismiss}
+    >
+      <span className="min-w-0 flex-1 break-words">{words.text}</span>
+      {words.settings && (
+        <Button
+          small
+          onClick={() => {
+            dismiss()
+            openSettings(words.settings!)
+          }}
+        >
+          Open
+        </Button>
+      )}
     </Passing>
   )
 }

@@ -19,23 +19,55 @@ import { MemoryWeb } from './web/memory-web.tsx'
 const TABS = { web: 'Web', files: 'Files' }
 type Tab = keyof typeof TABS
 
+/** What is typed in the files is stored, so the session may begin anew with each connection. */
 export function MemoryView() {
   const agentId = useAppStore(state => state.agentId)
   const epoch = useAppStore(state => state.backendEpoch)
-  return <MemorySession key={`${epoch} ${agentId}`} agentId={agentId} epoch={epoch} />
+  const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
+  const paused = useAppStore(({ memory }) => memory?.agentId === agentId && memory?.syncPaused === true)
+  const [tab, setTab] = useState<Tab | null>(null)
+  const [importOpen, setImportOpen] = useState(false)
+  if (paused && importOpen) setImportOpen(false)
+  return (
+    <>
+      <MemorySession
+        key={`${epoch} ${agentId}`}
+        agentId={agentId}
+        epoch={epoch}
+        tab={tab}
+        onTab={setTab}
+        onImport={() => setImportOpen(true)}
+      />
+      {agentId && !paused && (
+        <HistoryImportDialog
+          agentId={agentId}
+          agentName={name ?? 'Your agent'}
+          open={importOpen}
+          onOpenChange={setImportOpen}
+        />
+      )}
+    </>
+  )
 }
 
-function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: number }) {
+interface MemorySessionProps {
+  agentId: string | null
+  epoch: number
+  /** Null until the person chooses one. */
+  tab: Tab | null
+  onTab: (tab: Tab) => void
+  onImport: () => void
+}
+
+function MemorySession({ agentId, epoch, tab, onTab, onImport }: MemorySessionProps) {
   const bridge = useBridge()
   const store = useStoreApi()
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const memory = useAppStore(({ memory }) => (memory?.agentId === agentId && memory.epoch === epoch ? memory : null))
   const session = useFileSession(agentId, epoch, memory)
-  const [tab, setTab] = useState<Tab>(isWriting(session.mode) ? 'files' : 'web')
+  const [firstTab] = useState<Tab>(isWriting(session.mode) ? 'files' : 'web')
   const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
-  const [importOpen, setImportOpen] = useState(false)
   const { paused } = session
-  if (paused && importOpen) setImportOpen(false)
 
   useRecheckOnReturn(paused)
   useEffect(
@@ -50,8 +82,8 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
 
   return (
     <Tabs.Root
-      value={tab}
-      onValueChange={next => session.leave(() => setTab(next))}
+      value={tab ?? firstTab}
+      onValueChange={next => session.leave(() => onTab(next))}
       className="flex h-full min-h-0 min-w-0 flex-1 flex-col"
     >
       <ScreenHeader back={<BackToChat onNavigate={session.leave} />} title={name ? `${name}'s memory` : 'Memory'}>
@@ -93,23 +125,15 @@ function MemorySession({ agentId, epoch }: { agentId: string | null; epoch: numb
           syncPaused={paused}
           onOpenFile={path => {
             session.open(path)
-            setTab('files')
+            onTab('files')
           }}
         />
       </Tabs.Panel>
       <Tabs.Panel value="files" tabIndex={-1} className="flex min-h-0 flex-1 overflow-clip outline-none">
-        <ListColumn session={session} onImport={() => setImportOpen(true)} />
+        <ListColumn session={session} onImport={onImport} />
         <FilePane session={session} />
       </Tabs.Panel>
 
-      {agentId && !paused && (
-        <HistoryImportDialog
-          agentId={agentId}
-          agentName={name ?? 'Your agent'}
-          open={importOpen}
-          onOpenChange={setImportOpen}
-        />
-      )}
       <Dialog
         open={session.asksToDiscard}
         onClose={session.keepEditing}

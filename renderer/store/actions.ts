@@ -4,6 +4,7 @@ import type { AppEvent } from '../../bridge/events.ts'
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { Attachment } from '../../bridge/records/chat.ts'
 import type { ExecutionTarget } from '../../bridge/records/execution.ts'
+import type { LongRequest, LongWork } from '../../bridge/records/long-work.ts'
 import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { ChatPreferencePatch } from '../../bridge/requests/chat-preferences.ts'
@@ -11,6 +12,7 @@ import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import type { MemoryFile, MemorySaveOutcome } from '../../bridge/requests/memory.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import type { ComposerSnapshot } from './composer/composer.ts'
+import type { WorkProgress } from './long-work.ts'
 import type { Address } from './sending/delivery.ts'
 import type { AskedQuestion } from './sending/question-answers.ts'
 import type { RuntimeCommand, SlashLine } from './sending/slash-commands.ts'
@@ -63,6 +65,18 @@ export interface ConnectionActions {
   connectProvider(input: Parameters<Bridge['connectProvider']>[0]): Promise<void>
   disconnectProvider(input: Parameters<Bridge['disconnectProvider']>[0]): Promise<void>
   reloadModels(): Promise<void>
+}
+
+export interface LongWorkActions {
+  /** Completes with the work, and never rejects. Nothing happens while such work runs for the companion already. */
+  runWork(about: Omit<LongWork, 'end'>, ask: () => Promise<unknown>): Promise<void>
+  /** Takes over what an earlier page began. */
+  adoptWork(works: LongWork[]): void
+  /** Without an `agentId` it is of whatever runs of that kind. */
+  workProgressed(of: { request: LongRequest; agentId?: string }, progress: WorkProgress): void
+  seeWork(key: string): void
+  /** Only what has ended can be forgotten. */
+  forgetWork(key: string): void
 }
 
 export interface ViewActions {
@@ -214,6 +228,7 @@ export type AppStore = AppState &
   OrganisationActions &
   CompanionActions &
   ConnectionActions &
+  LongWorkActions &
   ViewActions &
   ComposerActions &
   SendActions &

@@ -21,6 +21,7 @@ import { startActions } from './connection/start-actions.ts'
 import { eventActions } from './events/event-actions.ts'
 import { executionActions } from './execution-actions.ts'
 import { historyActions } from './history/history-actions.ts'
+import { longWorkActions } from './long-work-actions.ts'
 import { memoryActions } from './memory-actions.ts'
 import { commandActions } from './sending/command-actions.ts'
 import { questionActions } from './sending/question-actions.ts'
@@ -74,6 +75,7 @@ export function createAppStore(bridge: Bridge, clock: Clock, storage?: WindowSto
       ...organisationActions(tools),
       ...companionActions(tools),
       ...connectionActions(tools),
+      ...longWorkActions(tools),
       ...viewActions(tools),
       ...composerActions(tools),
       ...sendActions(tools),

@@ -16,6 +16,7 @@ import type { SettingsView } from '../../bridge/records/settings.ts'
 import type { ChatPreference } from '../../bridge/requests/chat-preferences.ts'
 import type { ChatCommandList } from '../../bridge/requests/commands.ts'
 import type { MemoryOverview } from '../../bridge/requests/memory.ts'
+import type { ShownWork } from './long-work.ts'
 import type { ShownRow, ShownUserRow } from './rows/rows.ts'
 
 /** Rows of a history page when no size is asked for. */
@@ -204,6 +205,8 @@ export interface AppState extends IdentityState {
   /** Attachments being read; while there are any, nothing is sent. */
   attachmentReads: number
   notice: string | null
+  /** By `workKey`: what goes on, and what has ended and still stands on a screen or in a notice. */
+  longWork: Record<string, ShownWork>
   updateReady: UpdateReady | null
   channelService: ChannelServiceStatus | null
   looks: Looks | null
@@ -260,6 +263,7 @@ export const DEFAULTS: AppState = {
   backendIdentity: null,
   attachmentReads: 0,
   notice: null,
+  longWork: {},
   updateReady: null,
   channelService: null,
   looks: null,

@@ -3,8 +3,8 @@ import { requestFailure } from '../store/request-failure.ts'
 
 /** What a screen asked for: whether it is still under way, and why it failed. The next try begins without that. */
 export function useWork() {
-  const { busy, error, run } = useNamedWork<'work'>()
-  return { busy: busy !== null, error, run: (work: () => Promise<unknown>) => run('work', work) }
+  const { busy, run, ...outcome } = useNamedWork<'work'>()
+  return { busy: busy !== null, run: (work: () => Promise<unknown>) => run('work', work), ...outcome }
 }
 
 /** The same for a screen that asks for several things: `busy` names the one that began last, while it runs. */

@@ -2,12 +2,14 @@
 
 import { useLayoutEffect, useRef } from 'react'
 import type { HistoryImportPreview, HistoryImportResult } from '../../../bridge/requests/history-import.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { countedLarge, oneOr } from '../../ui/counted.ts'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
+import { Spinner } from '../../ui/states/spinner.tsx'
 import { Box, ExportPreview } from './export-preview.tsx'
 import { type HistoryImport, useHistoryImport } from './use-history-import.ts'
 
@@ -25,9 +27,10 @@ interface FaceProps {
 }
 
 export function HistoryImportDialog({ agentId, agentName, open, onOpenChange }: HistoryImportDialogProps) {
-  const state = useHistoryImport(agentId)
+  const state = useHistoryImport(agentId, open)
   const { preview, result, error, counts } = state
   const busy = state.busy !== null
+  const isRunning = state.busy === 'import'
   /** What waits for the person's word. */
   const offered = result ? null : preview
   const body = useRef<HTMLDivElement>(null)
@@ -71,9 +74,9 @@ export function HistoryImportDialog({ agentId, agentName, open, onOpenChange }: 
       description={`Bring your ChatGPT or Claude history into ${agentName}'s memory, so they can look things up. It goes into a history folder they search when needed; it doesn't change who they are.`}
     >
       <div ref={body} tabIndex={-1} className="flex flex-col gap-4 outline-none">
-        {!preview && <Start state={state} />}
+        {!preview && !result && (isRunning ? <Running {...{ agentName, state }} /> : <Start state={state} />)}
         {offered && <Preview {...{ agentName, state }} preview={offered} />}
-        {preview && result && <Done {...{ agentName, preview, result }} />}
+        {result && <Done agentName={agentName} result={result} destination={preview?.destination} />}
         {error && (
           // The preview is long, and the failure stands below it.
           <div ref={bringIntoView} className="scroll-mb-5">
@@ -90,10 +93,18 @@ export function HistoryImportDialog({ agentId, agentName, open, onOpenChange }: 
 const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' })
 
 function progressText({ progress }: HistoryImport): string {
-  if (!progress || progress.total <= 0) return 'Importing…'
-  const { done, total } = progress
+  const { done = 0, total = 0 } = progress ?? {}
+  if (total <= 0) return 'Importing…'
   return `Uploading ${Math.min(done, total).toLocaleString()} of ${total.toLocaleString()}…`
 }
+
+/** An import that goes on since the dialog was last open. */
+const Running = ({ agentName, state }: Omit<FaceProps, 'preview'>) => (
+  <p role="status" className="flex items-center gap-2 leading-normal">
+    <Spinner size={14} />
+    {`An import into ${agentName}'s memory is under way. ${progressText(state)}`}
+  </p>
+)
 
 const Start = ({ state: { busy, choose } }: { state: HistoryImport }) => (
   <>
@@ -158,8 +169,18 @@ const Preview = ({ agentName, preview, state }: FaceProps) => (
   </>
 )
 
-function Done({ agentName, preview, result }: Omit<FaceProps, 'state'> & { result: HistoryImportResult }) {
-  const place = preview.destination === 'cloud' ? 'history folder on Ruror Oviva' : 'memory under history/'
+interface DoneProps {
+  agentName: string
+  result: HistoryImportResult
+  /** Unknown when an earlier page began the import: then it's where the companion is. */
+  destination: HistoryImportPreview['destination'] | undefined
+}
+
+function Done({ agentName, result, destination }: DoneProps) {
+  const onCloud = useAppStore(({ connection }) => connection?.backend === 'cloud')
+  const place = (destination ? destination === 'cloud' : onCloud)
+    ? 'history folder on Ruror Oviva'
+    : 'memory under history/'
   const news = result.written === 0 ? ' (nothing new: they were all there already)' : ''
   return (
     <InlineNotice kind="done">

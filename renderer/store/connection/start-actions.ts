@@ -91,8 +91,10 @@ export function startActions(tools: StoreTools): StartActions {
             ? channelService
             : state.channelService,
       }))
-      if (!get().connection && connection.status === 'fulfilled') {
-        get().handleEvent({ type: 'connection', state: connection.value })
+      if (connection.status === 'fulfilled') {
+        const { work = [], ...state } = connection.value
+        get().adoptWork(work)
+        if (!get().connection) get().handleEvent({ type: 'connection', state })
       }
       // The window works with what it has, and the person is told of the rest.
       const failed = reads.find(read => read.status === 'rejected')

@@ -17,7 +17,8 @@ export function eventActions(tools: StoreTools): EventActions {
   const { get, set, chat, changeChat, clock } = tools
   let cancelMemoryRead = () => {}
 
-  function connectionChanged(connection: ConnectionState) {
+  function connectionChanged({ work, ...connection }: ConnectionState) {
+    if (work) get().adoptWork(work)
     const before = get().connection
     const otherBackend = before !== null && before.backend !== connection.backend
     if (otherBackend) resetIdentity(tools, null)
@@ -94,6 +95,12 @@ export function eventActions(tools: StoreTools): EventActions {
     'channels.service': ({ status }) =>
       set(({ channelService }) => (isOlder(status, channelService) ? {} : { channelService: status })),
     'memory.updated': memoryChanged,
+    'history.progress': ({ done, total }) => get().workProgressed({ request: 'runHistoryImport' }, { done, total }),
+    'backup.progress': ({ type, agentId, ...progress }) =>
+      get().workProgressed({ request: 'backUpNow', agentId }, progress),
+    'recovery.progress': ({ type, phase, ...progress }) => {
+      if (phase === 'restore') get().workProgressed({ request: 'restoreBackupCopy' }, progress)
+    },
   }
 
   return {

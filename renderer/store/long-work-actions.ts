@@ -1,0 +1,44 @@
+// Work that takes minutes and goes on without its dialog. The store knows it, so that the screen finds it again, and the
+// person hears of its end wherever they are. Of work that an earlier page began, the main process tells.
+import type { LongWorkActions } from './actions.ts'
+import { type ShownWork, workKey } from './long-work.ts'
+import { requestFailure } from './request-failure.ts'
+import type { StoreTools } from './store-tools.ts'
+
+export function longWorkActions({ get, set }: StoreTools): LongWorkActions {
+  const put = (work: ShownWork) => set(({ longWork }) => ({ longWork: { ...longWork, [workKey(work)]: work } }))
+
+  return {
+    async runWork(about, ask) {
+      const known = get().longWork[workKey(about)]
+      if (known && !known.end) return
+      put({ ...about, progress: null })
+      const end = await ask().then(
+        value => ({ ok: true as const, value }),
+        failure => ({ ok: false as const, error: requestFailure(failure) }),
+      )
+      put({ ...get().longWork[workKey(about)]!, end })
+    },
+
+    adoptWork(works) {
+      for (const work of works) put({ progress: null, ...get().longWork[workKey(work)], ...work })
+    },
+
+    workProgressed({ request, agentId }, progress) {
+      for (const work of Object.values(get().longWork)) {
+        const isIt = work.request === request && (agentId === undefined || work.agentId === agentId)
+        if (isIt && !work.end) put({ ...work, progress })
+      }
+    },
+
+    seeWork(key) {
+      const work = get().longWork[key]
+      if (work?.end && !work.isSeen) put({ ...work, isSeen: true })
+    },
+
+    forgetWork(key) {
+      const { [key]: gone, ...others } = get().longWork
+      if (gone?.end) set({ longWork: others })
+    },
+  }
+}
