@@ -1,5 +1,3 @@
-import type { IpcReply } from '../reply.ts'
-
 /** These requests may take minutes, and go on when the dialog or the page that asked for them has gone. */
 export type LongRequest =
   | 'runHistoryImport'
@@ -18,5 +16,7 @@ export interface LongWork {
   /** What it makes, in the person's words. */
   name?: string
   /** Absent while it goes on. */
-  end?: IpcReply
+  end?: WorkEnd
 }
+
+export type WorkEnd = { ok: true; value?: unknown } | { ok: false; error: string }

@@ -3,8 +3,7 @@
 import { BrowserWindow } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
-import type { LongWork } from '../../bridge/records/long-work.ts'
-import type { IpcReply } from '../../bridge/reply.ts'
+import type { LongWork, WorkEnd } from '../../bridge/records/long-work.ts'
 import type { Live } from '../live/live.ts'
 import { broadcast } from './serve.ts'
 
@@ -52,7 +51,7 @@ export class LongWorks {
     }
   }
 
-  #end(begun: Begun, end: IpcReply): void {
+  #end(begun: Begun, end: WorkEnd): void {
     begun.end = end
     if (!this.#needs.hasPage()) return
     const { page, ...work } = begun

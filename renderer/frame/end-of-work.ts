@@ -1,5 +1,4 @@
-import type { LongRequest, LongWork } from '../../bridge/records/long-work.ts'
-import type { IpcReply } from '../../bridge/reply.ts'
+import type { LongRequest, LongWork, WorkEnd } from '../../bridge/records/long-work.ts'
 import { countedLarge } from '../ui/counted.ts'
 
 interface Words {
@@ -41,7 +40,7 @@ const wordsFor = (name: string): Record<LongRequest, Words> => ({
 })
 
 /** How work ended, for a person who is elsewhere by now. */
-export function endOfWork({ request }: LongWork, end: IpcReply, name = 'Your agent') {
+export function endOfWork({ request }: LongWork, end: WorkEnd, name = 'Your agent') {
   const { done, failed, settings } = wordsFor(name)[request]
   // A restore answers with its failure.
   const { ok = true, error } = end.ok ? ((end.value ?? {}) as { ok?: boolean; error?: string }) : end
