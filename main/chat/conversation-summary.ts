@@ -18,7 +18,7 @@ export function toConversationSummary(live: Live, record: ConversationRecord): C
     updatedAt: firstTime(record.last_message_at, record.updated_at, record.created_at),
     model: record.model ?? null,
     effort: storedEffort(record.model_settings),
-    cwd: live.settings.getConversationCwd(record.id),
+    cwd: folderOf(live, record.id),
     contextWindowLimit: record.context_window_limit ?? null,
     ...(history && { history }),
     ...(record.archived && { archived: true as const }),
@@ -43,10 +43,14 @@ export async function mainChatSummary(
     updatedAt: firstTime(newest?.date, newest?.created_at),
     model: agent ? modelOf(agent) : (known?.model ?? null),
     effort: agent ? storedEffort(agent.model_settings) : (known?.effort ?? null),
-    cwd: live.settings.getConversationCwd(id),
+    cwd: folderOf(live, id),
     main: true,
   })
 }
+
+/** The person's own server has folders of its own, and tells of a chat's with each reply. */
+const folderOf = ({ settings, conversations }: Live, chatId: string) =>
+  settings.isOnOwnServer() ? (conversations.get(chatId)?.cwd ?? null) : settings.getConversationCwd(chatId)
 
 /** What the chat is called where it needs a name. */
 export function shownTitle(live: Live, chatId: string): string {

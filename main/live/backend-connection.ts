@@ -8,18 +8,28 @@ import type { ControlConnection } from '../runtime/control-connection.ts'
 import { helperAwareWebSocket } from '../runtime/helper-aware-socket.ts'
 import { type OwnedServer, startOwnedServer } from '../runtime/owned-server.ts'
 import type { RuntimeEndpoint, RuntimeManager } from '../runtime/runtime-manager.ts'
+import { watchServerLine } from '../runtime/server-line.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
 import type { Settings } from '../settings/settings-store.ts'
 import { lettaCloudApiUrl } from '../settings/sign-in/letta-sign-in.ts'
+import type { Clock } from '../system/clock.ts'
 import { accessCloud, type CloudLink, localBackend, type RuntimeBackend, type SignInTokens } from './cloud-link.ts'
 import { ComputerAccess } from './computer-access.ts'
 import { describeConnectionError } from './connection-error.ts'
-import { endWorkOfConnection, endWorkOfLostRuntime, stopWatchingOtherPlaces, type Work } from './connection-work.ts'
+import {
+  endWorkOfConnection,
+  endWorkOfLostRuntime,
+  leaveWorkAtServer,
+  stopWatchingOtherPlaces,
+  type Work,
+} from './connection-work.ts'
 import type { HelperFeed } from './helper-feed.ts'
 import type { HigherRooms } from './higher-rooms.ts'
 
 /** When a runtime dies, its sockets close before it is known how it ended. */
 const LOSS_NEWS_MS = 1000
+/** A server of the person's own is tried again for as long as it is away. */
+const RETURN_MS = [500, 1000, 2000, 5000, 10_000]
 const CANCELLED = 'The runtime connection was cancelled.'
 const CONNECTION_RESTARTED =
   'Tallowmere restarted its connection (a setting changed, or you pressed Reconnect), so this reply was stopped part-way. Send your message again.'
@@ -36,6 +46,7 @@ interface DisconnectOptions {
 
 export interface ConnectionServices {
   settings: Settings
+  clock: Clock
   lettaSignIn: SignInTokens
   runtime: RuntimeManager
   control: ControlConnection
@@ -69,6 +80,10 @@ export class BackendConnection {
   #listenerAccount: string | null = null
   #runtimeGaveUp: string | null = null
   #closingApp = false
+  #stopWatchingLine = () => {}
+  #cancelReturn = () => {}
+  /** How often an absent server was tried again. */
+  #returns = 0
 
   constructor(chats: Work, services: ConnectionServices) {
     this.#chats = chats
@@ -159,7 +174,8 @@ export class BackendConnection {
       cancelled.throwIfAborted()
       if (lostBecause !== null) throw new Error(lostBecause)
     }
-    this.setConnection({ status: 'connecting', backend })
+    // Who reads why there is no connection isn't disturbed by each new try.
+    if (this.#returns === 0 || this.#state.status !== 'error') this.setConnection({ status: 'connecting', backend })
     cancelled.addEventListener('abort', closeClient)
     try {
       let detail: string
@@ -196,6 +212,8 @@ export class BackendConnection {
       stopIfOver()
       const ready: Ready = { status: 'ready', backend, detail, providers: server !== null || served === 'local' }
       if (server) this.#watch(server, ready)
+      else this.#watchLine(client)
+      this.#returns = 0
       this.#client = client
       this.#server = server
       this.setConnection(ready)
@@ -213,7 +231,10 @@ export class BackendConnection {
       closeClient()
       cancelled.throwIfAborted()
       const failure = lostBecause === null ? error : new Error(lostBecause)
-      this.setConnection({ status: 'error', backend, error: describeConnectionError(failure, config) })
+      const told = describeConnectionError(failure, config)
+      const isKnown = this.#returns > 0 && this.#state.status === 'error' && this.#state.error === told
+      if (!isKnown) this.setConnection({ status: 'error', backend, error: told })
+      if (backend === 'remote' && failure instanceof LettaConnectionError) this.#awaitReturn()
       throw failure
     } finally {
       cancelled.removeEventListener('abort', closeClient)
@@ -265,6 +286,28 @@ export class BackendConnection {
     })
   }
 
+  #watchLine(client: AgentClient): void {
+    const { control, clock } = this.#services
+    this.#stopWatchingLine = watchServerLine(control, clock, () => {
+      if (this.#client !== client) return
+      console.warn('[tallowmere] the line to the server is lost')
+      this.#client = null
+      leaveWorkAtServer(this.#chats)
+      // With it the replies that were read here end: what became of them shows when the server is back.
+      client.close().catch(() => {})
+      control.setControlTarget(null)
+      this.setConnection({ status: 'connecting', backend: 'remote' })
+      this.#awaitReturn()
+    })
+  }
+
+  #awaitReturn(): void {
+    const wait = RETURN_MS[Math.min(this.#returns, RETURN_MS.length - 1)]!
+    this.#returns += 1
+    this.#cancelReturn()
+    this.#cancelReturn = this.#services.clock.after(wait, () => this.ensureClient().catch(() => {}))
+  }
+
   /** The chats whose reply runs at another place and goes on without this runtime. */
   #running(): string[] {
     const { turns, destinationWatches, destinationTurns } = this.#chats
@@ -279,6 +322,9 @@ export class BackendConnection {
    */
   async disconnect({ preserveComputerAccess = false, reason }: DisconnectOptions = {}): Promise<void> {
     this.#runtimeGaveUp = null
+    this.#stopWatchingLine()
+    this.#cancelReturn()
+    this.#returns = 0
     // First: the watch of a moved chat leaves it to a handed-over message to tell of the reply's end.
     stopWatchingOtherPlaces(this.#chats)
     this.#rooms.releaseAllMoveDestinations(MOVES_RELEASED)

@@ -19,6 +19,13 @@ export function endWorkOfLostRuntime(chats: Work): void {
   chats.running.leaveAll('The Letta runtime restarted, so this reply was cut off.')
 }
 
+/** Replies go on at the person's own server, and are found again with it. */
+export function leaveWorkAtServer(chats: Work): void {
+  chats.cancelPreparingTurns()
+  chats.endConnectionLifetimes()
+  chats.running.leaveAll()
+}
+
 /** What other places run goes on there, unwatched. */
 export function stopWatchingOtherPlaces(chats: Work): void {
   for (const chatId of [...chats.remoteHelperObservers.keys()]) chats.stopRemoteHelperObserver(chatId)

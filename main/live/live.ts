@@ -26,7 +26,7 @@ import type { DestinationWatch } from './turn.ts'
 /** `quiet`: no notification, since the person ended the reply or a disconnect did. */
 export type Emit = (event: AppEvent, options?: { quiet?: boolean }) => void
 
-export interface LiveOptions extends Omit<ConnectionServices, 'control'> {
+export interface LiveOptions extends Omit<ConnectionServices, 'control' | 'clock'> {
   emit: Emit
   control?: ControlConnection
   clock?: Clock
@@ -52,7 +52,7 @@ export class Live extends LiveChats {
     this.control = options.control ?? new ControlConnection()
     this.helpers = options.helpers
     this.#higherRooms = options.higherRooms
-    this.connection = new BackendConnection(this, { ...options, control: this.control })
+    this.connection = new BackendConnection(this, { ...options, control: this.control, clock: this.clock })
     this.running = new RunningChats(this)
   }
 

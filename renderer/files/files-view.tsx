@@ -14,18 +14,25 @@ const folderName = (path: string) => path.split(/[/\\]/).filter(Boolean).at(-1) 
 
 export function FilesView() {
   const root = useAppStore(state => selectCwd(state, composerKey(state)))
+  const isOnServer = useAppStore(({ settings }) => settings?.backend === 'remote')
   return (
     <div className="flex h-full flex-col">
       <ScreenHeader
         back={<BackToChat />}
         title={<span title={root}>Files in {folderName(root) || 'the working folder'}</span>}
       />
-      <Browser key={root} root={root} />
+      {root === '' && isOnServer ? (
+        <EmptyPane>
+          Your companion works in a folder on your server. Its files show here after the next reply.
+        </EmptyPane>
+      ) : (
+        <Browser key={root} root={root} isOnServer={isOnServer} />
+      )}
     </div>
   )
 }
 
-function Browser({ root }: { root: string }) {
+function Browser({ root, isOnServer }: { root: string; isOnServer: boolean }) {
   const [chosen, setChosen] = useState<{ path: string; opened: number }>()
   const [mode, setMode] = useState<FileMode>('rendered')
   return (
@@ -47,7 +54,11 @@ function Browser({ root }: { root: string }) {
         {chosen ? (
           <FileReader key={chosen.opened} root={root} path={chosen.path} mode={mode} onMode={setMode} />
         ) : (
-          <EmptyPane>Choose a file to read it. The working folder is set in the message box.</EmptyPane>
+          <EmptyPane>
+            {isOnServer
+              ? 'Choose a file to read it. These are the files on your server.'
+              : 'Choose a file to read it. The working folder is set in the message box.'}
+          </EmptyPane>
         )}
       </section>
     </div>

@@ -80,9 +80,10 @@ async function beginReply(
   checkSource()
   // What the application sends by itself changes none of the person's choices.
   const isHuman = send.origin === 'human'
-  if (isHuman && !runner) live.settings.rememberCwd(known.id, input.cwd)
+  const isHere = !runner && !live.settings.isOnOwnServer()
+  if (isHuman && isHere) live.settings.rememberCwd(known.id, input.cwd)
   if (isHuman) live.settings.setAgentId(known.agentId)
-  const ownFolder = isHuman ? input.cwd : known.cwd
+  const ownFolder = isHuman && isHere ? input.cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
   await waitWhileBusyElsewhere(execution, conversation, signal)
   const gathered: AgentTool[] = runner ? [] : await connectorTools(road, conversation.agentId, signal)
@@ -179,7 +180,7 @@ function sessionOptions(
   const manualOnly = road.fences.isManualOnlyRecovery(agentId)
   const { executionClient: isElsewhere, executionConnectionId: connectionId, openedIn: mode } = turn
   return {
-    ...(isElsewhere ? connectionId && { computer: { connectionId } } : { cwd }),
+    ...(isElsewhere ? connectionId && { computer: { connectionId } } : !road.live.settings.isOnOwnServer() && { cwd }),
     // In "unrestricted" the client itself would approve everything; the runtime alone is switched to it.
     ...(mode !== 'unrestricted' && { permissionMode: mode }),
     ...(model && { model }),

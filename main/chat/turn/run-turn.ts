@@ -2,6 +2,7 @@
 import { LettaConnectionError, LettaTimeoutError, type MessageContent, neverLeft } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import { blockHandoffControls, isHandoffError, observeTurnExecution } from '../../execution/owner/handoff.ts'
+import type { Live } from '../../live/live.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { DesktopAcceptance } from '../../live/turn.ts'
 import { settledWithin } from '../../system/settled-within.ts'
@@ -62,7 +63,7 @@ async function sendAndRead(
   if (!agentId) throw new Error('Cannot verify recovery admission for this conversation.')
   fences.assertRecoveryAdmission(agentId)
   const manualOnly = fences.isManualOnlyRecovery(agentId)
-  await checkPlace(turn)
+  await checkPlace(road, turn)
   // An approval that an earlier session left unanswered would hold this message up.
   if (!manualOnly) await session.recoverPendingApprovals().catch(() => {})
   if (turn.isOver) return
@@ -74,7 +75,7 @@ async function sendAndRead(
   }
   fences.assertRecoveryAdmission(agentId)
   const observe = origin === 'human' ? followups.markInput(agentId, chatId, turn.otid, sentAt) : null
-  await checkPlace(turn)
+  await checkPlace(road, turn)
   if (turn.isOver) return
 
   const acceptance = desktopAcceptance(road, turn, agentId)
@@ -120,13 +121,23 @@ function isLostLine(error: unknown): boolean {
 }
 
 /** Learns under which connection the runtime takes the turn, and makes sure that the chat may still run there. */
-async function checkPlace(turn: RunningTurn): Promise<void> {
+async function checkPlace({ live }: MessageRoad, turn: RunningTurn): Promise<void> {
   if (!turn.executionConnectionId) {
-    const reported = (await turn.session.deviceStatus().catch(() => null))?.current_connection_id
+    const status = await turn.session.deviceStatus().catch(() => null)
+    const reported = status?.current_connection_id
+    if (live.settings.isOnOwnServer()) noteServersFolder(live, turn.conversationId, status?.current_working_directory)
     // Another place is never this application's own runtime, whatever it calls itself.
     if (reported && !(turn.executionClient && /^app-server(-|$)/.test(reported))) turn.executionConnectionId = reported
   }
   await turn.validateExecutionSource(turn.executionConnectionId)
+}
+
+function noteServersFolder(live: Live, chatId: string, cwd: unknown): void {
+  const known = live.conversations.get(chatId)
+  if (!known || typeof cwd !== 'string' || known.cwd === cwd) return
+  const conversation = { ...known, cwd }
+  live.conversations.set(chatId, conversation)
+  live.emit({ type: 'conversation.updated', conversation })
 }
 
 function desktopAcceptance({ live }: MessageRoad, turn: RunningTurn, agentId: string): DesktopAcceptance | undefined {

@@ -1,0 +1,79 @@
+// Companions on a server of the person's own, behind a line that breaks.
+
+import { once } from 'node:events'
+import { realpathSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { connect, createServer, type Socket } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
+import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
+import { sent, withRoad } from '../road.fixture.ts'
+import { respondApproval } from './turn-approvals.ts'
+
+/** Passes everything on to a port, until the line is cut. */
+async function lineTo(port: number) {
+  const sockets = new Set<Socket>()
+  let isCut = false
+  const door = createServer(here => {
+    if (isCut) return here.destroy()
+    const there = connect(port, '127.0.0.1')
+    for (const [one, other] of [
+      [here, there],
+      [there, here],
+    ] as const) {
+      sockets.add(one)
+      one.on('error', () => {})
+      one.on('close', () => other.destroy())
+      one.pipe(other)
+    }
+  })
+  door.listen(0, '127.0.0.1')
+  await once(door, 'listening')
+  onTestFinished(() => void door.close())
+  return {
+    port: (door.address() as AddressInfo).port,
+    cut() {
+      isCut = true
+      for (const socket of sockets) socket.destroy()
+      sockets.clear()
+    },
+    mend() {
+      isCut = false
+    },
+  }
+}
+
+async function ownServer() {
+  const server = await TestServer.start()
+  const line = await lineTo(Number(new URL(server.url).port))
+  const stored = { backend: 'remote', serverUrl: `ws://127.0.0.1:${line.port}`, serverToken: `raw:${server.token}` }
+  return { server, line, ...withRoad(await liveFixture({ stored })) }
+}
+
+test("a companion works in its server's folder, whatever this computer's is called", async () => {
+  const { server, newCompanion, say, shown, live, settings, folder } = await ownServer()
+  settings.updateSettings({ permissionMode: 'unrestricted' })
+  const agentId = await newCompanion()
+  const { chat } = await say(agentId, '!call Bash {"command":"pwd"}\n!say $result', { cwd: `${folder}/nowhere` })
+  expect(shown(chat.id).at(-1)).toMatchObject({ text: realpathSync(server.home) })
+  expect(live.conversations.get(chat.id)?.cwd).toBe(server.home)
+  expect(settings.getSettings().recentCwds).toEqual([])
+})
+
+test('a lost server is noticed and found again, and what it waits for is asked again', async () => {
+  const { newCompanion, send, line, live, road, eventsOf, event, finished, shown, events } = await ownServer()
+  const agentId = await newCompanion()
+  const { id } = sent(await send(agentId, '!ask Write {"path":"a"} => Done\n!say Written.'))
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  line.cut()
+  await event(event => event.type === 'connection' && event.state.status === 'error')
+  expect((await finished(id)).error).toMatch(/^The connection was lost before this reply ended/)
+  const from = events.length
+  line.mend()
+  await eventually(() => expect(live.connection.getConnection().status).toBe('ready'))
+  const again = await eventually(() => eventsOf('approval.requested')[1] ?? expect.fail('Nothing was asked.'))
+  respondApproval(road, id, again.request.requestId, { behavior: 'allow' })
+  expect((await finished(id, from)).error).toBeUndefined()
+  expect(shown(id).at(-1)).toMatchObject({ text: 'Written.' })
+})
