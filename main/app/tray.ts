@@ -13,6 +13,7 @@ export class ApplicationTray {
   readonly #platform: NodeJS.Platform
   /** The icon lives as long as its object is held. */
   #tray: Tray | undefined
+  #open = () => {}
 
   constructor(platform: NodeJS.Platform) {
     this.#platform = platform
@@ -20,6 +21,7 @@ export class ApplicationTray {
 
   create({ open, newChat, quit }: TrayActions): void {
     if (this.#platform === 'darwin') return
+    this.#open = open
     const image = nativeImage.createEmpty()
     for (const size of trayIcon) image.addRepresentation(size)
     this.#tray = new Tray(image)
@@ -35,11 +37,15 @@ export class ApplicationTray {
     this.#tray.on('click', open)
   }
 
-  /** Says where the window went. Only Windows has balloons. */
+  /** Says where the window went. Only Windows has balloons, and many a Linux desktop shows no icon. */
   showHint(): void {
     const title = 'Tallowmere is still running'
-    const content = "It's down here by the clock. Right-click the icon to quit."
-    if (this.#platform === 'win32') this.#tray?.displayBalloon({ iconType: 'info', title, content })
-    else if (this.#tray) showNotification({ title, body: content })
+    if (this.#platform === 'win32') {
+      const content = "It's down here by the clock. Right-click the icon to quit."
+      this.#tray?.displayBalloon({ iconType: 'info', title, content })
+    } else if (this.#tray) {
+      const body = 'Click here, or start it again, to open its window. To quit, press Ctrl+Q there.'
+      showNotification({ title, body }, this.#open)
+    }
   }
 }

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { sampleAgent, sampleChat } from '../store/fixture/bridge.ts'
 import { settled, startedStore } from '../store/fixture/store.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
+import { later, laterScreen } from './later.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
 import { ArchiveSelection } from './sidebar/archive-selection.tsx'
 import { ArchivedChatsDialog } from './sidebar/archived-chats.tsx'
@@ -34,6 +35,19 @@ test('a notice goes after 8 s, counted from the newest', async () => {
   expect(screen.getByRole('alert').textContent).toContain('Second.')
   act(() => vi.advanceTimersByTime(1000))
   expect(screen.queryByRole('alert')).toBeNull()
+  act(() => scripted.store.setState({ notice: { done: 'Saved to /a.md' } }))
+  expect(screen.getByRole('status').textContent).toContain('Saved to /a.md')
+})
+
+test('what cannot be loaded any more says so: a screen in its place, a dialog in passing', async () => {
+  const scripted = await startedStore()
+  const gone = () => Promise.reject(new TypeError('Failed to fetch dynamically imported module'))
+  const [Screen, Dialog] = [laterScreen(gone), later(gone)]
+  show(scripted, <Screen />)
+  show(scripted, <Dialog />)
+  await act(settled)
+  expect(screen.getByRole('heading').textContent).toBe("This screen couldn't be loaded")
+  expect(scripted.get().notice).toContain('quit it, and start it again')
 })
 
 test('a finished chat is named and opened', async () => {

@@ -1,11 +1,11 @@
-// The messages that pass by at the top of the window: a failure, and a chat that has news.
+// The messages that pass by at the top of the window: what failed or was done, and a chat that has news.
 
 import { type ReactNode, useCallback, useEffect } from 'react'
 import { workKey } from '../store/long-work.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
-import { CloseIcon } from '../ui/icons.tsx'
+import { CheckIcon, CloseIcon } from '../ui/icons.tsx'
 import { Dot } from '../ui/states/dot.tsx'
 import { endOfWork } from './end-of-work.ts'
 
@@ -46,14 +46,16 @@ export function Notice() {
   const dismiss = useCallback(() => setNotice(null), [setNotice])
   useTimeout(notice, NOTICE_TIMEOUT_MS, dismiss)
   if (!notice) return null
+  const done = typeof notice === 'string' ? undefined : notice.done
   return (
     // Below the other message, when both show.
     <Passing
-      role="alert"
-      look="top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] border-bad bg-bad-tint text-ink"
+      role={done ? 'status' : 'alert'}
+      look={`top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] text-ink ${done ? 'border-line-strong bg-card' : 'border-bad bg-bad-tint'}`}
       onDismiss={dismiss}
     >
-      <span className="min-w-0 flex-1 break-words">{notice}</span>
+      {done && <CheckIcon className="shrink-0 text-good" />}
+      <span className="min-w-0 flex-1 break-words">{done ?? (notice as string)}</span>
     </Passing>
   )
 }

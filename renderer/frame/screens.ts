@@ -2,22 +2,22 @@
 import type { ComponentType } from 'react'
 import { PresenceView } from '../presence/home/presence-view.tsx'
 import type { View } from '../store/state.ts'
-import { later } from './later.tsx'
+import { later, laterScreen } from './later.tsx'
 
 /** It has its place until the companions are listed, so it's there before anybody opens a chat. */
-export const ChatView = later(async () => (await import('../chat/chat-view.tsx')).ChatView)
+export const ChatView = laterScreen(async () => (await import('../chat/chat-view.tsx')).ChatView)
 
 /** The main screens beside the chat. */
 export const screens: Record<Exclude<View, 'chat'>, ComponentType> = {
   // The window opens on it.
   presence: PresenceView,
-  schedules: later(async () => (await import('../presence/schedules/schedules-view.tsx')).SchedulesView),
-  calendar: later(async () => (await import('../presence/calendar/calendar-view.tsx')).CalendarView),
-  memory: later(async () => (await import('../memory/memory-view.tsx')).MemoryView),
-  skills: later(async () => (await import('../skills/skills-view.tsx')).SkillsView),
-  connectors: later(async () => (await import('../connectors/connectors-view.tsx')).ConnectorsView),
-  channels: later(async () => (await import('../channels/channels-view.tsx')).ChannelsView),
-  files: later(async () => (await import('../files/files-view.tsx')).FilesView),
+  schedules: laterScreen(async () => (await import('../presence/schedules/schedules-view.tsx')).SchedulesView),
+  calendar: laterScreen(async () => (await import('../presence/calendar/calendar-view.tsx')).CalendarView),
+  memory: laterScreen(async () => (await import('../memory/memory-view.tsx')).MemoryView),
+  skills: laterScreen(async () => (await import('../skills/skills-view.tsx')).SkillsView),
+  connectors: laterScreen(async () => (await import('../connectors/connectors-view.tsx')).ConnectorsView),
+  channels: laterScreen(async () => (await import('../channels/channels-view.tsx')).ChannelsView),
+  files: laterScreen(async () => (await import('../files/files-view.tsx')).FilesView),
 }
 
 /** Each decides by itself whether it shows. */

@@ -204,7 +204,7 @@ export interface AppState extends IdentityState {
   backendIdentity: string | null
   /** Attachments being read; while there are any, nothing is sent. */
   attachmentReads: number
-  notice: string | null
+  notice: string | { done: string } | null
   /** By `workKey`: what goes on, and what has ended and still stands on a screen or in a notice. */
   longWork: Record<string, ShownWork>
   updateReady: UpdateReady | null

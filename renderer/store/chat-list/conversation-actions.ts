@@ -97,7 +97,7 @@ export function conversationActions(tools: StoreTools): ConversationActions {
     async exportConversation(id) {
       try {
         const path = await bridge.exportConversation(id)
-        if (path) set({ notice: `Saved to ${path}` })
+        if (path) set({ notice: { done: `Saved to ${path}` } })
       } catch (error) {
         notice(error)
       }
