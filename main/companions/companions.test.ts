@@ -111,6 +111,8 @@ describe('a creation that takes longer than its answer is waited for', () => {
     const client = await fixture.live.connection.ensureClient()
     const create = client.createAgent.bind(client)
     const older = await create({ name: 'Ana', systemPrompt: 'The older one' })
+    // The first look through all chats lists the companions too.
+    await fixture.live.running.isAtWork()
     const listing = vi.spyOn(client.agents, 'list')
     vi.spyOn(client, 'createAgent').mockRejectedValue(new Error(LATE))
     const look = async () => {

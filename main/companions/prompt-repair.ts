@@ -1,9 +1,4 @@
-// A companion's instructions are replaced only while nothing can come in between: the companion rests, works here and
-// is still reached over the same connection. That is looked at anew before every single step.
-import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Live } from '../live/live.ts'
-import { runtimeScope } from '../live/runtime-scope.ts'
-import { runtimeIdle } from '../runtime/control-probes.ts'
 import { type UpgradedPrompt, type UpgradeSteps, upgradeStoredPrompt } from './prompt-upgrade.ts'
 
 interface RepairServices {
@@ -38,9 +33,9 @@ export async function restoreCompanionPrompt(
     if (!(await isSameConnection())) {
       throw new Error('The connection changed. Refresh before repairing instructions.')
     }
-    const idle = await runtimeIdle(control, runtimeScope(mainChatId(agentId), agentId))
+    const isAtWork = await live.running.isAtWork(agentId)
     if (!(await isSameConnection())) throw new Error('The connection changed during the idle check.')
-    if (!idle || live.agentBusy(agentId)) throw new Error('Pause this agent before repairing its instructions.')
+    if (isAtWork) throw new Error('Pause this agent before repairing its instructions.')
   }
 
   const readSystem = async () => (await client.agents.retrieve(agentId)).system ?? null

@@ -4,7 +4,7 @@ import { projectHistory } from '../chat/history/chat-rows.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
 import type { AudienceChannels } from './audience/audience.ts'
 import { validateConversation } from './audience/conversation-check.ts'
-import { checkIn, isBusy } from './check-in/check-in.ts'
+import { checkIn } from './check-in/check-in.ts'
 import type { Intentions, IntentionsRuntimeHooks } from './intentions.ts'
 import { classifierTransport } from './noticing/classifier-transport.ts'
 import { decodeIntentionsPage } from './turn/senders.ts'
@@ -25,7 +25,8 @@ export const runtimeHooks = (
   validateConversation: (agentId, chatId) =>
     validateConversation(road.live, channels, intentions.intentionsConnectionId, agentId, chatId),
   capture: classifierTransport(road.live),
-  isBusy: scope => isBusy(road, scope),
+  isBusy: async ({ agentId, conversationId }) =>
+    road.live.isHeld(conversationId) || (await road.live.running.isAtWork(agentId)),
   invoke: claim => checkIn(road, intentions, claim),
 
   isFenced({ agentId }) {

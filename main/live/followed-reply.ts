@@ -1,7 +1,7 @@
 import type { AgentClient, Session } from '#letta-client'
 import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { Settings } from '../settings/settings-store.ts'
-import type { Clock } from '../system/clock.ts'
+import { systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import type { HigherRooms } from './higher-rooms.ts'
 import type { DestinationWatch, Timer } from './turn.ts'
@@ -10,7 +10,6 @@ import type { DestinationWatch, Timer } from './turn.ts'
 const LINGERS_MS = 2000
 
 export interface FollowedNeeds {
-  clock: Clock
   settings: Settings
   higherRooms: HigherRooms
 }
@@ -26,14 +25,12 @@ interface Follower {
 /** Replies that somebody else began on this application's runtime, heard through a session that changes nothing. */
 export class FollowedReply {
   readonly watch: DestinationWatch
-  readonly #live: FollowedNeeds
   readonly #session: Session
   readonly #follower: Follower
   #stopLooking: Timer = () => {}
   #isClosed = false
 
   constructor(live: FollowedNeeds, client: AgentClient, chatId: string, follower: Follower) {
-    this.#live = live
     this.#follower = follower
     this.#session = client.resumeSession(mainChatAgent(chatId) ?? chatId, {
       canUseTool: (...asked) => this.watch.ask(...asked),
@@ -76,7 +73,7 @@ export class FollowedReply {
   }
 
   #endWhenIdle(): void {
-    this.#stopLooking = every(this.#live.clock, LINGERS_MS, () => {
+    this.#stopLooking = every(systemClock, LINGERS_MS, () => {
       if (!this.watch.running && this.#follower.mayEnd()) this.close()
     })
   }

@@ -71,16 +71,6 @@ export class LiveChats {
     return this.isHeld(chatId) && !isOnlyHeld
   }
 
-  /** Whether a companion works. A preparation may be for any companion, so it counts for all. */
-  agentBusy(agentId: string): boolean {
-    if (this.preparingTurns.size > 0) return true
-    return [...this.turns.keys(), ...this.destinationTurns.keys()].some(chatId => this.agentIdFor(chatId) === agentId)
-  }
-
-  recoveryHasActiveTurns(): boolean {
-    return this.turns.size + this.destinationTurns.size + this.preparingTurns.size > 0
-  }
-
   cancelPreparingTurns(): void {
     for (const preparation of this.preparingTurns.values()) preparation.abort()
     this.preparingTurns.clear()

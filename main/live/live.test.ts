@@ -34,14 +34,14 @@ test('what a chat belongs to, and whether its companion works', async () => {
   live.agentNames.set('wren', 'Wren')
   expect(['chat', 'main:wren', 'other'].map(chatId => live.agentNameFor(chatId))).toEqual(['Wren', 'Wren', null])
 
-  const busy = () => [live.agentBusy('wren'), live.agentBusy('ana'), live.recoveryHasActiveTurns()]
-  expect(busy()).toEqual([false, false, false])
+  const busy = () => Promise.all(['wren', 'ana', undefined].map(id => live.running.isAtWork(id)))
+  expect(await busy()).toEqual([false, false, false])
   live.turns.set('chat', {} as Turn)
-  expect(busy()).toEqual([true, false, true])
+  expect(await busy()).toEqual([true, false, true])
   live.turns.clear()
   // Until it has its chat, a preparation may be anybody's.
   live.preparingTurns.set('new:1', new AbortController())
-  expect(busy()).toEqual([true, true, true])
+  expect(await busy()).toEqual([true, true, true])
 })
 
 test('a revision never comes back, and a lifetime that ended is followed by a new one', async () => {

@@ -10,6 +10,7 @@ import { describeError } from '../../bridge/describe-error.ts'
 import { isRecord } from '../../ground/is-record.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { isEmptyList, isIdleLoop, observeRuntimeIdle } from '../runtime/control-probes.ts'
+import { systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { type FollowedNeeds, FollowedReply } from './followed-reply.ts'
 import type { HelperFeed } from './helper-feed.ts'
@@ -49,7 +50,8 @@ export class RunningChats {
   readonly #followed = new Map<string, FollowedReply>()
   /** Completes when all chats that there were are known. */
   #listing: Promise<void> = Promise.resolve()
-  #listedAt = 0
+  /** When each companion's chats were last looked through. */
+  #lookedAt = new Map<string, number>()
   #stopLooking = () => {}
 
   constructor(live: RunningNeeds) {
@@ -60,15 +62,29 @@ export class RunningChats {
   /** Whether anything works for a companion, or for any; also a helper or a message that waits. The runtime is asked. */
   async isAtWork(agentId?: string): Promise<boolean> {
     if (this.#worksHere(agentId)) return true
-    const client = this.#client
-    if (!client) return false
+    const { control } = this.#live
+    if (!control.hasTarget) return false
+    // A runtime that can't be asked may be at work.
+    const client = await control.connect().then(
+      () => this.#client,
+      () => null,
+    )
+    if (!client) return true
     await this.#look(client, agentId)
     const busy = [...this.#heard].filter(([, heard]) => isBusy(heard) && (!agentId || heard.agentId === agentId))
     const idle = busy.map(([chatId, heard]) => !heard.hasHelpers && this.#saysIdle(client, chatId, heard.agentId))
     return (await Promise.all(idle)).includes(false) || this.#worksHere(agentId)
   }
 
-  /** The same of one chat, as far as it was heard. */
+  /** For a change that restarts the runtime, named as in "switching mods on or off". */
+  async assertNothingRuns(change: string): Promise<void> {
+    if (!(await this.isAtWork())) return
+    throw new Error(
+      `A reply is still being written, and ${change} restarts the runtime it is running in. Wait for it to finish, or stop it, then try again.`,
+    )
+  }
+
+  /** Whether a reply runs in the chat, as far as it was heard. */
   isRunning(chatId: string): boolean {
     const heard = this.#heard.get(chatId)
     return this.#isOurs(chatId) || (heard !== undefined && (heard.replies || heard.queues))
@@ -87,7 +103,9 @@ export class RunningChats {
 
   /** To be told of each chat that comes up, so that a new one isn't found only by the next look. */
   noteChat(chatId: string, agentId: string): void {
-    if (this.#client && agentId && !this.#heard.has(chatId)) void this.#ask(this.#client, [[chatId, agentId]])
+    if (!this.#client || !agentId || this.#heard.has(chatId)) return
+    const asking = this.#ask(this.#client, [[chatId, agentId]])
+    this.#listing = this.#listing.then(() => asking)
   }
 
   /** Whose chat it is; null for one that was never heard of. */
@@ -119,12 +137,20 @@ export class RunningChats {
     this.#heard.clear()
   }
 
-  /** A preparation may be for any companion, so it counts for all. */
+  /**
+   * A preparation may be for any companion, so it counts for all. A chat that is only held, because nobody knows what
+   * became of a message, doesn't count.
+   */
   #worksHere(agentId?: string): boolean {
-    const { turns, destinationTurns, preparingTurns, commandsRunning } = this.#live
+    const { turns, destinationTurns, destinationWatches, preparingTurns, commandsRunning } = this.#live
     if (preparingTurns.size > 0) return true
-    const chats = [...turns.keys(), ...destinationTurns.keys(), ...commandsRunning.keys()]
-    return chats.some(chatId => !agentId || this.#live.agentIdFor(chatId) === agentId)
+    const chats = [
+      ...[...turns].filter(([, turn]) => !turn.handoffBlocked),
+      ...[...destinationTurns].filter(([, turn]) => !turn.acceptanceUnknown),
+      ...[...destinationWatches].filter(([, watch]) => watch.running),
+      ...commandsRunning,
+    ]
+    return chats.some(([chatId]) => !agentId || this.#live.agentIdFor(chatId) === agentId)
   }
 
   /** Whoever began it here shows it and asks for it. */
@@ -137,7 +163,7 @@ export class RunningChats {
   #begin(client: AppServerClient): void {
     this.#client = client
     this.#heard = new Map()
-    this.#listedAt = 0
+    this.#lookedAt = new Map()
     client.onMessage(frame => {
       if (this.#client === client) this.#hear(frame)
     })
@@ -148,29 +174,32 @@ export class RunningChats {
       this.#stopLooking()
     })
     this.#stopLooking()
-    this.#stopLooking = every(this.#live.clock, LOOK_MS, () => {
+    const stopAttending = every(systemClock, LOOK_MS, () => {
       for (const [chatId, heard] of this.#heard) this.#attend(chatId, heard)
-      if (this.#live.clock.now() - this.#listedAt > NEW_CHATS_MS) void this.#look(client)
     })
+    const stopListing = every(systemClock, NEW_CHATS_MS, () => void this.#look(client))
+    this.#stopLooking = () => {
+      stopAttending()
+      stopListing()
+    }
     void this.#look(client)
   }
 
-  /** Asks after the chats that aren't known yet. At first these are all, later those of each list's newest page. */
+  /** Asks after the chats that aren't known yet, of one companion or of all. */
   #look(client: AppServerClient, agentId?: string): Promise<void> {
-    const isFirst = this.#listedAt === 0
-    this.#listedAt = this.#live.clock.now()
     const looking = this.#listing
-      .then(() => this.#askAfterNew(client, isFirst ? Number.POSITIVE_INFINITY : 1, agentId))
+      .then(() => this.#askAfterNew(client, agentId))
       .catch(error => {
-        if (this.#client !== client) return
-        console.warn(`[tallowmere] the chats couldn't be looked through: ${describeError(error)}`)
-        if (isFirst) this.#listedAt = 0
+        if (this.#client === client) {
+          console.warn(`[tallowmere] the chats couldn't be looked through: ${describeError(error)}`)
+        }
       })
     this.#listing = looking
     return looking
   }
 
-  async #askAfterNew(client: AppServerClient, pages: number, only?: string): Promise<void> {
+  async #askAfterNew(client: AppServerClient, only?: string): Promise<void> {
+    const { now } = systemClock
     const { connection, agentNames } = this.#live
     const { agents, conversations } = await connection.ensureClient()
     const ids = only
@@ -184,7 +213,15 @@ export class RunningChats {
       ids.map(id => [mainChatId(id), id]),
     )
     for (const agentId of ids) {
-      const listed = await readPages(page => conversations.list({ agentId, order: 'desc', ...page }), pages)
+      const last = this.#lookedAt.get(agentId)
+      if (last !== undefined && now() - last < LOOK_MS) continue
+      this.#lookedAt.set(agentId, now())
+      // Later a new one stands among the newest.
+      const pages = last === undefined ? Number.POSITIVE_INFINITY : 1
+      const listed = await readPages(
+        page => conversations.list({ agentId, archiveStatus: 'all', order: 'desc', ...page }),
+        pages,
+      )
       await this.#ask(
         client,
         listed.map(({ id }) => [id, agentId]),

@@ -50,7 +50,7 @@ function onThisComputer(needs: DestinationNeeds, onAllocated: OnAllocated): Rest
       cliPath: program.resolveLettaCli(),
       withStoppedRuntime: publish => localRecovery.withLocalRecoveryRuntimeStopped(publish),
       async assertQuiescent() {
-        if (live.recoveryHasActiveTurns()) throw new Error('Wait for all active turns before native recovery.')
+        if (await live.running.isAtWork()) throw new Error('Wait for all active turns before native recovery.')
       },
     },
   })

@@ -63,6 +63,11 @@ export class ControlConnection {
     })
   }
 
+  /** Whether there is a runtime to talk to. */
+  get hasTarget(): boolean {
+    return this.#target !== null
+  }
+
   /** Rises with every change of the target. */
   controlGeneration(): number {
     return this.#generation

@@ -47,11 +47,11 @@ export class LocalRecovery {
   /** Runs `publish` while no runtime has the store open, and connects again afterwards. */
   async withLocalRecoveryRuntimeStopped(publish: () => Promise<void>): Promise<void> {
     const { connection } = this.#live
-    this.#assertIdle()
+    await this.#assertIdle()
     await connection.ensureClient()
     if (!connection.server || !this.#isLocal()) throw new Error('The local recovery runtime changed.')
     // Connecting may have taken a while.
-    this.#assertIdle()
+    await this.#assertIdle()
     connection.nativeRecoveryStop = true
     try {
       await connection.disconnect()
@@ -68,11 +68,11 @@ export class LocalRecovery {
     }
   }
 
-  #assertIdle(): void {
+  async #assertIdle(): Promise<void> {
     if (this.#live.connection.nativeRecoveryStop || !this.#isLocal()) {
       throw new Error('Native recovery requires an idle owned local runtime.')
     }
-    if (this.#live.recoveryHasActiveTurns()) {
+    if (await this.#live.running.isAtWork()) {
       throw new Error('Wait for active turns and queued preparations before native recovery.')
     }
   }

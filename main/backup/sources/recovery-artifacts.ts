@@ -50,8 +50,8 @@ async function nativeState(
       agentId,
       runtimeVersion: runtimeVersion(),
       signal,
-      assertQuiescent() {
-        if (live.agentBusy(agentId))
+      async assertQuiescent() {
+        if (await live.running.isAtWork(agentId))
           throw new Error("Wait for the companion's active turn before capturing native state.")
       },
     })

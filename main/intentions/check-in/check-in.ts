@@ -2,7 +2,6 @@
 import { createTranscript, type Session } from '#letta-client'
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
 import { describeError } from '../../../bridge/describe-error.ts'
-import type { Followup } from '../../../bridge/records/followups.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { MessageRoad } from '../../chat/message-road.ts'
 import {
@@ -39,12 +38,9 @@ export async function checkIn(road: MessageRoad, intentions: Intentions, claim: 
       'Timed follow-ups run on this computer only. They are paused while replies are set to run on another computer.',
     )
   }
-  if (isBusy(road, scope)) throw new Error('Conversation is busy.')
+  if (await road.live.running.isAtWork(scope.agentId)) throw new Error('Conversation is busy.')
   return new CheckIn(road, intentions, claim).run()
 }
-
-export const isBusy = ({ live }: MessageRoad, { agentId, conversationId }: Followup['scope']) =>
-  live.agentBusy(agentId) || live.isHeld(conversationId)
 
 /** On Ruror Oviva another computer may have the chat. */
 async function assertOwnedByDesktop({ live, execution }: MessageRoad, chatId: string): Promise<void> {

@@ -45,13 +45,14 @@ export class BackgroundPass {
   async #visit(scope: FollowupScope): Promise<void> {
     const { store, hooks, now } = this.#parts
     await this.#recheck(scope)
-    if (!store.getPolicy(scope).enabled || hooks.isBusy(scope)) return
+    if (!store.getPolicy(scope).enabled || (await hooks.isBusy(scope))) return
     this.#result.expired += store.expire(scope)
     const { scanned, proposed } = await this.#scan(scope)
-    await this.#recheck(scope)
     this.#result.scanned += scanned
     this.#result.proposed += proposed
-    if (hooks.isBusy(scope) || !allowsCheckIns(store.getPolicy(scope)) || scope.audience !== 'private') return
+    const isBusy = await hooks.isBusy(scope)
+    await this.#recheck(scope)
+    if (isBusy || !allowsCheckIns(store.getPolicy(scope)) || scope.audience !== 'private') return
 
     for (const item of store.list(scope).filter(isAdopted)) {
       if (isUncertain(item)) {
@@ -74,9 +75,8 @@ export class BackgroundPass {
 
   /** Says whether the chat's other items are still looked at. */
   async #checkIn({ scope, id, revision }: Followup): Promise<'stop' | 'go on'> {
-    if (await this.#parts.hooks.isArchived(scope)) return 'stop'
+    if ((await this.#parts.hooks.isArchived(scope)) || (await this.#mustWait(scope))) return 'stop'
     await this.#recheck(scope)
-    if (this.#mustWait(scope)) return 'stop'
     let claim: FollowupClaim
     try {
       claim = this.#parts.store.claim(scope, id, revision, randomUUID(), LEASE_MS)
@@ -97,7 +97,8 @@ export class BackgroundPass {
     let hasStarted = false
     try {
       await this.#recheck(scope)
-      if (this.#mustWait(scope)) return 'stop'
+      if (await this.#mustWait(scope)) return 'stop'
+      await this.#recheck(scope)
       demand(allowsCheckIns(store.getPolicy(scope)), 'DISPATCH_DISABLED')
       demand(store.get(scope, id)?.revision === revision, 'CLAIM_INVALIDATED')
       const followup = store.markDispatch(scope, id, owner, 'started')
@@ -134,8 +135,8 @@ export class BackgroundPass {
     store.markDispatch(scope, id, claim.owner, 'delivered', runId, deliveryId)
   }
 
-  #mustWait(scope: FollowupScope): boolean {
-    return this.#parts.hooks.isBusy(scope) || this.#parts.hooks.isFenced(scope)
+  async #mustWait(scope: FollowupScope): Promise<boolean> {
+    return this.#parts.hooks.isFenced(scope) || (await this.#parts.hooks.isBusy(scope))
   }
 
   /** After every wait. */

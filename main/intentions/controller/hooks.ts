@@ -24,7 +24,8 @@ export interface InvokeResult {
 export interface IntentionsControllerHooks {
   /** Fails unless the scope still names this connection and a private chat. Asked again after every wait. */
   assertScope(scope: FollowupScope): Promise<void>
-  isBusy(scope: FollowupScope): boolean
+  /** Whether anything works for the companion, whoever asked for it. */
+  isBusy(scope: FollowupScope): Promise<boolean>
   /** Whether recovery keeps the companion from working by itself. */
   isFenced(scope: FollowupScope): boolean
   /** Nobody would read a check-in there. */

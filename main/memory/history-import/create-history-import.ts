@@ -19,7 +19,7 @@ export function createHistoryImport({ live, program, lettaSignIn, localMemoryDir
     clock,
     emit,
     localMemoryDir,
-    agentBusy: agentId => live.agentBusy(agentId),
+    isAtWork: agentId => live.running.isAtWork(agentId),
     gitEnv: () => importGitEnv(program.resolveRuntimeHome().home),
     cloudAccess: signal => historyCloudAccess({ settings, lettaSignIn, clock }, signal),
     checkpointFolder: userDataPath('history-import-progress'),

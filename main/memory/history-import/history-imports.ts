@@ -17,7 +17,7 @@ interface Options {
   clock: Clock
   emit: Emit
   localMemoryDir(agentId: string): string | null
-  agentBusy(agentId: string): boolean
+  isAtWork(agentId: string): Promise<boolean>
   gitEnv(): NodeJS.ProcessEnv
   cloudAccess(signal: AbortSignal): Promise<HistoryCloudAccess | null>
   checkpointFolder: string
@@ -100,18 +100,18 @@ export class HistoryImports {
     this.#open = new AbortController()
   }
 
-  #importLocally(job: HistoryImportJob, choices: ImportChoices, memoryDir: string): Promise<HistoryImportResult> {
-    const { clock, agentBusy, gitEnv } = this.#options
+  async #importLocally(job: HistoryImportJob, choices: ImportChoices, memoryDir: string): Promise<HistoryImportResult> {
+    const { clock, isAtWork, gitEnv } = this.#options
     const { agentId } = job
-    const checkWay = () => {
+    const checkWay = async () => {
       this.#open.signal.throwIfAborted()
-      if (agentBusy(agentId)) throw new Error('This agent is replying right now. Try again when it has finished.')
+      if (await isAtWork(agentId)) throw new Error('This agent is replying right now. Try again when it has finished.')
     }
-    checkWay()
+    await checkWay()
     return job.use(async thread => {
       await thread.ask('planLocal', choices, { agentId, memoryDir, env: gitEnv() })
       // That took a while.
-      checkWay()
+      await checkWay()
       const writing = thread.ask('runLocal', clock.now())
       this.#localWrites.add(writing)
       try {

@@ -1,11 +1,8 @@
 // What is to be known of a copy before it is put to use: that it rests, that nothing wakes it, and what it holds now.
-import { isMainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { ChannelInventory } from '../../backup/sources/channel-inventory.ts'
-import type { Conversations } from '../../chat/conversations.ts'
 import type { Live } from '../../live/live.ts'
-import { runtimeIdle } from '../../runtime/control-probes.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
 import { readCloudRecoveryCopy } from '../cloud-copy/cloud-readback.ts'
 import { readLocalRecoveryCopy } from '../local-copy/local-readback.ts'
@@ -18,33 +15,16 @@ export interface ObserverNeeds {
   live: Live
   lettaSignIn: Pick<LettaSignIn, 'cloudToken'>
   connectionIdentity: ConnectionIdentity
-  conversations: Pick<Conversations, 'listConversations' | 'listArchivedConversations'>
   channelInventory: Pick<ChannelInventory, 'captureChannelInventory'>
 }
 
 export type CopyObserver = ReturnType<typeof copyObserver>
 
-export function copyObserver({
-  live,
-  lettaSignIn,
-  connectionIdentity,
-  conversations,
-  channelInventory,
-}: ObserverNeeds) {
+export function copyObserver({ live, lettaSignIn, connectionIdentity, channelInventory }: ObserverNeeds) {
   const isOnThisConnection = ({ target, targetConnectionIdentity }: RecoveryReceipt) =>
     connectionIdentity.isCurrent({ connection: target.connection, identity: targetConnectionIdentity })
 
-  async function targetIdle(agentId: string): Promise<boolean> {
-    if (live.agentBusy(agentId)) return false
-    const chats = [
-      ...(await conversations.listConversations(agentId)),
-      ...(await conversations.listArchivedConversations(agentId)),
-    ]
-    for (const scope of new Set(chats.map(({ id, main }) => (main || isMainChatId(id) ? 'default' : id)))) {
-      if (!(await runtimeIdle(live.control, { agent_id: agentId, conversation_id: scope }))) return false
-    }
-    return !live.agentBusy(agentId)
-  }
+  const targetIdle = async (agentId: string) => !(await live.running.isAtWork(agentId))
 
   async function automationOff(agentId: string): Promise<boolean> {
     const { tasks } = await live.control.request('cron_list', { agent_id: agentId })
@@ -60,7 +40,8 @@ export function copyObserver({
     const config = live.settings.getConnectionConfig()
     if (config.backend === 'local') {
       async function assertQuiescent() {
-        if (live.agentBusy(agentId)) throw new Error('The recovery copy is working; wait before verifying it.')
+        if (await live.running.isAtWork(agentId))
+          throw new Error('The recovery copy is working; wait before verifying it.')
       }
       return readLocalRecoveryCopy({ agentId, runtimeHome: connectionIdentity.home(), assertQuiescent })
     }

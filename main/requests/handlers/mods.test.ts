@@ -183,10 +183,10 @@ test('mods are switched off for the next runtime, but not under a reply', async 
   const agentId = await newCompanion()
   const chatId = `main:${agentId}`
   await send(agentId, '!pause 300\n!say Hello.')
-  expect(() => mods.setModsOff(true)).toThrow('switching mods on or off restarts the runtime')
-  expect(mods.setModsOff(false)).toMatchObject({ active: false, needsRestart: false })
+  await expect(mods.setModsOff(true)).rejects.toThrow('switching mods on or off restarts the runtime')
+  expect(await mods.setModsOff(false)).toMatchObject({ active: false, needsRestart: false })
   await finished(chatId)
-  expect(mods.setModsOff(true)).toEqual({ active: true, reason: 'setting', variable: null, needsRestart: true })
+  expect(await mods.setModsOff(true)).toEqual({ active: true, reason: 'setting', variable: null, needsRestart: true })
   expect(settings.getSettings().modsOff).toBe(true)
   await event(event => event.type === 'connection' && event.state.status === 'connecting')
   await live.connection.ensureClient()

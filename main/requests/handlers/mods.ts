@@ -1,6 +1,5 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { modRequests } from '../../../bridge/requests/mods.ts'
-import { assertNoReplyRunning } from '../../chat/busy-checks.ts'
 import { getModsOverview, readModSource } from '../../commands/mods-overview.ts'
 import { modsOffState, setModsOffSetting } from '../../commands/mods-switch.ts'
 import { chooseFiles } from '../choose-files.ts'
@@ -24,9 +23,9 @@ export const modHandlers = ({ live, program, settings, memory, road: { execution
 
     confirmModImport: token => modImports.confirmModImport(token, modImports.importContext()),
 
-    setModsOff(off) {
+    async setModsOff(off) {
       const { reason, active } = modsOffState(program)
-      if (reason !== 'environment' && off !== active) assertNoReplyRunning(live, 'switching mods on or off')
+      if (reason !== 'environment' && off !== active) await live.running.assertNothingRuns('switching mods on or off')
       const state = setModsOffSetting(settings, program, off)
       modImports.forgetModImport()
       if (state.needsRestart) void live.connection.reconnect()

@@ -7,32 +7,39 @@ import { settingsFixture } from '../../settings/fixture/settings.ts'
 import type { Services } from '../services.ts'
 import { settingsHandlers } from './settings.ts'
 
-test('a stored setting takes effect at once, and only the one that was given', () => {
+const played = () => ({
+  works: false,
+  async assertNothingRuns() {
+    if (this.works) throw new Error('A reply runs.')
+  },
+})
+
+test('a stored setting takes effect at once, and only the one that was given', async () => {
   const { settings, written } = settingsFixture({ useRealLettaHome: true })
   const reconnect = vi.fn()
-  const turns = new Map<string, object>()
+  const running = played()
   const services = {
     settings,
     recovery: new MutationGate(),
-    live: { settings, connection: { reconnect }, turns, preparingTurns: new Map(), destinationTurns: new Map() },
+    live: { settings, connection: { reconnect }, running },
     applyLoginItem: vi.fn(),
     applyRuntimeDebugLog: vi.fn(),
   }
   const { updateSettings } = settingsHandlers(services as unknown as Services)
 
-  expect(updateSettings({ theme: 'dark', useRealLettaHome: true })).toMatchObject({ theme: 'dark' })
+  expect(await updateSettings({ theme: 'dark', useRealLettaHome: true })).toMatchObject({ theme: 'dark' })
   expect(nativeTheme.themeSource).toBe('dark')
   expect(services.applyLoginItem).not.toHaveBeenCalled()
-  updateSettings({ startAtLogin: false, runtimeDebugLog: true })
+  await updateSettings({ startAtLogin: false, runtimeDebugLog: true })
   expect(services.applyLoginItem).toHaveBeenCalledOnce()
   expect(services.applyRuntimeDebugLog).toHaveBeenCalledOnce()
 
   const before = written()
-  expect(() => updateSettings({ theme: 'light', useRealLettaHome: false })).toThrow('Nothing was changed.')
-  turns.set('main:wren', { handoffBlocked: false })
-  expect(() => updateSettings({ theme: 'light', runtimeDebugLog: false })).toThrow('A reply is still being written')
+  await expect(updateSettings({ theme: 'light', useRealLettaHome: false })).rejects.toThrow('Nothing was changed.')
+  running.works = true
+  await expect(updateSettings({ theme: 'light', runtimeDebugLog: false })).rejects.toThrow('A reply runs.')
   expect(written()).toEqual(before)
-  expect(updateSettings({ theme: 'light', runtimeDebugLog: true })).toMatchObject({ theme: 'light' })
+  expect(await updateSettings({ theme: 'light', runtimeDebugLog: true })).toMatchObject({ theme: 'light' })
 })
 
 test("the runtime moves into the person's home only after a copy, and not under a reply", async () => {
@@ -41,8 +48,8 @@ test("the runtime moves into the person's home only after a copy, and not under 
   onTestFinished(() => void vi.unstubAllEnvs())
   const reconnect = vi.fn()
   const program = { setUseRealLettaHome: vi.fn() }
-  const turns = new Map<string, object>()
-  const live = { settings, connection: { reconnect }, turns, preparingTurns: new Map(), destinationTurns: new Map() }
+  const running = played()
+  const live = { settings, connection: { reconnect }, running }
   const services = { settings, recovery: new MutationGate(), live, program }
   const { setUseRealLettaHome } = settingsHandlers(services as unknown as Services)
   const isMoved = () => [settings.getSettings().useRealLettaHome, reconnect.mock.calls.length]
@@ -50,11 +57,11 @@ test("the runtime moves into the person's home only after a copy, and not under 
   mkdirSync(join(folder, '.letta'))
   writeFileSync(join(folder, '.letta', 'settings.json'), '{}')
   const moving = setUseRealLettaHome(true)
-  turns.set('main:wren', {})
-  await expect(moving).rejects.toThrow("moving the runtime's home restarts the runtime")
+  running.works = true
+  await expect(moving).rejects.toThrow('A reply runs.')
   expect(isMoved()).toEqual([false, 0])
 
-  turns.clear()
+  running.works = false
   const { backup } = await setUseRealLettaHome(true)
   expect(existsSync(join(backup!, 'settings.json'))).toBe(true)
   expect(isMoved()).toEqual([true, 1])

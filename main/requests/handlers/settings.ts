@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from 'node:util'
 import { nativeTheme } from 'electron'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { SettingsUpdate, settingsRequests } from '../../../bridge/requests/settings.ts'
-import { assertExecutionTargetIdle, assertNoReplyRunning } from '../../chat/busy-checks.ts'
 import { applyPermissionMode } from '../../chat/turn/permission-mode.ts'
 import type { Live } from '../../live/live.ts'
 import { backupLettaHome } from '../../runtime/letta-home-copy.ts'
@@ -20,7 +19,7 @@ export const settingsHandlers = ({
   ({
     getSettings: settings.getSettings,
 
-    updateSettings(update) {
+    async updateSettings(update) {
       recovery.assertRecoveryIdle()
       const { useRealLettaHome } = update
       if (useRealLettaHome !== undefined && useRealLettaHome !== settings.getSettings().useRealLettaHome) {
@@ -28,7 +27,7 @@ export const settingsHandlers = ({
           "The runtime's home is moved by its own switch, which makes a safety copy first. Nothing was changed.",
         )
       }
-      refuseDuringReplies(live, update)
+      await refuseDuringReplies(live, update)
       const { connectionChanged } = settings.updateSettings(update)
       if (update.startAtLogin !== undefined) applyLoginItem()
       if (update.permissionMode) applyPermissionMode(road)
@@ -42,12 +41,12 @@ export const settingsHandlers = ({
     },
 
     async setUseRealLettaHome(value) {
-      const assertIdle = () => assertNoReplyRunning(live, "moving the runtime's home")
+      const assertIdle = () => live.running.assertNothingRuns("moving the runtime's home")
       recovery.assertRecoveryIdle()
-      assertIdle()
+      await assertIdle()
       const backup = value ? await backupLettaHome() : null
       // The copy takes its time, and a reply may have begun meanwhile.
-      assertIdle()
+      await assertIdle()
       settings.updateSettings({ useRealLettaHome: value })
       program.setUseRealLettaHome(value)
       void live.connection.reconnect()
@@ -56,14 +55,18 @@ export const settingsHandlers = ({
   }) satisfies Handlers<typeof settingsRequests>
 
 /** Some changes would end what companions do now. */
-function refuseDuringReplies(live: Live, update: SettingsUpdate): void {
+async function refuseDuringReplies(live: Live, update: SettingsUpdate): Promise<void> {
   const { settings } = live
   const current = settings.getSettings()
   const before = settings.getConnectionConfig()
   const { backend = before.backend, executionComputer = current.executionComputer, runtimeDebugLog } = update
   const nextComputer = backend === 'cloud' ? executionComputer : null
-  if (!isDeepStrictEqual(nextComputer, before.executionComputer)) assertExecutionTargetIdle(live)
+  if (!isDeepStrictEqual(nextComputer, before.executionComputer) && (await live.running.isAtWork())) {
+    throw new Error(
+      'Stop or finish active replies and wait for their background helpers before changing the execution computer.',
+    )
+  }
   if (runtimeDebugLog !== undefined && runtimeDebugLog !== current.runtimeDebugLog) {
-    assertNoReplyRunning(live, 'switching the detailed runtime log')
+    await live.running.assertNothingRuns('switching the detailed runtime log')
   }
 }

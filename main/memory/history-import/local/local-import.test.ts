@@ -23,10 +23,10 @@ function inMemory(files: Record<string, string> = { 'MEMORY.md': '# Mine\n', 'no
   for (const [path, text] of Object.entries(files)) write(path, text)
   git('add', '-A')
   git('-c', 'user.name=Wren', '-c', 'user.email=wren@localhost', 'commit', '-qm', 'First')
-  const agentBusy = vi.fn(() => false)
+  const isAtWork = vi.fn(async () => false)
   return {
-    ...importsFixture('agent-1', { localMemoryDir: () => folder, agentBusy }),
-    ...{ folder, git, write, agentBusy },
+    ...importsFixture('agent-1', { localMemoryDir: () => folder, isAtWork }),
+    ...{ folder, git, write, isAtWork },
     read: (path: string) => readFileSync(join(folder, path), 'utf8'),
     has: (path: string) => existsSync(join(folder, path)),
     beforeCommit: (script: string) => write('.git/hooks/pre-commit', `#!/bin/sh\n${script}\n`),
@@ -101,15 +101,15 @@ test("the memory's layout and limits are kept to", async () => {
 })
 
 test('nothing is written while the way is not clear, and the token stays good', async () => {
-  const { imports, preview, events, agentBusy, folder, write, has } = inMemory()
+  const { imports, preview, events, isAtWork, folder, write, has } = inMemory()
   const { token } = await preview([BEES])
   const refused = async (message: string) => {
     await expect(imports.runHistoryImport(token)).rejects.toThrow(message)
     expect([has(BEES_FILE), events]).toEqual([false, []])
   }
-  agentBusy.mockReturnValueOnce(true)
+  isAtWork.mockResolvedValueOnce(true)
   await refused('This agent is replying right now. Try again when it has finished.')
-  agentBusy.mockReturnValueOnce(false).mockReturnValueOnce(true)
+  isAtWork.mockResolvedValueOnce(false).mockResolvedValueOnce(true)
   await refused('This agent is replying right now.')
   write('history/draft.md', '')
   await refused("This agent's memory has unsaved changes in history/ or MEMORY.md.")
