@@ -19,8 +19,10 @@ export function streamMessages(record: MessageRecord): StreamMessage[] {
       )
       return [...results, { type: 'stream_event', event: record }]
     }
-    case 'retry':
-      return [{ type: 'retry', attempt: Number(record.attempt), maxAttempts: Number(record.max_attempts) }]
+    case 'retry': {
+      const activity = typeof record.activity === 'string' ? { activity: record.activity } : {}
+      return [{ type: 'retry', attempt: Number(record.attempt), maxAttempts: Number(record.max_attempts), ...activity }]
+    }
     case 'error_message': {
       const detail = record.error_detail ? { errorDetail: String(record.error_detail) } : {}
       return [{ type: 'error', message: String(record.message), ...detail }]

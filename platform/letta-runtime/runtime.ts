@@ -36,6 +36,7 @@ export class Runtime {
   readonly permissions: Permissions
   readonly channelTool: ChannelTool
   readonly openTurns: OpenTurns
+  private readonly told: StateFile<string[]>
   private readonly toolsets: StateFile<Record<string, string>>
   readonly reflections: Reflections
 
@@ -71,8 +72,16 @@ export class Runtime {
     this.permissions = new Permissions(file('permissions.json', {}))
     this.channelTool = new ChannelTool(file('channel-bots.json', []))
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
+    this.told = file('told.json', [])
     this.toolsets = file('toolsets.json', {})
     this.reflections = new Reflections(file('reflection.json', {}), file('reflection-progress.json', {}))
+  }
+
+  /** Whether the person hasn't been told of this yet. */
+  tellsOnce(what: string): boolean {
+    if (this.told.read().includes(what)) return false
+    this.told.change(told => void told.push(what))
+    return true
   }
 
   setToolset(scope: Scope, id: string): void {

@@ -48,12 +48,12 @@ export function addToTranscript(live: Live, transcript: LiveTranscript, message:
 export function restartTranscript(
   live: Live,
   transcript: LiveTranscript,
-  { attempt, maxAttempts }: { attempt: number; maxAttempts: number },
+  { attempt, maxAttempts, activity }: { attempt: number; maxAttempts: number; activity?: string },
 ): void {
   transcript.retired.push(...transcript.sent.keys())
   transcript.accumulator.reset()
   transcript.sent.clear()
-  setActivity(live, transcript, `Retrying (${attempt}/${maxAttempts})`, 'retry')
+  setActivity(live, transcript, activity ?? `Retrying (${attempt}/${maxAttempts})`, 'retry')
 }
 
 /** For a record that may tell of earlier messages having been summarised. */

@@ -117,7 +117,7 @@ export type StreamMessage =
   /** A record without a type of its own here: usage, compaction, summary, the user's message. */
   | { type: 'stream_event'; event: MessageRecord }
   /** Everything of this turn comes afresh. */
-  | { type: 'retry'; attempt: number; maxAttempts: number }
+  | { type: 'retry'; attempt: number; maxAttempts: number; activity?: string }
   /** A successful "result" may still follow. */
   | { type: 'error'; message: string; errorDetail?: string }
   | { type: 'result'; success: boolean; error?: string; errorDetail?: string; runIds: string[] }

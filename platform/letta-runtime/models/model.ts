@@ -24,9 +24,17 @@ export type ModelEvent =
   | { type: 'text' | 'thinking'; text: string; at?: number }
   /**
    * The answer as it is stored, with its calls and signatures; `note` is what the provider needs to know of it later.
-   * `cutOff`: why its calls aren't whole, as a sentence. None of them may run.
+   * `cutOff`: why its calls aren't whole, as a sentence. None of them may run. `isOther`: it reads otherwise than its
+   * pieces did.
    */
-  | { type: 'whole'; content: AssistantMessage['content']; api: string; note?: object; cutOff?: string }
+  | {
+      type: 'whole'
+      content: AssistantMessage['content']
+      api: string
+      note?: object
+      cutOff?: string
+      isOther?: boolean
+    }
   /** With `result` the model's own side has already run the tool. */
   | {
       type: 'toolCall'
@@ -70,15 +78,18 @@ export class ModelFailure extends Error {
   readonly detail: string
   /** How long the provider asks to wait, in ms. */
   readonly retryAfter: number | undefined
+  /** The server is still loading the model, which may take minutes. */
+  readonly isLoading: boolean
 
   constructor(
     message: string,
-    options: { retryable?: boolean; detail?: string; retryAfter?: number | undefined } = {},
+    options: { retryable?: boolean; detail?: string; retryAfter?: number | undefined; isLoading?: boolean } = {},
   ) {
     super(message)
     this.retryable = options.retryable ?? false
     this.detail = options.detail ?? message
     this.retryAfter = options.retryAfter
+    this.isLoading = options.isLoading ?? false
   }
 }
 

@@ -71,8 +71,11 @@ export interface StreamDeltaFrame {
 
 export type Delta =
   | (Json & { message_type: string; id: string })
-  /** The model is asked again: everything that this turn streamed since its user message comes afresh. */
-  | { message_type: 'retry'; attempt: number; max_attempts: number; message: string }
+  /**
+   * The model is asked again: everything that this turn streamed since its user message comes afresh. `activity`: what is
+   * done meanwhile, where it isn't that.
+   */
+  | { message_type: 'retry'; attempt: number; max_attempts: number; message: string; activity?: string }
   /** A failure on the way; the turn may still end well. */
   | { message_type: 'error_message'; message: string; error_detail: string }
   | { message_type: 'slash_command_end'; command_id: string; input: string; output: string; success: boolean }

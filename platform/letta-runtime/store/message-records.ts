@@ -39,8 +39,10 @@ export function messageRecords(
     if (part.type === 'toolCall') return record(index, 'tool_call_message', { tool_call: toolCall(part) })
     return record(index, 'assistant_message', { content: part.text })
   })
+  const remark = (message.metadata?.provider as { remark?: string } | undefined)?.remark
+  if (remark) records.push(record(message.content.length, 'assistant_message', { content: `\n\n*(${remark})*` }))
   // Else what broke off would read as a whole answer once its failure is no longer shown.
-  if (message.errorMessage) {
+  else if (message.errorMessage) {
     const content = records.length > 0 ? INCOMPLETE : UNANSWERED
     records.push(record(message.content.length, 'assistant_message', { content }))
   }

@@ -5,7 +5,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { ChatLoop } from './chat-loop.ts'
-import { reflectWhenDue } from './dream.ts'
+import { reflectionDue } from './dream.ts'
 import { runTurn, storeNotice } from './turn.ts'
 
 export class Chats {
@@ -40,7 +40,7 @@ export class Chats {
         const from = turn.input.message.timestamp
         const outcome = await runTurn(runtime, loop, turn, taken)
         // A reflection needs tools, which a turn with limits mustn't bring about.
-        if (outcome.stopReason === 'end_turn' && !turn.input.limits) this.reflect(loop, from, turn.input.guest)
+        if (outcome.stopReason === 'end_turn' && !turn.input.limits) await this.reflect(loop, from, turn.input.guest)
         // Told before the result goes out: whoever asks the account next finds the chat free.
         await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
         return outcome
@@ -72,16 +72,16 @@ export class Chats {
     for (const loop of this.loops.values()) loop.clientTools.forget(connection)
   }
 
-  private reflect(loop: ChatLoop, from: number, guest: Guest | undefined): void {
+  private async reflect(loop: ChatLoop, from: number, guest: Guest | undefined): Promise<void> {
     // What strangers say is no matter for the memory.
     if (guest?.known === false) return
     const { wasSummarised } = loop
     loop.wasSummarised = false
     // The panel says so too.
     if (process.platform === 'win32') return
-    reflectWhenDue(this.runtime, loop, { from, guest, wasSummarised }).catch(error =>
-      this.runtime.log(`The reflection failed: ${error.message}`),
-    )
+    const failed = (error: Error) => this.runtime.log(`The reflection failed: ${error.message}`)
+    const reflection = await reflectionDue(this.runtime, loop, { from, guest, wasSummarised }).catch(failed)
+    void reflection?.().catch(failed)
   }
 
   /** Stops every turn; what is running is closed off in the transcript. */

@@ -29,7 +29,13 @@ export async function compact(
   messages: StoredMessage[],
   { trigger, contextWindow, room = contextWindow, signal, running = messages.length }: Wish,
 ): Promise<StoredMessage | null> {
-  const kept = firstKept(messages, trigger === 'command' ? 2_000 : Math.min(contextWindow / 4, room / 3), running)
+  const isAsked = trigger === 'command'
+  const kept = firstKept(
+    messages,
+    isAsked ? 2_000 : Math.min(contextWindow / 4, room / 3),
+    running,
+    isAsked ? 0 : room * 0.6,
+  )
   const old = messages.slice(0, kept)
   // What is being worked on stays word for word: no summary keeps every "never touch that".
   const asked = old.slice(running).filter(message => message.role === 'user' && !message.metadata?.compaction)
@@ -57,9 +63,10 @@ export async function compact(
 
 /**
  * Where the kept part begins: the last turns that fit into the room, and always the running one. When that one alone has
- * filled the context, its earlier steps go too; a call and its result stay together.
+ * filled the context, its earlier steps go too; a call and its result stay together. `most`: what the last exchange may take
+ * to stay beside the summary, since a question like "And the other one?" means its very words.
  */
-export function firstKept(messages: StoredMessage[], room: number, running: number): number {
+export function firstKept(messages: StoredMessage[], room: number, running: number, most = 0): number {
   let turn = messages.length
   let step = messages.length
   let tokens = 0
@@ -71,6 +78,12 @@ export function firstKept(messages: StoredMessage[], room: number, running: numb
     if (message.role !== 'toolResult') step = index
     if (fits && message.role === 'user') turn = index
   }
-  const whole = Math.min(turn, running)
+  let whole = Math.min(turn, running)
+  if (whole === running) {
+    const last = messages.findLastIndex(
+      ({ role, metadata }, index) => index < running && role === 'user' && !metadata?.compaction,
+    )
+    if (last > 0 && estimateMessages(messages.slice(last, running)) <= most) whole = last
+  }
   return whole < 2 && running < messages.length - 1 ? step : whole
 }

@@ -155,18 +155,69 @@ test.each([
   ['ollama', ollama, 'OLLAMA_CONTEXT_LENGTH'],
   ['openai-compatible', ollama, 'OLLAMA_CONTEXT_LENGTH'],
 ])('%s too small for the instructions says both sizes, and answers once it has more', async (id, routes, where) => {
-  const server = { size: 4_096 }
+  const server = { size: 256 }
   const { client, chatWith } = await connected(id, '', routes(server))
   const chat = await chatWith('small')
-  await client.request('agent_update', { agent_id: chat.agent_id, body: { system: words(6_000) } })
   const { error } = (await client.say(chat, 'Hello')).at(-1)!
   expect(error).toMatch(
-    /^The companion’s instructions and tools alone need about \d+,\d00 tokens, and small runs with 4,096, /,
+    /^The companion’s instructions and tools alone need about \d00 tokens, and small runs with 256, /,
   )
   expect(error).toContain(where)
   server.size = 32_768
-  expect(textOf(await client.say(chat, 'Hello'))).toBe('Noted.')
+  expect(textOf(await client.say(chat, 'Hello'))).toContain('Noted.')
   expect(deltasOf(client.frames, 'summary_message')).toEqual([])
+})
+
+test.each([
+  ['llama-cpp', refusing],
+  ['ollama', ollama],
+])(
+  'a companion with long instructions talks on 4,096 tokens of %s, and knows what it said last',
+  async (id, routes) => {
+    const size = 4_096
+    const talking = (asked: Asked) =>
+      isSummary(asked)
+        ? says('We talked.')
+        : says(`Answer ${asked.body.messages.at(-1).content.match(/\d+$/)}: ${words(250)}`)
+    const { client, chatWith, chats } = await connected(id, '', {
+      ...routes({ size }),
+      '/chat/completions': asked => (tokensOf(asked) > size ? llamaCpp(tokensOf(asked), size) : talking(asked)),
+    })
+    const chat = await chatWith('small')
+    await client.request('agent_update', { agent_id: chat.agent_id, body: { system: `I am Fern.\n\n${words(6_500)}` } })
+    for (let turn = 1; turn <= 8; turn++) {
+      expect((await client.say(chat, `Question ${turn}`)).at(-1)).toMatchObject({ error: null })
+      const { body, text } = chats().findLast(asked => !isSummary(asked))!
+      expect(text).toContain('I am Fern.')
+      expect(body.tools.map((tool: Json) => (tool.function as Json).name)).toContain('memory_insert')
+      if (turn > 1) expect(text).toContain(`Answer ${turn - 1}`)
+    }
+    expect(chats().filter(asked => tokensOf(asked) > size).length).toBeLessThan(2)
+    const remarks = (await client.history(chat)).filter(({ content }: Json) =>
+      String(content).includes('runs with 4,096'),
+    )
+    expect(remarks).toMatchObject([{ content: expect.stringMatching(/ctx-size|context length/) }])
+  },
+)
+
+test('Ollama’s size is the one that the question will meet, whatever another program has loaded', async () => {
+  let size = 65_536
+  const { client, chatWith } = await connected('ollama', '', {
+    '/v1/models': listOf('small'),
+    '/api/show': () => json({ capabilities: ['completion', 'tools'] }),
+    '/api/ps': () => json({ models: [{ name: 'small:latest', context_length: size }] }),
+    '/api/generate'() {
+      size = 8_192
+      return json({ done: true })
+    },
+    '/chat/completions': asked => (tokensOf(asked) > size ? says('Cut in silence.') : answer(asked)),
+  })
+  const chat = await chatWith('small')
+  for (let turn = 1; turn <= 3; turn++) {
+    size = 65_536
+    expect(textOf(await client.say(chat, words(5_000)))).toContain('Noted.')
+  }
+  expect(await listed(client)).toEqual(['small 8192'])
 })
 
 test('a model that Ollama can’t load fails with that reason, not with a guess at its size', async () => {

@@ -1,10 +1,11 @@
 // How much of a chat its model reads, and what happens when that is nearly full.
-import { type Model, ModelFailure, type TooLong } from '../models/model.ts'
+import { type Model, ModelFailure, type TooLong, type ToolDescription } from '../models/model.ts'
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
 import type { Exchange } from './exchange.ts'
 import { fitMessages } from './fit-messages.ts'
+import { toolsFor } from './small-models.ts'
 
 export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>
   Math.min(conversation.context_window_limit ?? agent.context_window_limit ?? Infinity, model.contextWindow)
@@ -63,6 +64,17 @@ export class ContextRoom {
     return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
   }
 
+  /** Scripts call whatever there is. */
+  offered(): ToolDescription[] {
+    const { model, tools } = this.exchange
+    return model.limits ? toolsFor(this.window(), tools) : tools
+  }
+
+  /** What goes along with the messages, in tokens, as last counted. */
+  get overhead(): number {
+    return this.fixed
+  }
+
   fitting(): StoredMessage[] {
     const { messages, model, start } = this.exchange
     if (!model.limits) return messages
@@ -74,16 +86,20 @@ export class ContextRoom {
   /** Leaves the next request less room than the refused one took; gives whether the chat was summarised. */
   async afterRefusal(refusal: TooLong): Promise<boolean> {
     const { size, needed } = refusal
-    await this.countFixed()
-    const { fixed, sent } = this
+    const { sent, fixed: before } = this
     // The model's tokens for one of ours.
-    const rate = needed ? needed / (fixed + sent) : 1
+    const rate = needed ? needed / (before + sent) : 1
+    // What the refusal has taught may have made instructions and tools shorter.
+    await this.countFixed()
+    const { fixed } = this
+    const isShorter = fixed < before * 0.9
     const spare = size ? size / rate - fixed : Infinity
-    if (spare < LEAST_ROOM || sent <= LEAST_ROOM) throw this.tooSmall(fixed * rate, size, refusal.why)
+    if (spare < LEAST_ROOM || (sent <= LEAST_ROOM && !isShorter)) throw this.tooSmall(fixed * rate, size, refusal.why)
     if (++this.refusals > MAX_REFUSALS) throw refusal
     const told = size ? (size * USABLE) / rate - fixed : Infinity
-    this.ceiling = Math.max(LEAST_ROOM, told < sent * 0.9 ? told : sent / 2)
-    return await this.summarise()
+    if (isShorter) this.ceiling = told
+    else this.ceiling = Math.max(LEAST_ROOM, told < sent * 0.9 ? told : sent / 2)
+    return estimateMessages(this.exchange.messages) > this.room && (await this.summarise())
   }
 
   private get room(): number {
@@ -97,8 +113,7 @@ export class ContextRoom {
   }
 
   private async countFixed(): Promise<void> {
-    const { model, tools } = this.exchange
-    const offered = model.limits?.takesTools ? tools : []
+    const offered = this.exchange.model.limits?.takesTools ? this.offered() : []
     const described = offered.map(({ name, description, parameters }) => ({ name, description, parameters }))
     this.fixed = estimateTokens(await this.exchange.system()) + estimateTokens(JSON.stringify(described))
   }

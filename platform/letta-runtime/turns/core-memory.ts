@@ -2,9 +2,8 @@
 import { estimateTokens } from '../store/message-size.ts'
 import type { Note } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
+import { memoryShare } from './small-models.ts'
 
-/** Of the model's size. It goes along with every message, and the chat needs room too. */
-const SHARE = 0.25
 /** In characters: a file that has grown out of bounds shows its beginning alone. */
 const MOST_OF_A_FILE = 20_000
 const MOST_LISTED = 200
@@ -23,7 +22,7 @@ export function coreMemory(notes: Note[], window: number): string {
   const isRooted = texts.some(note => note.relative_path === 'MEMORY.md')
   const isCore = ({ relative_path }: Note) =>
     isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/')
-  const budget = Math.floor(window * SHARE)
+  const budget = memoryShare(window)
   const core = texts.filter(isCore)
   const shown = shownOf(core, budget)
   const others = texts

@@ -118,12 +118,12 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
   return chats.join('\n\n(Another chat:)\n\n')
 }
 
-/** After a reply: reflects when the settings ask for it. */
-export async function reflectWhenDue(
+/** After a reply: counts it, and gives the reflection that the settings ask for now. */
+export async function reflectionDue(
   runtime: Runtime,
   loop: ChatLoop,
   turn: { from: number; guest: Guest | undefined; wasSummarised: boolean },
-): Promise<void> {
+): Promise<(() => Promise<void>) | undefined> {
   const { store, reflections } = runtime
   const { scope } = loop
   const agent = await store.retrieveAgent(scope.agent_id)
@@ -131,11 +131,13 @@ export async function reflectWhenDue(
   const isChosen = reflections.stored(agent.id) !== undefined
   // A helper agent has no life of its own, and the built-in model nothing to think with.
   const isCompanion = !agent.hidden && !agent.tags.includes('role:subagent') && !conversation.hidden
-  if (!isChosen && !(isCompanion && chosenModel(runtime, agent, conversation).limits)) return
+  if (!isChosen && !(isCompanion && chosenModel(runtime, agent, conversation).limits)) return undefined
   const isGuest = turn.guest !== undefined
   const unread = reflections.count(scope, { ...turn, isGuest })
-  if (!unread || unread.length === 0) return
-  const begun = Date.now()
-  await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread })
-  reflections.done(agent.id, isGuest, unread, begun)
+  if (!unread || unread.length === 0) return undefined
+  return async () => {
+    const begun = Date.now()
+    await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread })
+    reflections.done(agent.id, isGuest, unread, begun)
+  }
 }

@@ -2,7 +2,15 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import { type Model, type ModelEvent, ModelFailure, plainText, TooLong, UNREADABLE } from '../models/model.ts'
+import {
+  type Model,
+  type ModelEvent,
+  ModelFailure,
+  plainText,
+  TooLong,
+  type ToolDescription,
+  UNREADABLE,
+} from '../models/model.ts'
 import type { Delta, LoopState } from '../protocol/pushed-frames.ts'
 import type { ApprovalDecision } from '../protocol/requests.ts'
 import { estimateMessages } from '../store/message-size.ts'
@@ -21,6 +29,11 @@ const MAX_STEPS = 300
 /** Answers in a row that end in the middle of a call. */
 const MOST_CUT_OFF = 3
 const RETRY_DELAYS = [1_000, 4_000, 10_000]
+/** A large model comes from a slow disk for minutes. */
+const LONGEST_LOADING_MS = 20 * 60_000
+const LOOK_AGAIN_MS = 3_000
+/** Clients take a turn for dead that says nothing for ten minutes. */
+const SIGN_OF_LIFE_MS = 60_000
 
 export interface Exchange {
   chat: Chat
@@ -42,12 +55,18 @@ export interface Exchange {
   executing(callId: string, name: string, running: boolean): void
   /** Before each question to the model: the place to compact, and to slip in what came meanwhile. */
   beforeStep(): Promise<void>
+  /** The tools as the model has room for them. */
+  offered(): ToolDescription[]
+  /** What goes along with the messages, in tokens. */
+  readonly overhead: number
   /** The messages as the model has room for them. */
   fitting(): StoredMessage[]
   /** After a refusal for length; fails when no more room can be made. */
   makeRoom(refusal: TooLong): Promise<void>
   /** What is being streamed now, so that a crash doesn't lose it; null when it is stored. */
   draft(message: AssistantMessage | null): void
+  /** What the person should know beside the answer; said once. */
+  remark(): string | undefined
   /** Has the runtime write a message of its own into the chat. */
   notify(text: string): void
   /** The person refused a call and wants the turn to end with it. */
@@ -64,6 +83,7 @@ const NOT_BEGUN = 'Nothing was done: the turn was stopped before this call began
 export async function converse(exchange: Exchange): Promise<void> {
   const repeats = new Repeats()
   let cutOffs = 0
+  const living = setInterval(() => exchange.say({ message_type: 'ping', id: 'ping' }), SIGN_OF_LIFE_MS)
   try {
     for (let step = 0; ; step++) {
       exchange.signal.throwIfAborted()
@@ -102,6 +122,7 @@ export async function converse(exchange: Exchange): Promise<void> {
         )
     }
   } finally {
+    clearInterval(living)
     const reason = exchange.signal.aborted
       ? 'The turn was stopped before this tool had finished.'
       : 'The turn ended first.'
@@ -157,15 +178,24 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 }
 
 async function answerWithRetries(exchange: Exchange) {
+  const began = Date.now()
+  let isLoading = false
   for (let attempt = 0; ; ) {
     try {
-      return await answerOnce(exchange, attempt)
+      return await answerOnce(exchange, attempt, isLoading)
     } catch (error) {
       exchange.signal.throwIfAborted()
       if (error instanceof TooLong) {
         await exchange.makeRoom(error)
         continue
       }
+      if (error instanceof ModelFailure && error.isLoading && Date.now() - began < LONGEST_LOADING_MS) {
+        if (!isLoading) tellRetry(exchange, attempt, error, LOADING)
+        isLoading = true
+        await wait(LOOK_AGAIN_MS, undefined, { signal: exchange.signal })
+        continue
+      }
+      isLoading = false
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
       tellRetry(exchange, attempt, error)
       await wait(Math.min(error.retryAfter ?? RETRY_DELAYS[attempt]!, 60_000), undefined, { signal: exchange.signal })
@@ -174,18 +204,22 @@ async function answerWithRetries(exchange: Exchange) {
   }
 }
 
+const LOADING = 'Loading the model'
+
 /** Clients drop what was streamed of this turn, so what stays of it is told again. */
-function tellRetry(exchange: Exchange, attempt: number, { message }: ModelFailure): void {
+function tellRetry(exchange: Exchange, attempt: number, { message }: { message: string }, activity?: string): void {
   exchange.phase('RETRYING_API_REQUEST')
-  exchange.say({ message_type: 'retry', attempt: attempt + 1, max_attempts: MAX_TRIES - 1, message })
+  const attempts = { attempt: attempt + 1, max_attempts: MAX_TRIES - 1 }
+  exchange.say({ message_type: 'retry', ...attempts, message, ...(activity && { activity }) })
   for (const message of exchange.messages.slice(exchange.start)) tell(exchange, message)
 }
 
 async function answerOnce(
   exchange: Exchange,
   attempt: number,
+  isLoading: boolean,
 ): Promise<{ message: AssistantMessage; given: GivenResults; cutOff: string | undefined }> {
-  const { store, model, signal, messages, tools } = exchange
+  const { store, model, signal, messages } = exchange
   const message: AssistantMessage = {
     id: store.newMessageId(),
     role: 'assistant',
@@ -201,20 +235,24 @@ async function answerOnce(
   const given: GivenResults = new Map()
   let usage = { input: 0, output: 0 }
   let cutOff: string | undefined
-  exchange.phase('SENDING_API_REQUEST')
+  let isOther = false
+  // A server that is still loading refuses at once, and its state isn't to flicker.
+  if (!isLoading) exchange.phase('SENDING_API_REQUEST')
   const system = await exchange.system()
-  exchange.phase('WAITING_FOR_API_RESPONSE')
+  if (!isLoading) exchange.phase('WAITING_FOR_API_RESPONSE')
+  const taken = setTimeout(() => exchange.phase('WAITING_FOR_API_RESPONSE'), 1_000)
   try {
     const events = model.answer({
       system,
       messages: exchange.fitting(),
-      tools,
+      tools: exchange.offered(),
       effort: exchange.effort,
       attempt,
       signal,
     })
     for await (const event of events) {
       signal.throwIfAborted()
+      clearTimeout(taken)
       exchange.phase('PROCESSING_API_RESPONSE')
       if (event.type === 'usage') usage = event
       else if (event.type === 'notice') exchange.notify(event.text)
@@ -222,6 +260,7 @@ async function answerOnce(
         message.content = event.content
         message.api = event.api
         cutOff = event.cutOff
+        isOther = event.isOther === true
         if (event.note) message.metadata = { provider: event.note }
       } else if (event.type === 'toolCall') {
         message.content.push({ type: 'toolCall', id: event.id, name: event.name, arguments: event.arguments })
@@ -231,15 +270,21 @@ async function answerOnce(
   } catch (error) {
     await keepPiece(exchange, message, error, attempt)
     throw error
+  } finally {
+    clearTimeout(taken)
   }
   message.usage = { ...usage, totalTokens: usage.input + usage.output }
   if (message.content.some(part => part.type === 'toolCall')) message.stopReason = cutOff ? 'length' : 'toolUse'
   if (hasSaidSomething(message)) {
+    const remark = message.stopReason === 'stop' && exchange.remark()
+    if (remark) message.metadata = { provider: { ...(message.metadata?.provider as object), remark } }
     await append(exchange, [message], true)
-    tellCalls(exchange, message)
+    if (isOther)
+      tellRetry(exchange, attempt, { message: 'The answer reads otherwise now that it is whole.' }, 'Thinking')
+    else tellRest(exchange, message)
   }
   exchange.draft(null)
-  const total = usage.input + usage.output || estimateMessages(messages)
+  const total = usage.input + usage.output || exchange.overhead + estimateMessages(messages)
   exchange.say({
     message_type: 'usage_statistics',
     id: `${message.id}-usage`,
@@ -275,10 +320,12 @@ function addText(
 const hasSaidSomething = ({ content }: AssistantMessage) =>
   content.some(part => part.type === 'toolCall' || (part.type === 'text' ? part.text : part.thinking) !== '')
 
-/** Calls are told once their arguments are whole. */
-function tellCalls(exchange: Exchange, message: AssistantMessage): void {
+/** Calls are told once their arguments are whole, and a remark stands behind the answer. */
+function tellRest(exchange: Exchange, message: AssistantMessage): void {
+  const { remark } = (message.metadata?.provider ?? {}) as { remark?: string }
   for (const record of exchange.store.messageRecords(message)) {
-    if (record.message_type === 'tool_call_message') exchange.say(record)
+    const isRemark = remark && String(record.content).includes(remark)
+    if (record.message_type === 'tool_call_message' || isRemark) exchange.say(record)
   }
 }
 
@@ -291,7 +338,8 @@ async function keepPiece(
 ): Promise<void> {
   exchange.draft(null)
   const stopped = exchange.signal.aborted
-  const comesAgain = !stopped && error instanceof ModelFailure && error.retryable && attempt + 1 < MAX_TRIES
+  const isPassing = error instanceof ModelFailure && error.retryable
+  const comesAgain = !stopped && isPassing && (error.isLoading || attempt + 1 < MAX_TRIES)
   if (comesAgain) return
   if (!stopped && error instanceof TooLong) {
     if (hasSaidSomething(message)) tellRetry(exchange, attempt, error)

@@ -18,6 +18,7 @@ import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
 import { systemPrompt } from './prompt.ts'
+import { isTight, littleRoom } from './small-models.ts'
 
 export interface Place {
   chat: Scope
@@ -111,6 +112,15 @@ export async function newExchange(
       void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
     },
     draft: message => place.note?.draft(message),
+    remark() {
+      const { limits, handle, name } = exchange.model
+      const window = windowOf(runtime, agent, conversation)
+      // Only a person at this computer can set it, and some conversations are a program's own.
+      const isRead =
+        own && place.from && !place.guest && !conversation.hidden && typeof conversation.system !== 'string'
+      if (!isRead || !limits || !isTight(window)) return undefined
+      return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(name, window, limits.remedy) : undefined
+    },
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),
     permit: (tool, call, context, asksAnyway) => permit({ runtime, loop, place, context }, tool, call, asksAnyway),
@@ -118,8 +128,13 @@ export async function newExchange(
       if (own && loop.notices.length > 0) await append(exchange, loop.notices.splice(0))
       if (await room.keepWithin()) loop.wasSummarised = true
     },
+    offered: () => room.offered(),
+    get overhead() {
+      return room.overhead
+    },
     fitting: () => room.fitting(),
     async makeRoom(refusal) {
+      system = undefined
       if (await room.afterRefusal(refusal)) loop.wasSummarised = true
     },
   }

@@ -3,6 +3,7 @@ import { hash } from 'node:crypto'
 import { DEFAULT_PROMPT } from '../default-prompt.ts'
 import type { Agent, Chat, CompiledPrompt, Conversation, Store } from '../store/store.ts'
 import { coreMemory } from './core-memory.ts'
+import { instructionsFor } from './small-models.ts'
 import { type Surroundings, surroundingsText } from './surroundings.ts'
 
 /** Providers keep a prompt ready for at most this long; after it a new one costs no more than the old. */
@@ -36,7 +37,7 @@ async function readyPrompt(
   seen: string | null,
 ): Promise<string> {
   const compiled = await store.readSystemPrompt(chat)
-  if (compiled?.rawSystemHash === hash('sha256', ownPart(agent, conversation))) {
+  if (compiled?.rawSystemHash === hash('sha256', ownPart(agent, conversation, window))) {
     const core = await coreOf(store, agent, conversation, window)
     const isReady = Date.now() - Date.parse(compiled.compiledAt) < KEPT_READY_MS
     if (core === compiled.coreMemory || (isReady && hash('sha256', core) === seen)) return compiled.content
@@ -51,7 +52,7 @@ export async function compilePrompt(
   conversation: Conversation,
   window: number,
 ): Promise<CompiledPrompt> {
-  const own = ownPart(agent, conversation)
+  const own = ownPart(agent, conversation, window)
   const core = await coreOf(store, agent, conversation, window)
   const compiled: CompiledPrompt = {
     content: core ? `${own}\n\n${core}` : own,
@@ -70,10 +71,12 @@ const coreOf = async (store: Store, agent: Agent, conversation: Conversation, wi
   hasOwnInstructions(conversation) ? '' : coreMemory(await store.memory(agent.id).notes(), window)
 
 /** The instructions, and who the companion is. */
-function ownPart(agent: Agent, conversation: Conversation): string {
+function ownPart(agent: Agent, conversation: Conversation, window: number): string {
   if (hasOwnInstructions(conversation)) return conversation.system
   const about = `Your name is ${agent.name}. Your agent_id is ${agent.id}, this conversation_id is ${conversation.id}.`
-  return [agent.system ?? DEFAULT_PROMPT, about].filter(part => part.trim() !== '').join('\n\n')
+  return [instructionsFor(window, agent.system ?? DEFAULT_PROMPT), about]
+    .filter(part => part.trim() !== '')
+    .join('\n\n')
 }
 
 /** Such a conversation has nothing else in its prompt. */

@@ -4,6 +4,8 @@ import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
 import { unlessAborted } from '../../../../ground/unless-aborted.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
+import type { AssistantMessage } from '../../store/store.ts'
+import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'
@@ -25,6 +27,7 @@ import { sentMessages } from './sent-messages.ts'
 import { sentTools } from './sent-tools.ts'
 import { WholeCalls } from './whole-calls.ts'
 import { Wire } from './wire.ts'
+import { asMeant } from './written-parts.ts'
 
 const NO_TOOLS = 'You can’t use tools in this chat, whatever is said above. Never claim to have used one.'
 
@@ -38,6 +41,8 @@ const SILENCES: Record<string, string> = {
   UND_ERR_SOCKET: 'it hung up',
   ECONNRESET: 'it hung up',
 }
+
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 const BROKEN_OFF =
   /stream ended|could not parse|not valid JSON|in JSON at|unfinished tool call|finish_reason: error|server-sent event/i
@@ -110,7 +115,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const model = libraryModel(list, name, lessons)
   const { context, messages, sent } = contextFor(question, model)
   const wire = new Wire(endpoint, key, model.api)
-  const chat = model.api === 'openai-completions' ? new ChatPieces() : undefined
+  const chat = model.api === 'openai-completions' ? new ChatPieces(lessons.thinksFirst) : undefined
   const calls = new WholeCalls()
   const reasoning = levelFor(model, request.effort)
   const ending = new AbortController()
@@ -123,6 +128,8 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     maxRetries: 0,
     transport: 'sse',
     cacheRetention: 'short',
+    // The vendors' clients give up after ten minutes.
+    ...(isNearby(list.address) && { timeoutMs: LONGEST_TIMER_MS }),
     ...(reasoning && { reasoning }),
     onProviderStreamEvent(event: unknown) {
       if (chat) chat.mend(event as Chunk)
@@ -164,11 +171,13 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     throw new ModelFailure(sentence(`${endpoint.title} doesn’t answer at ${where}`, why), { retryable: true })
   }
 
-  const content = storedParts(answer, request.messages)
+  const written = storedParts(answer, request.messages)
   const rest = chat?.rest()
-  if (rest) content.push({ type: 'text', text: rest })
+  if (rest) written.push({ type: 'text', text: rest })
+  yield* untold(written, told)
+  const content = chat ? meant(written, chat, question) : written
+  const isOther = content !== written
   chat?.sign(content)
-  yield* untold(content, told)
   const { input, cacheRead, cacheWrite, output } = answer.usage
   const read = input + cacheRead + cacheWrite
   yield { type: 'usage', input: read, output }
@@ -181,8 +190,23 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   // The server was given more room since it last refused.
   if (read > (lessons.window ?? Infinity)) known.learn(name, { window: undefined })
   const effort = answer.providerThinkingLevel
-  yield { type: 'whole', content, api: model.api, ...(effort && { note: { effort } }) }
+  yield { type: 'whole', content, api: model.api, ...(effort && { note: { effort } }), ...(isOther && { isOther }) }
   return undefined
+}
+
+/** What a server gave as text and was something else, or the reverse. The next answer is read so from its beginning. */
+function meant(written: AssistantMessage['content'], chat: ChatPieces, { list, name, request }: Question) {
+  if (chat.tookAllForThoughts) {
+    list.known.learn(name, { thinksFirst: false })
+    return written.map(part => (part.type === 'thinking' ? { type: 'text' as const, text: part.thinking } : part))
+  }
+  const content = asMeant(
+    written,
+    request.tools.map(tool => tool.name),
+  )
+  const hadThoughts = written.some(({ type }) => type === 'thinking')
+  if (!hadThoughts && content.some(({ type }) => type === 'thinking')) list.known.learn(name, { thinksFirst: true })
+  return content
 }
 
 type Reasoning = { reasoning?: { summary?: string } }

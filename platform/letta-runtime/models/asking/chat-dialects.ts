@@ -47,9 +47,17 @@ const textIn = (parts: string | ContentPart[] = []): string =>
 
 /** Reads the pieces of one answer. */
 export class ChatPieces {
-  private readonly tags = new ThinkTags()
+  private readonly tags: ThinkTags
   private readonly calls: { index: number | undefined; id: string | undefined; signature?: string }[] = []
   private cameInParts = false
+
+  constructor(thinksFirst = false) {
+    this.tags = new ThinkTags(thinksFirst)
+  }
+
+  get tookAllForThoughts(): boolean {
+    return this.tags.tookAllForThoughts
+  }
 
   /** Changes the piece into the form that OpenAI itself sends. */
   mend(chunk: Chunk | null): void {

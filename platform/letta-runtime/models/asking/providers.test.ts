@@ -530,3 +530,32 @@ test.each([
   expect(deltasOf(await client.say(chat, 'Hello'), 'retry')).toHaveLength(1)
   expect((await client.history(chat)).map(({ content }: Json) => content)).toEqual(['Hello', 'Whole.'])
 })
+
+test('a server that still loads its model is waited for, in words that say so', async () => {
+  const loading = { status: 503, body: '{"error":{"code":503,"message":"Loading model","type":"unavailable_error"}}' }
+  const answers = inTurn(loading, loading, json({ error: 'Model unloaded.' }, 400), says('Here.'))
+  const routes = { '/models': listOf('any'), '/completions': answers }
+  const { client, chatWith, chats } = await connected('llama-cpp', '/v1', routes)
+  const frames = await client.say(await chatWith('any'), 'Hello')
+  expect(textOf(frames)).toBe('Here.')
+  expect(chats()).toHaveLength(4)
+  expect(deltasOf(frames, 'retry')).toMatchObject([{ activity: 'Loading the model' }])
+})
+
+test('thoughts without a beginning and calls that were written as text are what they are', async () => {
+  const call = '<tool_call>{"name": "LS", "arguments": {"path": "."}}</tool_call>'
+  const routes = {
+    '/models': listOf('any'),
+    '/completions': inTurn(says(`I should look. </think>${call}`), says('So. </think>Two files.'), says('No thought.')),
+  }
+  const { client, chatWith } = await connected('llama-cpp', '/v1', routes)
+  const chat = await chatWith('any')
+  const frames = await client.say(chat, 'What is here?')
+  const shown = frames.slice(frames.findLastIndex(({ delta }) => (delta as Json)?.message_type === 'retry'))
+  expect([textOf(shown, 'reasoning_message'), textOf(shown)]).toEqual(['I should look.So. ', 'Two files.'])
+  const kinds = async () => (await client.history(chat)).map(({ message_type }: Json) => message_type)
+  const first = ['user_message', 'reasoning_message', 'tool_call_message', 'tool_return_message']
+  expect(await kinds()).toEqual([...first, 'reasoning_message', 'assistant_message'])
+  await client.say(chat, 'Thanks')
+  expect((await kinds()).slice(6)).toEqual(['user_message', 'assistant_message'])
+})

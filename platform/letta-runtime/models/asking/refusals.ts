@@ -80,6 +80,7 @@ function numberIn(text: string, pattern: RegExp): number | undefined {
   return found ? Number(found.replaceAll(',', '')) : undefined
 }
 
+const LOADING = /\bloading (?:the )?model|model .{0,80}\b(?:is|still) .{0,20}loading|model (?:was |has been )?unloaded/i
 const NO_CREDIT =
   /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
 const PASSES =
@@ -100,6 +101,9 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
     const form = { dateStyle: 'medium', timeStyle: 'short' } as const
     const until = resetsAt ? ` until ${new Date(resetsAt * 1_000).toLocaleString('en-GB', form)}` : ''
     return new ModelFailure(sentence(`${title} has no credit or usage left for you${until}`, said))
+  }
+  if (LOADING.test(said)) {
+    return new ModelFailure(`${title} was still loading the model.`, { retryable: true, isLoading: true })
   }
   if (status === undefined) {
     return new ModelFailure(sentence(`${title} could not finish its answer`, said), {

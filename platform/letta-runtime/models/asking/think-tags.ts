@@ -7,6 +7,17 @@ export class ThinkTags {
   /** May be the beginning of a tag. */
   private held = ''
   wereUsed = false
+  private readonly thinksFirst: boolean
+
+  /** `thinksFirst`: the template writes the first tag itself, and nobody sees it. */
+  constructor(thinksFirst = false) {
+    this.thinksFirst = thinksFirst
+  }
+
+  /** It was taken for thinking, and was the answer. */
+  get tookAllForThoughts(): boolean {
+    return this.thinksFirst && !this.wereUsed && this.place === 'thinking'
+  }
 
   /** With `isLast` nothing is held back. */
   take(piece: string, isLast = false): { thinking: string; text: string } {
@@ -22,7 +33,7 @@ export class ThinkTags {
       } else if (OPEN.startsWith(begun) && !isLast) {
         this.held = rest
         return { thinking, text: '' }
-      } else this.place = 'text'
+      } else this.place = this.thinksFirst ? 'thinking' : 'text'
     }
     if (this.place === 'thinking') {
       const end = rest.indexOf(CLOSE)
@@ -31,6 +42,7 @@ export class ThinkTags {
         if (!isLast && tag >= 0 && CLOSE.startsWith(rest.slice(tag))) this.held = rest.slice(tag)
         return { thinking: rest.slice(0, rest.length - this.held.length), text: '' }
       }
+      this.wereUsed = true
       thinking = rest.slice(0, end)
       rest = rest.slice(end + CLOSE.length)
       this.place = 'after'

@@ -1,6 +1,7 @@
 // One request on its way to a provider. The library sends it through here, so that it has the connection's key and no
 // other, and so that a refusal is known as it came.
-import { type Endpoint, keyHeaders } from '../connections/endpoint.ts'
+import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
+import { type Endpoint, isNearby, keyHeaders } from '../connections/endpoint.ts'
 import { asStream } from './chat-dialects.ts'
 import type { Refusal } from './refusals.ts'
 
@@ -62,7 +63,8 @@ export class Wire {
       ([name]) => HEADERS.test(name) || (isPlan && PLAN_HEADERS.includes(name)),
     )
     const headers = { ...Object.fromEntries(given), ...keyHeaders(this.endpoint, this.key) }
-    const response = await fetch(url, { ...init, headers }).catch(error => {
+    const ask = isNearby(String(url instanceof Request ? url.url : url)) ? fetchPatiently : fetch
+    const response = await ask(url, { ...init, headers }).catch(error => {
       this.silence = String(error.cause?.code ?? error.cause?.message ?? error.message)
       throw error
     })

@@ -49,6 +49,12 @@ export function endpointOf({ providerId, name, apiKey, baseUrl }: SavedConnectio
   }
 }
 
+const NEARBY =
+  /^(?:localhost|127\.|10\.|192\.168\.|169\.254\.|172\.(?:1[6-9]|2\d|3[01])\.|100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.|\[(?:::1?\]|f[cde]))|^[^.[]+$|\.(?:local|lan|home|internal|arpa)$/i
+
+/** On the person's own computer or network, where a model may be slow and nobody else waits for the line. */
+export const isNearby = (address: string) => NEARBY.test(URL.parse(address)?.hostname ?? '')
+
 /** Where its interface may be, the likelier first: people often leave "/v1" out. */
 export const addressesOf = ({ address, vendor }: Endpoint): [string, ...string[]] =>
   vendor === 'openai-codex' || /\/v\d/.test(URL.parse(address)?.pathname ?? '') ? [address] : [`${address}/v1`, address]

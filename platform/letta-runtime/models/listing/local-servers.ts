@@ -36,10 +36,11 @@ async function loadedByOllama(ask: AskServer) {
   return (model: string) => models.find(({ name }) => name === model || name === `${model}:latest`)
 }
 
-/** `before`: the size that was in force when the model was last loaded. */
+/** `ours`: the size with which a model was last loaded for us; `before`: what its list said last. */
 export async function asOllamaRuns(
   ask: AskServer,
   models: ModelFacts[],
+  ours: (name: string) => number | undefined,
   before: (name: string) => number | undefined,
 ): Promise<ModelFacts[]> {
   const [loaded, shown] = await Promise.all([
@@ -53,7 +54,13 @@ export async function asOllamaRuns(
     const most = Object.entries(model_info).find(([key]) => key.endsWith('.context_length'))?.[1]
     const window = runsElsewhere(name)
       ? size(most)
-      : size(loaded(name)?.context_length, /^num_ctx\s+(\d+)/m.exec(parameters)?.[1], before(name), OLLAMA_WINDOW)
+      : size(
+          ours(name),
+          loaded(name)?.context_length,
+          /^num_ctx\s+(\d+)/m.exec(parameters)?.[1],
+          before(name),
+          OLLAMA_WINDOW,
+        )
     // Only one family has degrees of thinking; the others think or don't.
     const efforts = name.includes('gpt-oss') ? ['low', 'medium', 'high'] : ['none', 'medium']
     const abilities = { tools: can?.includes('tools'), pictures: can?.includes('vision') }
@@ -62,12 +69,17 @@ export async function asOllamaRuns(
 }
 
 /**
- * Ollama tells the size of loaded models alone; the turn would have to wait for the loading anyway. Undefined when it
- * can't load the model.
+ * Ollama tells the size of loaded models alone; the turn would have to wait for the loading anyway. Another program may
+ * have loaded this one with more, which the next question through `/v1` ends without a word: so it is loaded as that will
+ * have it, unless it runs with `ours`. Undefined when Ollama can't load it.
  */
-export async function loadInOllama(ask: AskServer, model: string): Promise<{ context_length?: number } | undefined> {
-  const loaded = (await loadedByOllama(ask))(model)
-  if (loaded) return loaded
+export async function loadInOllama(
+  ask: AskServer,
+  model: string,
+  ours: number | undefined,
+): Promise<{ context_length?: number } | undefined> {
+  const loaded = ours && (await loadedByOllama(ask))(model)
+  if (loaded && loaded.context_length === ours) return loaded
   await ask('/api/generate', { model })
   return (await loadedByOllama(ask))(model)
 }

@@ -31,6 +31,8 @@ export interface Lessons {
   window?: number | undefined
   tools?: false
   pictures?: false
+  /** Its answers begin with thoughts of which only the end is marked. */
+  thinksFirst?: boolean
   api?: 'openai-completions' | 'openai-responses'
   /** Fields of a request that the server doesn't take. */
   without?: string[]

@@ -1,5 +1,6 @@
 // The models of one provider: asks for them, and keeps what it heard.
 import { hash } from 'node:crypto'
+import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
 import { addressesOf, type Endpoint, keyHeaders } from '../connections/endpoint.ts'
 import { defaultFirst } from './default-first.ts'
 import { factsIn, type Row } from './list-rows.ts'
@@ -26,8 +27,8 @@ export interface Source {
 export class ModelList {
   readonly endpoint: Endpoint
   readonly known: KnownModels
-  /** The models that Ollama ran when it was last asked. Why another doesn't run, the question to it will show. */
-  readonly runByOllama = new Set<string>()
+  /** The models that Ollama has loaded for us, by size. Why another doesn't run, the question to it will show. */
+  readonly runByOllama = new Map<string, number | undefined>()
   private askedAt = -Infinity
   private asking: Promise<void> | undefined
 
@@ -66,7 +67,13 @@ export class ModelList {
     const server = this.server ?? rows.map(({ owned_by = '' }) => SERVER_OF_OWNER[owned_by]).find(Boolean)
     let models = rows.flatMap(row => factsIn(row) ?? [])
     const ask = this.askServer(address, AbortSignal.timeout(LIST_TIMEOUT_MS))
-    if (server === 'ollama') models = await asOllamaRuns(ask, models, name => this.known.listed(name).window)
+    if (server === 'ollama')
+      models = await asOllamaRuns(
+        ask,
+        models,
+        name => this.runByOllama.get(name),
+        name => this.known.listed(name).window,
+      )
     else if (server === 'lmstudio') models = await asLmStudioRuns(ask, models)
     else if (!server) {
       const { completed } = await import('./library-catalogue.ts')
@@ -82,10 +89,10 @@ export class ModelList {
     if (!this.known.listing || (this.server && (this.server !== 'ollama' || !isListed))) await this.look(true)
     const { listing } = this.known
     if (this.server !== 'ollama' || !listing || runsElsewhere(model)) return
-    const loaded = await loadInOllama(this.askServer(listing.address, signal), model)
-    if (loaded) this.runByOllama.add(model)
-    else this.runByOllama.delete(model)
+    const loaded = await loadInOllama(this.askServer(listing.address, signal), model, this.runByOllama.get(model))
     const window = loaded?.context_length
+    if (loaded) this.runByOllama.set(model, window)
+    else this.runByOllama.delete(model)
     if (!window) return
     const models = listing.models.map(facts => (facts.name === model ? { ...facts, window } : facts))
     this.known.keep({ ...listing, models })
@@ -129,6 +136,7 @@ export class ModelList {
       headers: { ...headers, 'content-type': 'application/json' },
       body: JSON.stringify(body),
     }
-    return await fetch(url, { headers, signal, ...post }).catch(() => undefined)
+    // A large model is loaded for minutes.
+    return await fetchPatiently(url, { headers, signal, ...post }).catch(() => undefined)
   }
 }

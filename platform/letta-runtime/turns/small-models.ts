@@ -1,0 +1,69 @@
+// Models at home often run with 4,096 tokens. What goes along with every message then leaves room for a talk.
+import type { ToolDescription } from '../models/model.ts'
+import { estimateTokens } from '../store/message-size.ts'
+import type { Tool } from '../tools/tool.ts'
+
+/** In tokens. From here on everything has its place. */
+const ROOMY = 16_000
+/** Below this the person notices. */
+const TIGHT = 6_000
+
+/** Of a smaller model's size. */
+const INSTRUCTIONS = 0.18
+const MEMORY = 0.15
+const TOOLS = 0.12
+
+const isSmall = (window: number) => window < ROOMY
+
+export const isTight = (window: number) => window < TIGHT
+
+/** For the person, who learns of it once: `remedy` says what they can do, as the end of a sentence. */
+export const littleRoom = (name: string, window: number, remedy: string) =>
+  `${name} runs with ${window.toLocaleString('en')} tokens, which is little for a companion: it has fewer tools and soon needs summaries. To give it more, ${remedy}.`
+
+/** How much of a memory's core belongs into each request, in tokens. */
+export const memoryShare = (window: number) => Math.floor(window * (isSmall(window) ? MEMORY : 0.25))
+
+/** Who a companion is stands first in its instructions; how things work comes later, and gives way. */
+export function instructionsFor(window: number, text: string): string {
+  const budget = window * INSTRUCTIONS
+  if (!isSmall(window) || estimateTokens(text) <= budget) return text
+  const kept: string[] = []
+  let left = budget
+  for (const paragraph of text.split(/\n(?=\n|#)/)) {
+    left -= estimateTokens(paragraph) + 1
+    if (left < 0) break
+    kept.push(paragraph)
+  }
+  // One paragraph alone may be too much.
+  const start = kept.join('\n').trim() || text.slice(0, budget * 3).toWellFormed()
+  return `${start}\n\n(More instructions don’t fit into this model.)`
+}
+
+/** What a companion needs first of all. */
+const FIRST = ['Memory', 'memory_insert', 'conversation_search', 'memory_replace', 'AskUserQuestion', 'Skill', 'Read']
+
+const rankOf = ({ name }: Tool) => (FIRST.includes(name) ? FIRST.indexOf(name) : FIRST.length)
+
+/** A small model gets fewer tools, and each in few words. */
+export function toolsFor(window: number, tools: Tool[]): ToolDescription[] {
+  if (!isSmall(window)) return tools
+  let left = window * TOOLS
+  return tools
+    .toSorted((one, other) => rankOf(one) - rankOf(other))
+    .map(inFewWords)
+    .filter(tool => (left -= estimateTokens(JSON.stringify(tool))) >= 0)
+}
+
+function inFewWords({ name, description, parameters }: Tool): ToolDescription {
+  const [first = ''] = /^.*?[.;](?=\s|$)/s.exec(description) ?? [description]
+  return { name, description: first.slice(0, 200).toWellFormed(), parameters: plain(parameters) as typeof parameters }
+}
+
+/** A schema without its words; an argument may be named "description" all the same. */
+function plain(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(plain)
+  if (typeof schema !== 'object' || schema === null) return schema
+  const kept = Object.entries(schema).filter(([key, value]) => key !== 'description' || typeof value !== 'string')
+  return Object.fromEntries(kept.map(([key, value]) => [key, plain(value)]))
+}
