@@ -24,7 +24,12 @@ interface ChatEvents {
   'turn.background': { tools: number }
   'turn.detached': object
   /** `stopped`: the person ended it, in whichever window, or the connection did. It may have an error all the same. */
-  'turn.finished': { error?: string; stopped?: true }
+  'turn.finished': {
+    error?: string
+    stopped?: true
+    /** The line was lost before its end: where it runs, it may have gone on well. */
+    mayGoOn?: true
+  }
   'approval.requested': { request: ApprovalRequest }
   'approval.resolved': { requestId: string }
   'helpers.changed': { helpers: ChatHelper[] }

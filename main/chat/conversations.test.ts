@@ -42,7 +42,7 @@ test.each(BACKENDS)('chats are listed, renamed, archived, brought back and copie
   live.settings.rememberCwd(garden, '/garden')
   expect(await conversations.renameConversation(garden, ' Flowers ')).toMatchObject({
     title: 'Flowers',
-    cwd: '/garden',
+    cwd: backend === 'remote' ? null : '/garden',
   })
   await conversations.archiveConversation(garden)
   expect([stopped, live.conversations.has(garden), live.settings.getConversationCwd(garden)]).toEqual([

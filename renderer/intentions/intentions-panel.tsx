@@ -21,7 +21,19 @@ export function IntentionsPanel() {
   const agentId = useAppStore(state => state.agentId)
   const activeId = useAppStore(state => state.activeId)
   const owner = useAppStore(ownerOf)
+  const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
   if (!agentId) return <EmptyList>Select a companion to manage follow-ups.</EmptyList>
+  if (isOnServer) {
+    return (
+      <div className="flex flex-col gap-4">
+        <LaterActions current="intentions" />
+        <EmptyList>
+          Tallowmere can't keep things in mind for companions on your own server. It does for those on this computer and
+          on Ruror Oviva.
+        </EmptyList>
+      </div>
+    )
+  }
   const chatId = activeId ?? mainChatId(agentId)
   return <ScopedIntentions key={`${owner} ${chatId}`} agentId={agentId} chatId={chatId} />
 }

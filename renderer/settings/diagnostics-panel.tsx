@@ -96,9 +96,10 @@ function describeMove(on: boolean, backup: string | null): string {
 
 function Facts({ report }: { report: DiagnosticsReport }) {
   const connection = useAppStore(state => state.connection)
+  const isOnServer = connection?.backend === 'remote'
   const facts: [string, string][] = [
     ['Tallowmere', report.appVersion],
-    ['Letta runtime', report.runtimeVersion ?? 'unknown'],
+    ['Letta runtime', isOnServer ? 'on your server' : (report.runtimeVersion ?? 'unknown')],
     ['Electron', report.shellVersion || 'unknown'],
     ['System', report.platform],
     ['Connection', describeConnection(connection)],
@@ -112,7 +113,9 @@ function Facts({ report }: { report: DiagnosticsReport }) {
         </div>
       ))}
       <dt className="text-quiet">Agents folder</dt>
-      <dd className="min-w-0 break-all font-mono text-sm">{report.lettaHome}</dd>
+      <dd className={isOnServer ? '' : 'min-w-0 break-all font-mono text-sm'}>
+        {isOnServer ? 'on your server' : report.lettaHome}
+      </dd>
     </dl>
   )
 }

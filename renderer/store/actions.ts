@@ -28,7 +28,9 @@ export interface StartActions {
   bootstrap(): Promise<void>
   /** Reads the companions and settles which is selected. Never rejects. */
   refreshAgents(): Promise<void>
-  /** The same after the main process has chosen: a choice of the window's that was never stored gives way. */
+  /** Reads only who there is: somebody may have made a companion at another computer. */
+  relistAgents(): Promise<void>
+  /** The same as `refreshAgents` after the main process has chosen: a choice of the window's that was never stored gives way. */
   followStoredSelection(): Promise<void>
   selectAgent(agentId: string): Promise<void>
 }

@@ -74,6 +74,8 @@ export interface ChatState {
   activityDetail?: string | null
   /** What ended the last turn. */
   error: string | null
+  /** The line was lost before that turn's end: a page that has more of the reply settles it. */
+  mayHaveGoneOn?: boolean
   /** Oldest first. */
   approvals: ApprovalRequest[]
   approvalSending?: string | null

@@ -68,7 +68,10 @@ test('a lost server is noticed and found again, and what it waits for is asked a
   await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
   line.cut()
   await event(event => event.type === 'connection' && event.state.status === 'error')
-  expect((await finished(id)).error).toMatch(/^The connection was lost before this reply ended/)
+  expect(await finished(id)).toMatchObject({
+    error: expect.stringMatching(/^The connection was lost before this reply ended/),
+    mayGoOn: true,
+  })
   const from = events.length
   line.mend()
   await eventually(() => expect(live.connection.getConnection().status).toBe('ready'))

@@ -41,6 +41,7 @@ export async function runTurn(
   if (turn.delivery === 'sent' && !reply.hasResult && !turn.isOver) {
     await runtimeLoss(road, turn)
     if (live.connection.cloudLink) blockHandoffControls(execution, turn, NO_RESULT)
+    turn.mayGoOn = reply.failure === undefined && !live.connection.server
     reply.failure ??= CONNECTION_LOST
   }
   if (reply.failure && live.connection.cloudLink && isHandoffError(reply.failure)) {

@@ -42,6 +42,8 @@ export class RunningTurn implements Turn {
   delivery: 'waiting' | 'leaving' | 'uncertain' | 'sent' = 'waiting'
   /** How the runtime ended the turn while the message was on its way. */
   lostBecause?: string
+  /** The line was lost, and nobody here knows how the reply ends. */
+  mayGoOn = false
   handoffBlocked = false
   nativeTeleportPending = false
   pendingTools = 0
@@ -109,7 +111,11 @@ export class RunningTurn implements Turn {
     if (!this.executionClient) watchHelpers(execution, conversationId)
     noteLastReply(live, this)
     if (live.connection.cloudLink) execution.announce(conversationId)
-    const end = { ...(told && { error: told }), ...(this.stopped && { stopped: true as const }) }
+    const end = {
+      ...(told && { error: told }),
+      ...(this.stopped && { stopped: true as const }),
+      ...(told && this.mayGoOn && { mayGoOn: true as const }),
+    }
     live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: this.stopped })
     this.#showNewest()
   }

@@ -24,9 +24,15 @@ const COMPANION_REVIEW_GUIDANCE = `This agent is a long-term companion to one pe
 /** When a companion reflects on recent chats by itself, and what happens to its memory then. */
 export function DreamSettingsPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
+  const isOnCloud = useAppStore(({ connection }) => connection?.backend === 'cloud')
   const { value: stored, error } = useReading(agentId, () => bridge.getDreamSettings(agentId))
   return (
     <Section title="Dreaming" lead="While you're away, the agent reflects on recent chats and updates its memory.">
+      {isOnCloud && (
+        <InlineNotice>
+          These settings are this computer's, for replies that run here. Other places have their own.
+        </InlineNotice>
+      )}
       {stored && <DreamForm key={agentId} agentId={agentId} stored={stored} />}
       {!stored && !error && <Loading />}
       <Failure>{error}</Failure>

@@ -1,11 +1,12 @@
 import { type FormEvent, useState } from 'react'
-import { useBridge } from '../../store/use-app-store.tsx'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { CardList } from '../../ui/layout/card.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
+import { InlineNotice } from '../../ui/states/notice.tsx'
 import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
 
@@ -15,6 +16,7 @@ const asSecretName = (typed: string) => typed.toUpperCase().replace(/[^A-Z0-9_]/
 /** Private values for a companion's tools. Only their names ever come back here. */
 export function SecretsPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
+  const isOnCloud = useAppStore(({ connection }) => connection?.backend === 'cloud')
   const { value: names, error: readError, tell: setNames } = useReading(agentId, () => bridge.listSecretNames(agentId))
   const { busy, error: changeError, run } = useWork()
   const [name, setName] = useState('')
@@ -39,6 +41,11 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
       title="Secrets"
       lead="Private values the agent's skills and tools can use, like an API key, without putting them in memory or chats. Values are never shown again."
     >
+      {isOnCloud && (
+        <InlineNotice>
+          They are kept on this computer, for replies that run here. Other places don't have them.
+        </InlineNotice>
+      )}
       {!names && !error && <Loading />}
       {names && names.length > 0 && (
         <CardList aria-label="Secrets">

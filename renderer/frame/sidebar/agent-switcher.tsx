@@ -25,13 +25,17 @@ export function AgentSwitcher() {
   const model = useAppStore(state => modelLabel(selectModel(state, composerKey(state)), state.models))
   const picture = useAppStore(pictureOf(agent?.id))
   const starting = useAppStore(({ connection, agentsLoaded }) => !agentsLoaded && connection?.status !== 'error')
+  const relist = useAppStore(state => state.relistAgents)
   const [open, setOpen] = useState(false)
   return (
     <Popover
       label="Companions"
       list
       open={open}
-      onOpenChange={setOpen}
+      onOpenChange={isOpen => {
+        setOpen(isOpen)
+        if (isOpen) void relist()
+      }}
       className="flex w-64 flex-col"
       button={
         <button

@@ -106,26 +106,37 @@ const Running = ({ agentName, state }: Omit<FaceProps, 'preview'>) => (
   </p>
 )
 
-const Start = ({ state: { busy, choose } }: { state: HistoryImport }) => (
-  <>
-    <Box title="Getting your export">
-      <p>
-        <strong className="font-semibold">ChatGPT:</strong>
-        {" Settings → Data controls → Export data. You'll get an email with a .zip."}
-      </p>
-      <p>
-        <strong className="font-semibold">Claude:</strong>
-        {" Settings → Privacy → Export data. You'll get an email with a .zip."}
-      </p>
-      <p className="text-quiet text-sm">
-        Choose the .zip as it is (or the conversations.json inside it). It stays on this computer.
-      </p>
-    </Box>
-    <Button look="first" className="self-start" data-autofocus busy={busy !== null} onClick={() => void choose()}>
-      {busy ? 'Reading the export…' : 'Choose export file'}
-    </Button>
-  </>
+const NotFromHere = () => (
+  <InlineNotice kind="warning">
+    This agent can't take an import from here: it works for agents on This computer, and on Ruror Oviva when you're
+    signed in.
+  </InlineNotice>
 )
+
+function Start({ state: { busy, choose } }: { state: HistoryImport }) {
+  const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
+  if (isOnServer) return <NotFromHere />
+  return (
+    <>
+      <Box title="Getting your export">
+        <p>
+          <strong className="font-semibold">ChatGPT:</strong>
+          {" Settings → Data controls → Export data. You'll get an email with a .zip."}
+        </p>
+        <p>
+          <strong className="font-semibold">Claude:</strong>
+          {" Settings → Privacy → Export data. You'll get an email with a .zip."}
+        </p>
+        <p className="text-quiet text-sm">
+          Choose the .zip as it is (or the conversations.json inside it). It stays on this computer.
+        </p>
+      </Box>
+      <Button look="first" className="self-start" data-autofocus busy={busy !== null} onClick={() => void choose()}>
+        {busy ? 'Reading the export…' : 'Choose export file'}
+      </Button>
+    </>
+  )
+}
 
 const Preview = ({ agentName, preview, state }: FaceProps) => (
   <>
@@ -160,10 +171,7 @@ const Preview = ({ agentName, preview, state }: FaceProps) => (
     )}
     {!preview.supported && (
       <div ref={bringIntoView} className="scroll-mb-5">
-        <InlineNotice kind="warning">
-          This agent can't take an import from here: it works for agents on This computer, and on Ruror Oviva when
-          you're signed in.
-        </InlineNotice>
+        <NotFromHere />
       </div>
     )}
   </>

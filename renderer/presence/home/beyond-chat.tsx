@@ -80,7 +80,7 @@ function SchedulesTile({ agent, rounds }: TileProps) {
 
 function CalendarTile({ agent, rounds }: TileProps) {
   const openCalendar = useAppStore(state => state.openCalendar)
-  const detail = presenceCalendarCopy(agent.name, useIsRemote(), useCalendarSummary(agent.id, rounds.domain))
+  const detail = presenceCalendarCopy(agent.name, useCalendarSummary(agent.id, rounds.domain))
   return (
     <Territory
       icon={<CalendarIcon size={18} />}

@@ -100,12 +100,7 @@ export function presenceChannelCopy(
   return `${linked} visible; no companion-owned bot is configured here.`
 }
 
-export function presenceCalendarCopy(
-  agentName: string,
-  remote: boolean,
-  summary: Summary<PresenceCalendarSummary>,
-): string {
-  if (remote) return "Tallowmere's calendar tools are unavailable on remote chats."
+export function presenceCalendarCopy(agentName: string, summary: Summary<PresenceCalendarSummary>): string {
   if (summary === 'unread') return 'Checking shared time…'
   if (summary === 'unavailable') return 'Calendar summary is temporarily unavailable.'
   if (!summary.shared) return `Calendar is not shared with ${agentName}.`

@@ -81,5 +81,5 @@ export function useCalendarSummary(agentId: string, round: number): Summary<Pres
     const now = Date.now()
     return bridge.getPresenceCalendar(agentId, now, now + CALENDAR_DAYS * 86_400_000)
   }
-  return useSummary(backend === 'remote' ? null : read, `${round} ${backend}`)
+  return useSummary(read, `${round} ${backend}`)
 }

@@ -72,12 +72,16 @@ test.each<[string, Replies, string[]]>([
   ],
   [
     "on a person's server",
-    { ...connectedTo('remote'), listSchedules: () => [sampleSchedule('A'), sampleSchedule('B')] },
+    {
+      ...connectedTo('remote'),
+      listSchedules: () => [sampleSchedule('A'), sampleSchedule('B')],
+      getPresenceCalendar: () => ({ shared: true, occurrence: null }),
+    },
     [
       'Here through your server',
       'Channels are managed on your server.',
       '2 active schedules · 2 server · A, B',
-      "Tallowmere's calendar tools are unavailable on remote chats.",
+      'Shared with anna · nothing in the next 60 days.',
     ],
   ],
   [

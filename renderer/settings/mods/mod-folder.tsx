@@ -1,4 +1,5 @@
 import type { ModFile, ModFolderView, ModPackage } from '../../../bridge/requests/mods.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { CardList } from '../../ui/layout/card.tsx'
 import { Section } from '../../ui/layout/section.tsx'
@@ -17,11 +18,13 @@ interface ModFolderProps {
 
 /** A folder that mods are read from, with its files and packages. */
 export function ModFolder({ title, folder, busy, onShow, onAdd }: ModFolderProps) {
+  const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
   const { directory, rule, exists, inspectable, readOnly, files, packages, packagesProblem, note } = folder
   return (
     <Section title={title}>
       <div className="flex flex-col gap-1 leading-normal">
-        <p className="break-all font-mono text-sm">{directory ?? 'no folder'}</p>
+        {/* Another machine's folder isn't known. */}
+        {(inspectable || !isOnServer) && <p className="break-all font-mono text-sm">{directory ?? 'no folder'}</p>}
         <p className="text-quiet text-sm">
           {ruleText[rule]}
           {inspectable && !exists && " · doesn't exist yet"}

@@ -91,6 +91,7 @@ function Overview({ overview, mods, agentId }: OverviewProps) {
   const { machine, agent, executionComputer } = overview
   const { busy } = mods
   const ready = useAppStore(isReady)
+  const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
   return (
     <div className="flex flex-col gap-8">
       <ModsSwitch off={overview.off} busy={busy} onChange={mods.switchOff} />
@@ -101,7 +102,7 @@ function Overview({ overview, mods, agentId }: OverviewProps) {
         </InlineNotice>
       )}
       <ModFolder
-        title="This computer"
+        title={isOnServer ? 'Your server' : 'This computer'}
         folder={machine}
         busy={busy}
         onShow={mods.showSource}

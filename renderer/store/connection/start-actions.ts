@@ -136,6 +136,14 @@ export function startActions(tools: StoreTools): StartActions {
       }
     },
 
+    async relistAgents() {
+      const current = sameEpoch()
+      const agents = await bridge.listAgents().catch(() => null)
+      if (!agents || !current() || get().connection?.status !== 'ready') return
+      if (agents.some(({ id }) => id === get().agentId)) set({ agents })
+      else await get().refreshAgents()
+    },
+
     followStoredSelection() {
       unsavedChoice = null
       return get().refreshAgents()

@@ -23,11 +23,11 @@ export type EventHandlers = {
 }
 
 export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }: StoreTools): EventHandlers {
-  function turnFinished(id: string, error: string | undefined, stopped: boolean | undefined) {
+  function turnFinished(id: string, { error, stopped, mayGoOn }: Extract<AppEvent, { type: 'turn.finished' }>) {
     turns.noteTurnChange(id)
     const before = chat(id)
     const queue = queueAfterWork(before, { failed: error !== undefined, stopped })
-    changeChat(id, { ...NO_TURN, error: error ?? null, ...queue })
+    changeChat(id, { ...NO_TURN, error: error ?? null, mayHaveGoneOn: mayGoOn === true, ...queue })
     if (error === undefined) {
       set(state => markUnread(state, id, 'replied'))
       if (!before.queuePauseReason && !before.stopRequested && !stopped) {
@@ -70,7 +70,7 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }:
       turns.noteTurnChange(conversationId)
       changeChat(conversationId, { ...NO_TURN, queuePauseReason: 'detached' })
     },
-    'turn.finished': ({ conversationId, error, stopped }) => turnFinished(conversationId, error, stopped),
+    'turn.finished': event => turnFinished(event.conversationId, event),
     'approval.requested': ({ conversationId, request }) => {
       changeChat(conversationId, ({ approvals }) => ({
         approvals: [...approvals.filter(({ requestId }) => requestId !== request.requestId), request],

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ChatRow, HistoryPage } from '../../../bridge/records/chat.ts'
 import { sampleChat, samplePage } from '../fixture/bridge.ts'
+import { chatting } from '../fixture/chatting.ts'
 import { settled, startedStore } from '../fixture/store.ts'
 import { optimisticUserRow } from '../rows/row-merging.ts'
 
@@ -151,6 +152,21 @@ test('a turn that only history tells of lets the queue go on when it ends', asyn
   await load(page([]), { quiet: true })
   expect(get().chats.c1).toMatchObject({ running: false, activity: null, stopRequested: false })
   expect(flushed).toHaveBeenCalledExactlyOnceWith('c1')
+})
+
+test.each([
+  ['went on to its end', 'Half of it, and the rest.', null],
+  ['stands as it stood', 'Half', 'The connection was lost.'],
+])('the end of a reply that was lost from view and %s', async (_, text, error) => {
+  const { get, emit, replies, chat } = await chatting()
+  const said = (words: string) => ({ kind: 'assistant', key: 'a', text: words }) as const
+  emit({ type: 'turn.rows', conversationId: 'c1', rows: [said('Half')] })
+  replies.loadHistory = () => Promise.reject(new Error('Away.'))
+  emit({ type: 'turn.finished', conversationId: 'c1', error: 'The connection was lost.', mayGoOn: true })
+  await settled()
+  replies.loadHistory = () => samplePage({ rows: [said(text)] })
+  await get().loadHistory('c1', { quiet: true })
+  expect(chat().error).toBe(error)
 })
 
 test('a failure is told unless the read was quiet', async () => {

@@ -40,10 +40,18 @@ export function withHistoryPage(chat: ChatState, page: HistoryPage, arrival: Pag
     loading: false,
     historyError: null,
     ...turnFields(chat, page, rows, running),
+    ...(!cursor && !running && hasGoneOn(chat, page) && { error: null, mayHaveGoneOn: false }),
     ...(!overtaken && !running && { stopRequested: false }),
     approvals: overtaken ? chat.approvals : keepSame(chat.approvals, page.approvals),
     usage: keepSame(chat.usage, page.usage ?? chat.usage),
   }
+}
+
+/** The reply whose end was lost went on well where it ran: there is more of it than was shown here. */
+function hasGoneOn(chat: ChatState, page: HistoryPage): boolean {
+  const last = page.rows.at(-1)
+  if (!chat.mayHaveGoneOn || last?.kind !== 'assistant') return false
+  return !chat.rows.some(row => row.kind === 'assistant' && row.text === last.text)
 }
 
 function turnFields(chat: ChatState, page: HistoryPage, rows: ChatState['rows'], running: boolean): Partial<ChatState> {
