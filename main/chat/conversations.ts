@@ -11,7 +11,6 @@ import { projectHistory } from './history/chat-rows.ts'
 import { readMessages } from './history/message-pages.ts'
 import { assertWritableConversation } from './writable.ts'
 
-const CONVERSATION_PAGES = 10
 const HISTORY_PAGES = 100
 const FULL_LIST_EVERY_MS = 120_000
 /** Messages that are read of a chat without a title, to see whether it has anything to show. */
@@ -61,9 +60,8 @@ export class Conversations {
 
   async listArchivedConversations(agentId: string): Promise<ConversationSummary[]> {
     const { conversations } = await this.#live.connection.ensureClient()
-    const records = await readPages(
-      page => conversations.list({ agentId, archiveStatus: 'archived', order: 'desc', ...page }),
-      CONVERSATION_PAGES,
+    const records = await readPages(page =>
+      conversations.list({ agentId, archiveStatus: 'archived', order: 'desc', ...page }),
     )
     return this.#newestFirst(records.filter(record => record.archived === true && !historyVolumeOf(record)))
   }
@@ -162,7 +160,7 @@ export class Conversations {
       const known = new Set(newest.map(record => record.id))
       return [...newest, ...last.records.filter(record => !known.has(record.id))]
     }
-    const records = await readPages(page => conversations.list({ agentId, order: 'desc', ...page }), CONVERSATION_PAGES)
+    const records = await readPages(page => conversations.list({ agentId, order: 'desc', ...page }))
     listings.set(agentId, { records, at: now(), client })
     return records
   }
