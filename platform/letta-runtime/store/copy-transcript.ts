@@ -23,6 +23,7 @@ export async function copyTranscript(
   const messageIds = new Map<string, string>()
   if ((await source.size()) === 0) return messageIds
   const entryIds = new Map<string, string>()
+  const newId = entryIdMaker()
   const file = await open(path, 'wx', 0o600)
   try {
     let waiting: string[] = []
@@ -45,7 +46,7 @@ export async function copyTranscript(
         const { timestamp } = entry
         await add({ type: 'session', version: 3, id: conversationId, timestamp, cwd: process.cwd() })
       }
-      const id = randomBytes(8).toString('hex')
+      const id = newId()
       entryIds.set(entry.id, id)
       const messageId = messageIds.get(entry.message.id) ?? newMessageId?.() ?? entry.message.id
       messageIds.set(entry.message.id, messageId)
@@ -64,4 +65,19 @@ export async function copyTranscript(
     await file.close()
   }
   return messageIds
+}
+
+const ID_LENGTH = 16
+
+/** Draws many at once: for one after another, a long transcript would take seconds. */
+function entryIdMaker(): () => string {
+  let drawn = ''
+  let at = 0
+  return () => {
+    if (at === drawn.length) {
+      drawn = randomBytes((ID_LENGTH / 2) * 1000).toString('hex')
+      at = 0
+    }
+    return drawn.slice(at, (at += ID_LENGTH))
+  }
 }
