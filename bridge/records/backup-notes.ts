@@ -9,6 +9,8 @@ export interface BackupNote {
 
 export type BackupNoteCode =
   | 'failed-check'
+  /** Without the files from which alone chats come back. */
+  | 'no-chats'
   | 'no-memory'
   | 'no-memory-here'
   | 'pictures-left-out'

@@ -11,6 +11,8 @@ export interface CaptureArtifact {
   code?: BackupNoteCode
   /** Files that belong to it, read and stored one at a time. When one can't be read, the snapshot gets none of it. */
   parts?: { path: string; kind: string; read(): Promise<Uint8Array>; release?(bytes: Uint8Array): void }[]
+  /** Captures it once more, for parts that have changed before they were read. */
+  again?(): Promise<CaptureArtifact>
 }
 
 export interface ExtrasSection {

@@ -4,6 +4,7 @@ import { counted } from '../ui/counted.ts'
 import { messageTime } from '../ui/relative-time.ts'
 import { bytes } from './byte-size.ts'
 import { isFailedCheckNote } from './notes/explanations.ts'
+import { lacksChats, NoChats } from './notes/no-chats.tsx'
 import { FoldedNotes, NOTE_LIST, Notes } from './notes/notes.tsx'
 
 interface KeptBackupProps {
@@ -33,6 +34,7 @@ export const KeptBackup = ({ backup, result, isChecking, disabled, onCheck, onPr
         </Button>
       </div>
     </div>
+    {lacksChats(backup) && <NoChats />}
     <FoldedNotes notes={backup.omissions} />
     {result && <CheckResult {...result} />}
   </li>

@@ -2,6 +2,7 @@
 // written, last of all, so a capture that fails or is killed leaves every earlier one as it was.
 
 import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
+import { ChangedMeanwhile } from '../native/native-rules.ts'
 import { safePath } from '../safe-paths.ts'
 import { backupSourceFailure } from '../source-error.ts'
 import { recordedNotes, type SnapshotEntry, type SnapshotHeader } from '../store/snapshot-format.ts'
@@ -57,7 +58,10 @@ export async function collectSnapshot(
   const repositoryFiles = await captureRepositories(draft, sources)
   if (!sources.memoryDir && !repositoryFiles) draft.note('no-memory', NO_MEMORY_NOTE)
   const sectionCounts = sources.extras ? await captureExtras(draft, await sources.extras()) : {}
-  for (const artifact of (await sources.artifacts?.()) ?? []) await captureArtifact(draft, artifact)
+  if (sources.artifacts) {
+    options.onProgress?.(chatCounts.conversations + 1, steps, 'what brings the chats back, once no reply runs')
+    for (const artifact of await sources.artifacts()) await captureArtifact(draft, artifact)
+  }
   if (carried > 0) {
     draft.note(
       'incremental',
@@ -140,13 +144,14 @@ async function captureExtras(draft: SnapshotDraft, sections: Record<string, Extr
   return Object.fromEntries(Object.entries(extras).map(([name, items]) => [name, items.length]))
 }
 
-async function captureArtifact(draft: SnapshotDraft, artifact: CaptureArtifact) {
+async function captureArtifact(draft: SnapshotDraft, artifact: CaptureArtifact): Promise<void> {
   const { path, kind, bytes, error, code = 'part-left-out', parts = [] } = artifact
   if (error) return draft.note(code, `${path}: ${error}`)
   if (!bytes) return draft.note('nothing-returned', `${path}: no artifact data was returned.`)
   const stored: SnapshotEntry[] = []
   for (const part of parts) {
     const content = await part.read().catch((failure: Error) => failure)
+    if (content instanceof ChangedMeanwhile && artifact.again) return captureArtifact(draft, await artifact.again())
     if (content instanceof Error) return draft.note(code, `${path}: ${content.message}`)
     stored.push(await draft.store(safePath(part.path), part.kind, content))
     part.release?.(content)

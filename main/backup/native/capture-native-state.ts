@@ -1,7 +1,8 @@
 // Takes one companion's files out of the store of a runtime that may be running. Nothing is written there.
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isMissing } from '../../../ground/error-code.ts'
 import { byCodeUnits } from '../digests.ts'
 import { isOsJunkFile } from '../os-junk.ts'
 import { indexArchive, readConversation } from './archive-rules.ts'
@@ -10,14 +11,13 @@ import {
   CONVERSATION_FILES,
   conversationPrefix,
   fingerprint,
-  type KeptNativeFile,
   localId,
   MAX_NATIVE_FILES,
   NATIVE_RUNTIME_VERSION,
   type NativeArchive,
 } from './native-archive.ts'
-import { filledText, parseRecord, refuse } from './native-rules.ts'
-import { directory, diskFile, readSafe } from './safe-read.ts'
+import { changedMeanwhile, filledText, parseRecord, refuse } from './native-rules.ts'
+import { type DiskFile, directory, diskFile, readSafe } from './safe-read.ts'
 
 export interface NativeCaptureOptions {
   storageDir: string
@@ -29,7 +29,7 @@ export interface NativeCaptureOptions {
   signal?: AbortSignal | undefined
 }
 
-/** The files are read twice, and count only when both readings agree. */
+/** The files are looked at twice, and count only when nothing has changed in between. */
 export async function captureNativeState(options: NativeCaptureOptions): Promise<NativeArchive> {
   const { storageDir, runtimeVersion, assertQuiescent, signal } = options
   if (runtimeVersion !== NATIVE_RUNTIME_VERSION) refuse(`unsupported runtime ${runtimeVersion}`)
@@ -43,14 +43,20 @@ export async function captureNativeState(options: NativeCaptureOptions): Promise
     await readConversation(index, prefix)
   }
   await assertQuiescent()
-  const again = await readOwned(storageDir, sourceAgentId, signal)
-  if ((await fingerprint(files)) !== (await fingerprint(again))) refuse('source changed during capture')
+  const again = await readOwned(storageDir, sourceAgentId, signal, files)
+  if ((await fingerprint(files)) !== (await fingerprint(again))) changedMeanwhile('source changed during capture')
   return archive
 }
 
-/** The companion's record, then the files of each of its chats. */
-export async function readOwned(storageDir: string, agentId: string, signal?: AbortSignal): Promise<KeptNativeFile[]> {
-  const onDisk = (path: string) => diskFile(path, join(storageDir, path))
+/** The companion's record, then the files of each of its chats. Those of an `earlier` look are read again if they changed. */
+export async function readOwned(
+  storageDir: string,
+  agentId: string,
+  signal?: AbortSignal,
+  earlier: DiskFile[] = [],
+): Promise<DiskFile[]> {
+  const known = new Map(earlier.map(file => [file.path, file]))
+  const onDisk = (path: string) => diskFile(path, join(storageDir, path), known.get(path))
   directory(storageDir)
   const files = [await onDisk(agentPath(agentId))]
   const chats = join(storageDir, 'conversations')
@@ -61,8 +67,8 @@ export async function readOwned(storageDir: string, agentId: string, signal?: Ab
     signal?.throwIfAborted()
     if (entry.isFile() && isOsJunkFile(entry.name)) continue
     if (!entry.isDirectory()) refuse('unsafe conversation directory entry')
-    const record = parseRecord(await readSafe(join(chats, entry.name, 'conversation.json')), 'conversation')
-    if (record.agent_id !== agentId) continue
+    const record = await recordIn(join(chats, entry.name))
+    if (record?.agent_id !== agentId) continue
     const prefix = conversationPrefix(agentId, filledText(record.id, 'conversation ID'))
     if (prefix !== `conversations/${entry.name}`) refuse('conversation path does not match identity')
     for (const name of (await readdir(join(chats, entry.name))).sort()) {
@@ -72,4 +78,14 @@ export async function readOwned(storageDir: string, agentId: string, signal?: Ab
     }
   }
   return files
+}
+
+/** Null for a chat that has just been removed. */
+async function recordIn(folder: string) {
+  try {
+    return parseRecord(await readSafe(join(folder, 'conversation.json')), 'conversation')
+  } catch (error) {
+    if (isMissing(error) && !existsSync(folder)) return null
+    throw error
+  }
 }

@@ -8,6 +8,13 @@ export function refuse(reason: string): never {
   throw new Error(`Native recovery: ${reason}`)
 }
 
+/** Something wrote meanwhile: the same may succeed in a moment. */
+export class ChangedMeanwhile extends Error {}
+
+export function changedMeanwhile(what: string): never {
+  throw new ChangedMeanwhile(`Native recovery: ${what}`)
+}
+
 export const filledText = (value: unknown, label: string): string =>
   isFilledText(value) ? value : refuse(`invalid ${label}`)
 

@@ -193,6 +193,22 @@ test.each<[string, (store: string) => unknown]>([
   await expect(captureFrom(store)).rejects.toThrow(reason)
 })
 
+test('a store is captured while another companion’s files are replaced', async () => {
+  const other = 'conversations/x/conversation.json'
+  const store = temporaryFolder({ ...filesWith(), [other]: '{"agent_id":"another"}' })
+  let replaced = 0
+  const writes = setInterval(() => {
+    writeFile(join(store, 'next'), `{"agent_id":"another","summary":"${++replaced}"}`)
+    renameSync(join(store, 'next'), join(store, other))
+  }, 0)
+  try {
+    for (let time = 0; time < 50; time++) await captureFrom(store)
+  } finally {
+    clearInterval(writes)
+  }
+  expect(replaced).toBeGreaterThan(50)
+})
+
 test('files count only while they stay as they were', async () => {
   const others = { 'conversations/.DS_Store': '', 'conversations/x/conversation.json': '{"agent_id":"another"}' }
   const store = temporaryFolder({ ...filesWith(), ...others })

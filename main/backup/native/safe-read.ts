@@ -7,7 +7,11 @@ import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
 import { objectHash } from '../digests.ts'
 import { freeNow } from '../free-now.ts'
 import { type KeptNativeFile, MAX_NATIVE_FILE } from './native-archive.ts'
-import { refuse } from './native-rules.ts'
+import { changedMeanwhile, refuse } from './native-rules.ts'
+
+const MAX_TRIES = 20
+/** A file could change once more within its system's smallest step of time. */
+const SETTLED_MS = 2000
 
 /** Fails unless every folder on the way is a real one. */
 export function directory(path: string): void {
@@ -19,43 +23,70 @@ export function directory(path: string): void {
   }
 }
 
-async function withSafeFile<Result>(path: string, use: (file: FileHandle, size: number) => Promise<Result>) {
-  const isPlain = (status: BigIntStats) => status.isFile() && status.nlink === 1n && status.size <= MAX_NATIVE_FILE
-  await breathe()
-  directory(dirname(path))
-  const before = lstatSync(path, { bigint: true })
-  if (!isPlain(before)) refuse(`unsafe or oversized file ${path}`)
-  const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
-  try {
-    const opened = await file.stat({ bigint: true })
-    const isSame = (status: BigIntStats) => isPlain(status) && status.dev === before.dev && status.ino === before.ino
-    if (!isSame(opened) || !isSame(lstatSync(path, { bigint: true }))) refuse(`unsafe or oversized file ${path}`)
-    return await use(file, Number(opened.size))
-  } finally {
-    await file.close()
+type Use<Result> = (file: FileHandle, status: BigIntStats) => Promise<Result>
+
+/** The runtime replaces its files, and one that is replaced between the look and the opening is looked at again. */
+async function withSafeFile<Result>(path: string, use: Use<Result>): Promise<Result> {
+  for (let tries = 1; ; tries++) {
+    await breathe()
+    directory(dirname(path))
+    const before = plainStatus(path, lstatSync(path, { bigint: true }))
+    const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+    try {
+      const status = plainStatus(path, await file.stat({ bigint: true }))
+      const isSame = ({ dev, ino }: BigIntStats) => dev === status.dev && ino === status.ino
+      if (isSame(before) && isSame(lstatSync(path, { bigint: true }))) return await use(file, status)
+    } finally {
+      await file.close()
+    }
+    if (tries === MAX_TRIES) changedMeanwhile(`file is replaced again and again: ${path}`)
   }
+}
+
+function plainStatus(path: string, status: BigIntStats): BigIntStats {
+  // One that was replaced while it was opened has no name any more.
+  const isPlain = status.isFile() && status.nlink <= 1n && status.size <= MAX_NATIVE_FILE
+  return isPlain ? status : refuse(`unsafe or oversized file ${path}`)
 }
 
 export const readSafe = (path: string): Promise<Buffer> => withSafeFile(path, readWhole)
 
-/** Notes what the file holds now, without keeping it; every later read must find the same. */
-export async function diskFile(path: string, absolute: string): Promise<KeptNativeFile> {
-  const { size, sha256 } = await withSafeFile(absolute, measure)
-  return {
-    path,
-    size,
-    sha256,
-    release: freeNow,
-    async read() {
-      const bytes = await readSafe(absolute)
-      const isSame = bytes.length === size && (await objectHash(bytes)) === sha256
-      return isSame ? bytes : refuse(`native file changed since it was read: ${path}`)
-    },
-  }
+/** On the disk, with what tells without reading it that it's still the same. */
+export interface DiskFile extends KeptNativeFile {
+  /** Null for one that has changed so lately that the next change might show in nothing. */
+  stamp: string | null
+}
+
+function stampOf({ dev, ino, size, mtimeMs, mtimeNs, ctimeNs }: BigIntStats): string | null {
+  return Date.now() - Number(mtimeMs) < SETTLED_MS ? null : [dev, ino, size, mtimeNs, ctimeNs].join(' ')
+}
+
+/** Notes what the file holds now, without keeping it; every later read must find the same. `known` may spare the reading. */
+export async function diskFile(path: string, absolute: string, known?: DiskFile): Promise<DiskFile> {
+  return withSafeFile(absolute, async (file, status) => {
+    const stamp = stampOf(status)
+    if (known && stamp !== null && known.stamp === stamp) return known
+    const { size, sha256 } = await measure(file, status)
+    return {
+      path,
+      size,
+      sha256,
+      stamp,
+      release: freeNow,
+      read: () =>
+        withSafeFile(absolute, async (file, status) => {
+          const bytes = await readWhole(file, status)
+          const isUntouched = stamp !== null && stampOf(status) === stamp
+          const isSame = bytes.length === size && (isUntouched || (await objectHash(bytes)) === sha256)
+          return isSame ? bytes : changedMeanwhile(`native file changed since it was read: ${path}`)
+        }),
+    }
+  })
 }
 
 /** In one go, beside the event loop: `readFile` would come back for every half megabyte. */
-async function readWhole(file: FileHandle, length: number): Promise<Buffer> {
+async function readWhole(file: FileHandle, status: BigIntStats): Promise<Buffer> {
+  const length = Number(status.size)
   const bytes = Buffer.allocUnsafe(length)
   let size = 0
   while (size < length) {
@@ -66,7 +97,8 @@ async function readWhole(file: FileHandle, length: number): Promise<Buffer> {
   return bytes.subarray(0, size)
 }
 
-async function measure(file: FileHandle, length: number): Promise<{ size: number; sha256: string }> {
+async function measure(file: FileHandle, status: BigIntStats): Promise<{ size: number; sha256: string }> {
+  const length = Number(status.size)
   const hash = createHash('sha256')
   const buffer = Buffer.allocUnsafe(Math.min(length, SLICE_BYTES))
   let size = 0

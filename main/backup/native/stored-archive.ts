@@ -16,6 +16,7 @@ export const withoutNativeState = (error: string): CaptureArtifact => ({
   path: NATIVE_MANIFEST,
   kind: 'native-state',
   error,
+  code: 'no-chats',
 })
 
 export function nativeArtifact({ version, runtimeVersion, sourceAgentId, files }: NativeArchive): CaptureArtifact {
@@ -23,6 +24,7 @@ export function nativeArtifact({ version, runtimeVersion, sourceAgentId, files }
   return {
     path: NATIVE_MANIFEST,
     kind: 'native-state',
+    code: 'no-chats',
     bytes: Buffer.from(JSON.stringify({ version, runtimeVersion, sourceAgentId, files: listed })),
     parts: files.map(file => ({
       read: () => fileBytes(file),

@@ -43,7 +43,7 @@ test('native state holds what the runtime wrote: pictures, tools, a helper, a fo
   await new Commands(fixture.road).runCommand(chat.id, 'compact', '')
   await schedules.addSchedule({ agentId, name: 'Tea', cron: '0 16 * * *', prompt: 'Tea?', recurring: true })
 
-  const from = fixture.events.length
+  let from = fixture.events.length
   sent(await fixture.send(agentId, '!say Half a\n!silent'))
   await fixture.event(
     event =>
@@ -54,6 +54,15 @@ test('native state holds what the runtime wrote: pictures, tools, a helper, a fo
   expect(nativeNotes(await backUp(agentId))).toEqual([
     "native-state/manifest.json: Wait for the companion's active turn before capturing native state.",
   ])
+  fixture.patience.waitMs = 60_000
+  const waiting = backUp(agentId)
+  await fixture.event(event => event.type === 'backup.progress' && event.what.endsWith('once no reply runs'))
+  await stopTurn(fixture.road, main)
+  expect(nativeNotes(await waiting)).toEqual([])
+
+  from = fixture.events.length
+  sent(await fixture.send(agentId, '!say Half b\n!silent'))
+  await fixture.event(event => event.type === 'turn.rows' && JSON.stringify(event.rows).includes('Half b'))
   const [running] = await fixture.runtimes()
   process.kill(running!.pid, 'SIGSTOP')
   appendFileSync(
@@ -94,7 +103,7 @@ test('native state holds what the runtime wrote: pictures, tools, a helper, a fo
     expect((await fileBytes(file)).equals(readFileSync(join(nativeStore, file.path)))).toBe(true)
     all += await fileBytes(file)
   }
-  for (const kept of [PNG, 'The helper was here.', '[An empty picture]']) expect(all).toContain(kept)
+  for (const kept of [PNG, 'The helper was here.', '(empty file)']) expect(all).toContain(kept)
   const summarised = expected.find(({ id }) => id === chat.id)!
   expect([expected.length, summarised.compactions.length]).toEqual([4, 1])
   expect(summarised.rows.size).toBeGreaterThan(summarised.messageIds.length)

@@ -1,19 +1,26 @@
 // What a restore needs to bring back what a companion has in mind, beyond the words of its chats.
 import { resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Live } from '../../live/live.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
 import type { CaptureArtifact } from '../captured-parts.ts'
 import { captureCloudArtifacts } from '../cloud/cloud-artifacts.ts'
 import { cloudAgents, cloudRestClient } from '../cloud/cloud-rest.ts'
 import { captureNativeState } from '../native/capture-native-state.ts'
+import { ChangedMeanwhile } from '../native/native-rules.ts'
 import { nativeArtifact, withoutNativeState } from '../native/stored-archive.ts'
 import type { BackupConversation } from './backup-sources.ts'
+
+/** Somebody may sit before a question for hours, and other companions' backups wait behind this one. */
+const PATIENCE = { tries: 3, waitMs: 5 * 60_000, lookMs: 500 }
 
 export interface ArtifactSources {
   live: Live
   cloudAccess: CloudAccess
   runtimeVersion(): string | null
   signal: AbortSignal
+  /** How long a reply is waited for, and how often the chats are read. */
+  patience?: typeof PATIENCE
 }
 
 /** What can't be had becomes an artifact with an error, and so a note of the backup. */
@@ -38,25 +45,38 @@ export async function captureRecoveryArtifacts(
   return [{ path: 'agent-files/main.af', kind: 'agent-file', error, code: 'export-failed' }]
 }
 
+/**
+ * A companion that replies is waited for, and one that wrote meanwhile is read once more: without these files no chat
+ * comes back from the backup.
+ */
 async function nativeState(
-  { live, runtimeVersion, signal }: ArtifactSources,
+  sources: ArtifactSources,
   agentId: string,
   memoryDir: string | null,
-) {
+  tries = 1,
+): Promise<CaptureArtifact> {
+  const { live, runtimeVersion, signal, patience = PATIENCE } = sources
   if (!memoryDir) return withoutNativeState('The native source directory is unavailable.')
+  const again = tries < patience.tries ? () => nativeState(sources, agentId, memoryDir, tries + 1) : undefined
   try {
+    const end = performance.now() + patience.waitMs
+    while ((await live.running.isAtWork(agentId)) && performance.now() < end) {
+      await wait(patience.lookMs, undefined, { signal })
+    }
     const archive = await captureNativeState({
       storageDir: resolve(memoryDir, '..', '..', '..'),
       agentId,
       runtimeVersion: runtimeVersion(),
       signal,
       async assertQuiescent() {
-        if (await live.running.isAtWork(agentId))
-          throw new Error("Wait for the companion's active turn before capturing native state.")
+        if (await live.running.isAtWork(agentId)) {
+          throw new ChangedMeanwhile("Wait for the companion's active turn before capturing native state.")
+        }
       },
     })
-    return nativeArtifact(archive)
+    return { ...nativeArtifact(archive), ...(again && { again }) }
   } catch (error) {
+    if (error instanceof ChangedMeanwhile && again) return again()
     return withoutNativeState((error as Error | undefined)?.message || 'Native state capture failed.')
   }
 }

@@ -11,6 +11,10 @@ const EXPLANATIONS: Record<Exclude<BackupNoteCode, 'part-left-out'>, [inOlderBac
     /^This backup didn't pass its own check/,
     "Right after this backup was written, Tallowmere read it back and something didn't match: a piece was missing or damaged, often because the folder was still syncing or the disk was full. It's kept because most of it is usually fine, but don't rely on it alone. The last backup that did pass, if there is one, is kept as well.",
   ],
+  'no-chats': [
+    /^native-state\/manifest\.json:/,
+    "A restore takes chats from the files in which Letta keeps them, and this backup doesn't have those: the companion was writing in them all the time, or it runs on another computer. What was said is in the backup, but a restored copy begins without any chat.",
+  ],
   'no-memory': [
     /^This backup holds no memory files/,
     "Chats and settings were saved, but none of this companion's memory files. Tallowmere reads memory from the companion's folder on this computer, or downloads it from Ruror Oviva. This companion had nothing to read in either place, which is usual when it runs on your own server. To keep its memory safe, back the memory up on that server as well.",
@@ -155,6 +159,7 @@ function codeOf({ text, code }: BackupNote): string | undefined {
 }
 
 export const isFailedCheckNote = (note: BackupNote) => codeOf(note) === 'failed-check'
+export const isNoChatsNote = (note: BackupNote) => codeOf(note) === 'no-chats'
 
 /** Every note that says anything has one. */
 export function explainBackupNote(note: BackupNote): string | null {

@@ -1,14 +1,17 @@
+import { useContext } from 'react'
 import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
 import { counted } from '../../ui/counted.ts'
 import { Disclosure } from '../../ui/disclosure.tsx'
-import { explainBackupNote } from './explanations.ts'
+import { explainBackupNote, isNoChatsNote } from './explanations.ts'
 import { groupBackupNotes, groupUnrestoredParts } from './grouping.ts'
 import { InfoTip } from './info-tip.tsx'
+import { WhereChatsAre } from './no-chats.tsx'
 
 export const NOTE_LIST = 'wrap-anywhere flex list-disc flex-col gap-1 pl-5 text-sm leading-normal'
 
 function Note({ line, source }: { line: string; source: BackupNote }) {
-  const explanation = explainBackupNote(source)
+  const whereChatsAre = useContext(WhereChatsAre)
+  const explanation = [explainBackupNote(source), isNoChatsNote(source) && whereChatsAre].filter(Boolean).join(' ')
   return (
     <li>
       {line}

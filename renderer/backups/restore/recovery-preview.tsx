@@ -6,6 +6,7 @@ import { Button } from '../../ui/button.tsx'
 import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { groupPartsByKind } from '../notes/grouping.ts'
+import { lacksChats, NoChats } from '../notes/no-chats.tsx'
 import { Notes, Unrestored } from '../notes/notes.tsx'
 import { ConversionReport } from './conversion-report.tsx'
 import { Fold, Heading, Lines, List } from './lists.tsx'
@@ -74,6 +75,7 @@ export function RecoveryPreview({
         become active context. Nothing is sent, and the copy is not selected automatically.
       </p>
       <p>{`Currently selected destination: ${DESTINATIONS[backend ?? ''] ?? 'Unavailable / unsupported'}. No fallback destination or automatic switch.`}</p>
+      {lacksChats(plan) && <NoChats />}
       <p className="font-medium">{coverageText(contextCoverage)}</p>
       {(contextCoverage === 'native-all-conversations' || contextCoverage === 'translated-native') && (
         <p>Confirming briefly stops and restarts the owned local runtime. Active turns block recovery.</p>
@@ -101,7 +103,7 @@ export function RecoveryPreview({
       )}
       <Fold title="Details">{() => <PlanDetails {...plan} />}</Fold>
       {isRestoring && <RecoveryProgressLine progress={progress} steps={restoreSteps(plan)} />}
-      {result && <RestoreOutcome result={result} onCloud={onCloud} />}
+      {result && <RestoreOutcome result={result} onCloud={onCloud} withoutChats={lacksChats(plan)} />}
       {result?.ok && result.receiptId && <RecoveryActions receiptId={result.receiptId} onHandover={onHandover} />}
       <div ref={buttons} className="mt-1 flex scroll-mb-8 flex-wrap gap-2">
         <Button small look="first" disabled={busy || result !== null || blockers.length > 0} onClick={onConfirm}>

@@ -3,6 +3,7 @@ import type { GitAncestry, RecoveryMapping, RestoreResult } from '../../../bridg
 import { Button } from '../../ui/button.tsx'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { groupPartsByKind } from '../notes/grouping.ts'
+import { NoChats } from '../notes/no-chats.tsx'
 import { Unrestored } from '../notes/notes.tsx'
 import { Fold, Items, Lines, List } from './lists.tsx'
 import { coverageText, grouped, INERT_ANCESTRY, mappingText } from './wording.ts'
@@ -25,16 +26,25 @@ const HEADLINES = {
   },
 }
 
-export function RestoreOutcome({ result, onCloud }: { result: RestoreResult; onCloud: boolean }) {
+interface RestoreOutcomeProps {
+  result: RestoreResult
+  onCloud: boolean
+  /** The backup had no chat to restore. */
+  withoutChats: boolean
+}
+
+export function RestoreOutcome({ result, onCloud, withoutChats }: RestoreOutcomeProps) {
   const { ok, error, destinationAgentId: copy, restoredParts, contextCoverage } = result
   // What happened stays true when the person changes the connection afterwards.
   const [headlines] = useState(onCloud ? HEADLINES.cloud : HEADLINES.local)
+  const done = withoutChats ? 'text-warn' : 'text-good'
   return (
     <div
       role="status"
       className={`flex flex-col gap-1.5 rounded-box p-3 ${ok ? 'border border-line bg-card' : 'bg-bad-tint'}`}
     >
-      <p className={`font-semibold ${ok ? 'text-good' : 'text-bad'}`}>{ok ? headlines.done : headlines.failed}</p>
+      <p className={`font-semibold ${ok ? done : 'text-bad'}`}>{ok ? headlines.done : headlines.failed}</p>
+      {ok && withoutChats && <NoChats />}
       {error && <p className="text-bad">{error}</p>}
       {copy && <p>{ok ? `Copy: ${copy}` : `The unfinished copy is kept, inactive, so nothing is lost: ${copy}`}</p>}
       {copy && !ok && <p>Trying again makes a new copy; this one stays until you remove it.</p>}
