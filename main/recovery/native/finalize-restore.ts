@@ -37,7 +37,8 @@ export async function finalizeNativeRestore(plan: NativeRestorePlan, options: Fi
         refuse('destination mutated during read-back')
       await publication.removeRollbackFolder()
     } catch (cause) {
-      if (!isPublished) await publication.undo()
+      if (isPublished) publication.keepRollbackFolder()
+      else await publication.undo()
       const retained = isPublished ? `; original records retained at ${publication.rollbackFolder}` : ''
       const message = `Native recovery publication failed; destination must remain inactive${retained}`
       failure = new Error(`${message}. ${(cause as Error).message}`, { cause })

@@ -9,6 +9,7 @@ import { writeFile } from '../../backup/fixture/store.ts'
 import { readOwned } from '../../backup/native/capture-native-state.ts'
 import { inspect } from '../../backup/native/inspect-archive.ts'
 import { agentPath, fingerprint, type NativeArchive } from '../../backup/native/native-archive.ts'
+import { TemporaryFolders, temporaryFolders } from '../../system/temporary-folders.ts'
 import { passingWork } from '../passing-work.ts'
 import { compareObservation, type ObservedConversation, type VerificationInput } from './compare-observation.ts'
 import { configureNativeDiagnostics } from './diagnostics.ts'
@@ -131,6 +132,15 @@ test('an exchange that fails half-way is undone, folder by folder', async () => 
     ['late', 'main'],
   ])
   for (const path of Object.keys(old)) expect(readFileSync(join(store, path), 'utf8')).toBe('old')
+})
+
+test('the next start removes what a kill left of an exchange', async () => {
+  const notes = temporaryFolder()
+  await temporaryFolders.removeLeftovers(notes)
+  const store = temporaryFolder()
+  await new Publication(store, [], [{ path: 'agents/a.json', bytes: Buffer.from('new') }]).install()
+  await new TemporaryFolders().removeLeftovers(notes)
+  expect(readdirSync(store)).toEqual(['agents'])
 })
 
 test('a throw-away runtime lets no stranger in, and goes with its home when it fails or the application quits', async () => {

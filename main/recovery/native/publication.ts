@@ -1,7 +1,7 @@
 // Exchanges a companion's files in the store. A chat's folder enters and leaves it whole and flushed, by one rename:
 // a folder without its record, as a kill could leave it, would stop the backups of every companion there.
-import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
-import { open, rm } from 'node:fs/promises'
+import { lstatSync, mkdirSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { renamePatientlySync } from '../../../ground/files-in-use.ts'
 import type { NativeFile } from '../../backup/native/native-archive.ts'
@@ -17,9 +17,12 @@ const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== 
 const unitsOf = (files: NativeFile[]) => new Set(files.map(({ path }) => path.split('/').slice(0, 2).join('/')))
 
 export class Publication {
-  /** Takes the former files, under their paths in the store. */
+  /**
+   * Takes the former files, under their paths in the store. They are what the runtime gave a companion that is new, so
+   * they needn't outlive a kill.
+   */
   readonly rollbackFolder: string
-  /** Holds the new files until they enter the store. Unlike the former ones, they needn't outlive a kill. */
+  /** Holds the new files until they enter the store. */
   readonly #incoming: string
   readonly #store: string
   readonly #former: Set<string>
@@ -28,7 +31,7 @@ export class Publication {
 
   constructor(storageDir: string, before: NativeFile[], files: NativeFile[]) {
     directory(storageDir)
-    this.rollbackFolder = mkdtempSync(join(storageDir, '.native-rollback-'))
+    this.rollbackFolder = temporaryFolders.make('.native-rollback-', storageDir)
     this.#incoming = join(this.rollbackFolder, 'incoming')
     this.#store = storageDir
     this.#former = unitsOf(before)
@@ -43,25 +46,33 @@ export class Publication {
       if (exists(target) && !this.#former.has(unit)) refuse('destination path collision')
       directory(exists(dirname(target)) ? dirname(target) : this.#store)
     }
-    const incoming = temporaryFolders.note(this.#incoming)
-    for (const file of this.#files) await writeExclusive(incoming, file, { flush: true })
-    for (const unit of units) if (unit.startsWith('conversations/')) await flushFolder(join(incoming, unit))
+    for (const file of this.#files) await writeExclusive(this.#incoming, file, { flush: true })
+    for (const unit of units) if (unit.startsWith('conversations/')) await flushFolder(join(this.#incoming, unit))
 
     for (const unit of this.#former) await this.#move(join(this.#store, unit), join(this.rollbackFolder, unit))
-    for (const unit of units) await this.#move(join(incoming, unit), join(this.#store, unit))
+    for (const unit of units) await this.#move(join(this.#incoming, unit), join(this.#store, unit))
     await this.#flushStore()
   }
 
   /** When this fails, what wasn't moved back stays in the rollback folder. */
   async undo(): Promise<void> {
-    for (const [from, to] of this.#moves.toReversed()) renamePatientlySync(to, from)
-    await this.#flushStore()
+    try {
+      for (const [from, to] of this.#moves.toReversed()) renamePatientlySync(to, from)
+      await this.#flushStore()
+    } catch (error) {
+      this.keepRollbackFolder()
+      throw error
+    }
     await this.removeRollbackFolder()
   }
 
-  async removeRollbackFolder(): Promise<void> {
-    await rm(this.rollbackFolder, { recursive: true, force: true, maxRetries: 5 })
-    temporaryFolders.forget(this.#incoming)
+  removeRollbackFolder(): Promise<void> {
+    return temporaryFolders.remove(this.rollbackFolder)
+  }
+
+  /** For somebody who will look into it. */
+  keepRollbackFolder(): void {
+    temporaryFolders.forget(this.rollbackFolder)
   }
 
   async #move(from: string, to: string): Promise<void> {
