@@ -15,6 +15,8 @@ export interface BackupSettingsInfo {
   folder: string | null
   /** The folder holds a backup that this computer can open. */
   ready: boolean
+  /** The folder was chosen and can't be found, as when its drive isn't connected. */
+  missing?: boolean
   includePictures: boolean
   daily: boolean
   dailyAt: string
@@ -22,6 +24,7 @@ export interface BackupSettingsInfo {
   /** By companion. */
   lastRun: Record<string, string>
   lastError: Record<string, BackupFailure>
+  /** Null also while a large folder is still being measured. */
   sizeOnDisk: number | null
 }
 

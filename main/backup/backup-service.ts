@@ -20,6 +20,7 @@ export interface BackupNeeds extends Omit<RunServices, MadeHere> {
   program: LettaProgram
   runtime: RuntimeManager
   keyRingPath: string
+  usesFolder?: string
 }
 
 export function backupService(needs: BackupNeeds) {
@@ -27,7 +28,7 @@ export function backupService(needs: BackupNeeds) {
   const { settings, clock } = live
   const identity = connectionIdentity(settings, program)
   const sources = new BackupSources(live, needs.cloudAccess)
-  const folder = new BackupFolder(settings, new BackupKeyRing(needs.keyRingPath, settings))
+  const folder = new BackupFolder(settings, new BackupKeyRing(needs.keyRingPath, settings), needs.usesFolder)
   const runs = new BackupRuns({
     ...needs,
     settings,

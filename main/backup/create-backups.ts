@@ -27,6 +27,7 @@ export function createBackups(needs: Needs) {
   const backups = backupService({
     ...{ live, program, runtime, lettaSignIn, cloudAccess, localMemoryDir },
     keyRingPath: userDataPath('backup-keys.json'),
+    usesFolder: userDataPath('backup-uses'),
     appVersion: app.getVersion(),
     getLooks: () => looks.getLooks(),
     surroundings: {

@@ -63,6 +63,15 @@ test('a folder of another computer asks for its code, and keeps what was typed w
   screen.getByDisplayValue('1234567890')
 })
 
+test('a folder whose drive isn’t connected is looked for again, and isn’t taken for another computer’s', async () => {
+  const { stored } = await openTab({ ready: false, missing: true })
+  screen.getByText(/^The backup folder can't be found/)
+  expect(screen.queryByLabelText('Recovery code')).toBeNull()
+  Object.assign(stored, { ready: true, missing: false })
+  await press('Look again')
+  screen.getByText('Companions')
+})
+
 test('days and time are sent when they are whole, and show what is stored', async () => {
   const { calls } = await openTab({})
   const days = screen.getByLabelText<HTMLInputElement>('Days of backups to keep')
@@ -122,6 +131,16 @@ test('one action runs in the whole tab, and shows in the panel that began it', a
     false,
     [['anna', true]],
   ])
+})
+
+test('a backup without its chats says so, and which one has them', async () => {
+  const changing = { text: 'native-state/manifest.json: Native recovery: source changed during capture' }
+  const older = { ...backup('old'), at: '2020-02-01T10:00:00.000Z' }
+  await openTab({}, { listBackups: () => [backup('new', [changing]), older] })
+  const said = () => screen.getAllByText(/^No chat comes back from this backup\. The backup of .*Feb.* has them\.$/)
+  expect(said()).toHaveLength(1)
+  await press('2 backups kept')
+  expect(said()).toHaveLength(2)
 })
 
 test('a kept backup is checked, and its faults and warnings are listed', async () => {

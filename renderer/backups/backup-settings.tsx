@@ -7,6 +7,7 @@ import { Section } from '../ui/layout/section.tsx'
 import { EmptyList } from '../ui/states/empty-state.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { Loading } from '../ui/states/loading.tsx'
+import { InlineNotice } from '../ui/states/notice.tsx'
 import { BackupOptions } from './backup-options.tsx'
 import { bytes } from './byte-size.ts'
 import { CompanionBackups } from './companion-backups.tsx'
@@ -58,7 +59,19 @@ export function BackupSettings() {
         </div>
       )}
       {recoveryCode && <RecoveryCode key={recoveryCode} code={recoveryCode} onDone={() => setRecoveryCode(null)} />}
-      {settings.folder && !settings.ready && <UnlockFolder busy={busy} act={act} />}
+      {settings.missing && (
+        <InlineNotice
+          kind="warning"
+          actions={
+            <Button small disabled={busy !== null} onClick={read}>
+              Look again
+            </Button>
+          }
+        >
+          The backup folder can't be found. If it's on a drive that isn't connected, connect it: your backups are there.
+        </InlineNotice>
+      )}
+      {settings.folder && !settings.ready && !settings.missing && <UnlockFolder busy={busy} act={act} />}
       {settings.ready && (
         <>
           <BackupOptions settings={settings} busy={busy} act={act} />

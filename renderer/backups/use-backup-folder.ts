@@ -20,6 +20,8 @@ export type BusyKey =
 
 export type Act = (key: BusyKey, request: () => Promise<unknown>) => Promise<void>
 
+const MEASURED_AGAIN_MS = 2000
+
 /** The tab shows what the main process last said, never a value that only the window has. */
 export function useBackupFolder() {
   const bridge = useBridge()
@@ -38,6 +40,12 @@ export function useBackupFolder() {
     }
   }, [bridge])
   useEffect(() => void read(), [read])
+  const isMeasuring = settings?.ready === true && settings.sizeOnDisk === null
+  useEffect(() => {
+    if (!isMeasuring) return
+    const timer = setInterval(() => void bridge.getBackupSettings().then(setSettings, () => {}), MEASURED_AGAIN_MS)
+    return () => clearInterval(timer)
+  }, [bridge, isMeasuring])
 
   const act: Act = async (key, request) => {
     setBusy(key)

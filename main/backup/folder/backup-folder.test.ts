@@ -44,7 +44,9 @@ test('a folder is set up on one computer and opened on another with its code', a
   there.keyring.state = 'locked'
   expect(() => there.backups.openStore()).toThrow('(its keychain changed)')
   expect(() => there.backups.newBackupRecoveryCode()).toThrow('(this computer keeps one, but')
+  expect((await there.backups.getBackupSettingsInfo()).missing).toBe(false)
   rmSync(root, { recursive: true })
+  expect(await here.backups.getBackupSettingsInfo()).toMatchObject({ ready: false, missing: true })
   expect(() => here.backups.openStore()).toThrow("The backup folder isn't there any more.")
 })
 

@@ -1,11 +1,15 @@
 // The folder that the person chose for backups. Everybody reaches it through `openStore`.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { AdoptedFolder, BackupSettingsInfo } from '../../../bridge/requests/backups.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import { BackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { markerPath } from '../store/folder-keys.ts'
 import type { BackupKeyRing } from './backup-keys.ts'
+
+const MEASURE_MS = 200
 
 const isBackupFolder = (folder: string) => existsSync(markerPath(folder))
 
@@ -22,10 +26,14 @@ function storeIdAt(folder: string): string | null {
 export class BackupFolder {
   readonly #settings: Settings
   readonly #keys: BackupKeyRing
+  readonly #usesFolder: string | undefined
+  #size: { root: string; bytes: number | null; measuring?: Promise<void> } | undefined
 
-  constructor(settings: Settings, keys: BackupKeyRing) {
+  /** `usesFolder` keeps what cleanups have counted. */
+  constructor(settings: Settings, keys: BackupKeyRing, usesFolder?: string) {
     this.#settings = settings
     this.#keys = keys
+    this.#usesFolder = usesFolder
   }
 
   openStore(): BackupStore {
@@ -34,14 +42,20 @@ export class BackupFolder {
     if (!isBackupFolder(folder)) throw new BackupError("The backup folder isn't there any more. Choose it again.")
     const key = this.#folderKey(folder)
     if (!key) throw new BackupError(this.#missingKeyMessage(storeIdAt(folder)))
-    return BackupStore.open(folder, key)
+    const store = BackupStore.open(folder, key)
+    if (this.#usesFolder) store.usesFile = join(this.#usesFolder, store.storeId)
+    return store
   }
 
   async getBackupSettingsInfo(): Promise<BackupSettingsInfo> {
     const { folder, includePictures, daily, dailyAt, keepDays, lastRun, lastError } = this.#settings.backupSettings()
-    const sizeOnDisk = await this.#measure().catch(() => null)
-    const ready = sizeOnDisk !== null
-    return { folder, ready, includePictures, daily, dailyAt, keepDays, lastRun, lastError: lastError ?? {}, sizeOnDisk }
+    const store = this.#openIfPossible()
+    const sizeOnDisk = store && (await this.#measured(store))
+    const missing = folder !== null && !isBackupFolder(folder)
+    return {
+      ...{ folder, ready: store !== null, missing, includePictures, daily, dailyAt, keepDays },
+      ...{ lastRun, lastError: lastError ?? {}, sizeOnDisk },
+    }
   }
 
   /** Takes a backup folder as it is, or makes an empty folder one. */
@@ -80,8 +94,25 @@ export class BackupFolder {
     )
   }
 
-  async #measure(): Promise<number> {
-    return this.openStore().sizeOnDisk()
+  #openIfPossible(): BackupStore | null {
+    try {
+      return this.openStore()
+    } catch {
+      return null
+    }
+  }
+
+  /** Nobody waits until hundreds of thousands of pieces are counted: then it's the size of the last time, or none yet. */
+  async #measured(store: BackupStore): Promise<number | null> {
+    if (this.#size?.root !== store.root) this.#size = { root: store.root, bytes: null }
+    const size = this.#size
+    size.measuring ??= store
+      .sizeOnDisk()
+      .then(bytes => void (size.bytes = bytes))
+      .catch(() => {})
+      .finally(() => delete size.measuring)
+    await Promise.race([size.measuring, wait(MEASURE_MS, undefined, { ref: false })])
+    return size.bytes
   }
 
   #chosenFolder(): string {

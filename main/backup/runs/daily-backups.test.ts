@@ -37,6 +37,8 @@ test('each companion gets one attempt a day, caught up a minute after the start,
 
 test.each([
   [{ lastRun: { a: at('04:00'), b: at('02:00') } }, '09:00', 'b'],
+  // A clock was wrong once.
+  [{ lastRun: { a: new Date('2027-12-01') }, lastAutoAttempt: { b: new Date('2027-12-01') } }, '09:00', 'ab'],
   [{ daily: false }, '09:00', ''],
   [{ folder: null }, '09:00', ''],
   [{ dailyAt: '24:00' }, '23:59', ''],

@@ -8,6 +8,7 @@ import { safeBackupError } from '../backup-error.ts'
 import type { BackupRuns } from './backup-runs.ts'
 
 const TICK_MS = 60_000
+const DAY_MS = 86_400_000
 
 interface DailyServices {
   settings: Settings
@@ -42,7 +43,7 @@ export class DailyBackups {
     for (const { id, name } of await listAgents().catch(() => [])) {
       const current = settings.backupSettings()
       if (!current.daily || current.folder !== folder || runs.isClosing) return
-      if (attemptedInWindow(current, id, due) || runs.running.has(id)) continue
+      if (attemptedInWindow(current, id, due, now) || runs.running.has(id)) continue
       // Without its note, an attempt would be made again every minute.
       if (!this.#markAutoAttempt(id, now)) return
       await runs.backUpNow(id).catch(error => console.warn(`[backup] ${name}: ${safeBackupError(error)}`))
@@ -71,5 +72,8 @@ function dueMoment(dailyAt: string, day: Date): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
 }
 
-const attemptedInWindow = ({ lastRun, lastAutoAttempt }: BackupConfig, agentId: string, due: Date) =>
-  [lastRun[agentId], lastAutoAttempt[agentId]].some(at => Date.parse(at ?? '') >= due.getTime())
+/** A time from a later day was noted by a clock that was wrong, and would stop the backups until then. */
+const attemptedInWindow = ({ lastRun, lastAutoAttempt }: BackupConfig, agentId: string, due: Date, now: Date) =>
+  [lastRun[agentId], lastAutoAttempt[agentId]]
+    .map(at => Date.parse(at ?? ''))
+    .some(at => at >= due.getTime() && at < now.getTime() + DAY_MS)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { sha256 } from '../../system/sha256.ts'
-import { AGENT, editJson, flipByte, newStore, plantSnapshot, writeFile } from '../fixture/store.ts'
+import { AGENT, DAY, editJson, flipByte, newStore, plantSnapshot, writeFile } from '../fixture/store.ts'
 import { BackupStore } from './backup-store.ts'
 import { validEntryPath } from './snapshot-format.ts'
 
@@ -71,6 +71,20 @@ test('a setup that fails leaves nothing, and the keys of an unfinished one are n
   const keyFile = json(root, 'keys/recovery.json')
   expect(() => BackupStore.create(root)).toThrow("from a setup that didn't finish")
   expect(json(root, 'keys/recovery.json')).toEqual(keyFile)
+})
+
+test.each<[string, (path: string) => void]>([
+  ['is missing', path => rmSync(path)],
+  ['has come by half', path => truncateSync(path, 40)],
+])('a folder whose key file %s opens with its key, from which the file is made anew', async (_, damage) => {
+  const root = temporaryFolder()
+  const { key, recoveryCode } = BackupStore.create(root)
+  damage(join(root, 'keys/recovery.json'))
+  const { hash } = await BackupStore.open(root, key).putObject(Buffer.from('a'))
+  expect(() => BackupStore.open(root, randomBytes(32))).toThrow()
+  expect(() => BackupStore.openWithRecoveryCode(root, recoveryCode)).toThrow('keys/recovery.json')
+  const { store } = BackupStore.openWithRecoveryCode(root, BackupStore.rewrapRecoveryCode(root, key))
+  expect(await store.getObject(hash)).toEqual(Buffer.from('a'))
 })
 
 test('a changed marker is noticed, and a folder of the first format still opens', async () => {
@@ -149,10 +163,13 @@ test('listings pass over what is no snapshot, and a changed header is refused wh
   const baseline = async (id?: string | null) => [...(await store.latestEntries(agentId, id)).keys()]
   expect([await baseline(), await baseline(older.id), await baseline(null)]).toEqual([['b'], ['a'], []])
 
-  editJson<{ header: { at: string } }>(join(folder, `${older.id}.json`), ({ header }) => (header.at = '2027'))
+  editJson<{ header: { at: string } }>(join(folder, `${older.id}.json`), ({ header }) => (header.at = '2026-01-03'))
   expect((await store.listSnapshots(agentId)).map(({ id }) => id)).toEqual([newer.id, older.id])
   expect(() => store.readSnapshot(agentId, older.id)).toThrow("don't match its sealed copy")
   expect(await baseline()).toEqual([])
+  const ahead = { agentId, at: new Date(Date.now() + 2 * DAY).toISOString() }
+  await plantSnapshot(store, [['c', 'memory', 'c']], ahead)
+  expect((await store.listCompanions())[0]).toMatchObject({ snapshots: 3, latest: '2026-01-03' })
   expect(() => store.pin(agentId, older.id, 'recovery')).toThrow("don't match its sealed copy")
   expect(existsSync(join(store.root, 'pins'))).toBe(false)
   expect(() => store.readSnapshot(agentId, '../../x')).toThrow("That isn't a backup name.")

@@ -4,9 +4,14 @@
 //     objects/<xx>/<id>                              piece-store.ts
 //     companions/<companion>/snapshots/<time>.json   snapshot-store.ts
 //     pins/<id>.json, pins.lock                      pins.ts
+
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { BackupCheck } from '../../../bridge/requests/backups.ts'
+import { isDiskFull } from '../../../ground/error-code.ts'
 import { diskBytes } from '../folder-size.ts'
 import { type Cleanup, prune } from './cleanup.ts'
+import { writeAtomic } from './folder-files.ts'
 import {
   type KeyKeeper,
   openFolder,
@@ -41,12 +46,26 @@ export class BackupStore extends PinningStore {
 
   /** Gives way to other work all along. Fails only when the snapshot itself can't be read. */
   async verify(agentId: string, snapshotId: string, options?: CheckOptions): Promise<BackupCheck> {
-    return checkSnapshot(this, this.readSnapshot(agentId, snapshotId), options)
+    return checkSnapshot(this, await this.readSnapshotPatiently(agentId, snapshotId), options)
   }
 
   /** Never fails: what it had to hold back stands in the result. */
   prune(keepDays: number, now = Date.now(), signal?: AbortSignal): Promise<Cleanup> {
     return prune(this, keepDays, now, signal)
+  }
+
+  /** Why nothing can be written into the folder, in a sentence; null when it can. */
+  async writeProblem(): Promise<string | null> {
+    const probe = join(this.root, 'write-check.tmp')
+    try {
+      await writeAtomic(probe, ' '.repeat(4096))
+      await rm(probe, { force: true })
+      return null
+    } catch (error) {
+      return isDiskFull(error)
+        ? 'The drive with the backup folder is full. Make some room on it, then try again.'
+        : "The backup folder can't be written to. A restore notes there which backup it needs, so that it isn't cleaned away. Make the folder writable, then try again."
+    }
   }
 
   sizeOnDisk(): Promise<number> {

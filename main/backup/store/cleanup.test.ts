@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import {
   AGENT,
   capture,
@@ -39,10 +40,13 @@ test.each([
   ['40 35 30 20', '30 20'],
   ['50 40', '40'],
   ['40f 35 20f', '35 20f'],
-  ['90p 60 1', '90p 1'],
+  ['90p 60 31 1', '90p 1'],
   ['60 50 45x 40x', '50 45x 40x'],
-  ['70n 60n 50nf 40 1', '60n 1'],
-  ['60n 2n 1', '2n 1'],
+  ['70n 60n 50nf 40 12', '60n 12'],
+  ['40n 12n 11', '12n 11'],
+  // Perhaps a clock that is a year ahead: the old ones go when the new ones cover the time.
+  ['400 399 398 2 1', '400 399 398 2 1'],
+  ['400 399 40 31 1', '1'],
 ])('of %s, thirty days keep %s', async (snapshots, kept) => {
   const store = newStore()
   const names = await plant(store, snapshots)
@@ -79,6 +83,33 @@ test('a picture stays while a carried chunk names it, and so does what was writt
   })
 })
 
+test('a cleanup opens what is new, and counts anew what somebody else has changed', async () => {
+  const store = newStore()
+  store.usesFile = join(temporaryFolder(), 'uses', store.storeId)
+  const opened = vi.spyOn(store, 'openSnapshotPatiently')
+  const cleanUp = async () => {
+    opened.mockClear()
+    const { objects, skipped } = await store.prune(30, NOW)
+    expect([skipped, (await store.verify(AGENT, (await store.listSnapshots(AGENT)).at(-1)!.id)).ok]).toEqual([[], true])
+    return [objects, opened.mock.calls.length - 1]
+  }
+  await plant(store, '20 19 18')
+  const sharing = (daysAgo: number) =>
+    plantSnapshot(store, [['a', 'memory', 'both']], { at: new Date(NOW - daysAgo * DAY).toISOString() })
+  const [older] = [await sharing(4), await sharing(3)]
+  expect([await cleanUp(), await cleanUp()]).toEqual([
+    [0, 5],
+    [0, 0],
+  ])
+  await plant(store, '17 31')
+  // Both are opened once to be counted, the older one to be retired too, with the newest good one.
+  expect(await cleanUp()).toEqual([1, 4])
+  rmSync(fileOf(store, older.id))
+  expect(await cleanUp()).toEqual([0, 5])
+  flipByte(store.usesFile, 40)
+  expect(await cleanUp()).toEqual([0, 5])
+})
+
 test.each<[string, (root: string) => void, number, RegExp]>([
   [
     'a stray file',
@@ -107,7 +138,7 @@ test.each<[string, (root: string) => void, number, RegExp]>([
   ],
 ])('cleanup holds back for %s', async (_, disturb, snapshots, reason) => {
   const store = newStore()
-  await plant(store, '40 1')
+  await plant(store, '40 12')
   writeFile(join(store.root, 'companions/.DS_Store'), '')
   writeFile(join(store.root, 'pins/Thumbs.db'), '')
   disturb(store.root)
@@ -116,7 +147,7 @@ test.each<[string, (root: string) => void, number, RegExp]>([
 
 test('a pin is made under the lock, learns its companion, and protects until it is removed', async () => {
   const store = newStore()
-  const [old] = (await plant(store, '90 1')).keys()
+  const [old] = (await plant(store, '40 12')).keys()
   const lock = join(store.root, 'pins.lock')
   store.withPinLock(() => {
     expect(JSON.parse(readFileSync(lock, 'utf8')).pid).toBe(process.pid)

@@ -8,11 +8,14 @@ import { BackupError } from '../backup-error.ts'
 import { isHash } from '../digests.ts'
 import { isOsJunkFile } from '../os-junk.ts'
 import { namesIn } from './folder-files.ts'
+import { PieceUses, type RetiredSnapshot, type SnapshotStamps } from './piece-uses.ts'
 import type { PinningStore } from './pins.ts'
-import { companionFolderName, isSnapshotFileName, NATIVE_MANIFEST, type Snapshot } from './snapshot-format.ts'
+import { companionFolderName, isSnapshotFileName, NATIVE_MANIFEST, type SnapshotEntry } from './snapshot-format.ts'
 import type { ListedSnapshot } from './snapshot-store.ts'
 
 const DAY_MS = 86_400_000
+/** When more go at once, counting the uses of the rest anew costs less than opening all of these a second time. */
+const FEW = 5
 
 export interface Cleanup {
   snapshots: number
@@ -30,13 +33,16 @@ export async function prune(
   const result: Cleanup = { snapshots: 0, objects: 0, skipped: [] }
   const reason = (error: unknown) =>
     error instanceof BackupError ? error.message : "The backup folder couldn't be read."
+  let retired: RetiredSnapshot[] = []
   try {
-    result.snapshots = store.withPinLock(() => retireSnapshots(store, now - keepDays * DAY_MS))
+    retired = await retireSnapshots(store, keepDays * DAY_MS, now, signal)
+    result.snapshots = retired.length
   } catch (error) {
     result.skipped.push(`Old backups were kept: ${reason(error)}`)
   }
   try {
-    const needed = await neededPieces(store, signal)
+    const snapshots = await snapshotCandidatesForGC(store.root)
+    const needed = await (await PieceUses.read(store)).neededBy(snapshots, retired, signal)
     for await (const piece of unreferencedPieces(store, needed, now)) {
       signal?.throwIfAborted()
       await rm(piece, { force: true })
@@ -48,55 +54,112 @@ export async function prune(
   return result
 }
 
-function retireSnapshots(store: PinningStore, cutoff: number): number {
-  const pinned = new Set(store.pins().map(pin => `${companionFolderName(pin.agentId)}/${pin.snapshotId}`))
+/** Of one companion. */
+interface Retirement {
+  folder: string
+  due: ListedSnapshot[]
+  /** Those for whose sake the others may go. */
+  kept: string[]
+}
+
+/** Looks for what may go while others work, and takes the lock only to remove it. */
+async function retireSnapshots(
+  store: PinningStore,
+  keepMs: number,
+  now: number,
+  signal?: AbortSignal,
+): Promise<RetiredSnapshot[]> {
   const companions = join(store.root, 'companions')
-  let retired = 0
-  for (const name of namesIn(companions)) {
-    const snapshots = store.listSnapshotsIn(join(companions, name, 'snapshots'))
-    const isDue = ({ header }: ListedSnapshot) => Date.parse(header.at) < cutoff && !pinned.has(`${name}/${header.id}`)
-    for (const { file } of dispensable(store, snapshots, snapshots.slice(0, -1).filter(isDue))) {
-      rmSync(file)
-      rmSync(store.failedCheckPath(file), { force: true })
-      retired++
-    }
+  const retirements: Retirement[] = []
+  for (const folder of namesIn(companions)) {
+    const snapshots = await store.listSnapshotsIn(join(companions, folder, 'snapshots'), now)
+    const old = olderThan(keepMs, snapshots, now)
+    retirements.push({ folder, ...(await dispensable(store, snapshots, old, signal)) })
   }
-  return retired
+  const all = retirements.flatMap(({ due }) => due)
+  if (all.length === 0) return []
+  const entries = new Map<string, SnapshotEntry[]>()
+  for (const { file } of all.length > FEW ? [] : all) {
+    entries.set(file, (await store.openSnapshotPatiently(file)).entries)
+  }
+  return store.withPinLock(() => {
+    const pinned = new Set(store.pins().map(pin => `${companionFolderName(pin.agentId)}/${pin.snapshotId}`))
+    const retired: RetiredSnapshot[] = []
+    for (const { folder, due, kept } of retirements) {
+      if (!kept.every(file => isUnmarked(store, file) && existsSync(file))) continue
+      for (const { file } of due.filter(({ header }) => !pinned.has(`${folder}/${header.id}`))) {
+        retired.push({ file, stamp: stampOf(file), entries: entries.get(file) })
+        rmSync(file)
+        rmSync(store.failedCheckPath(file), { force: true })
+      }
+    }
+    return retired
+  })
 }
 
 /**
- * Those of `due` that may go. What doesn't open stays, and so do the newest good snapshot and the newest good one with
- * native state, the last from which chats can be restored. No more are opened than it takes to tell.
+ * All but the newest whose time has passed. Where no backup was made for longer than the time to keep, the clock may have
+ * been wrong: what lies before the gap stays until the backups behind it cover that time.
  */
-function dispensable(store: PinningStore, all: ListedSnapshot[], due: ListedSnapshot[]): ListedSnapshot[] {
-  if (due.length === 0) return []
-  const known = new Map<string, 'closed' | 'plain' | 'native'>()
-  const stateOf = ({ file }: ListedSnapshot) => {
-    if (!known.has(file)) {
-      const entries = openIfPossible(store, file)?.entries
-      if (!entries) known.set(file, 'closed')
-      else known.set(file, entries.some(({ path }) => path === NATIVE_MANIFEST) ? 'native' : 'plain')
-    }
-    return known.get(file)
-  }
-  const unmarked = all.filter(({ file }) => !existsSync(store.failedCheckPath(file)))
-  const newestGood = unmarked.findLast(snapshot => stateOf(snapshot) !== 'closed')
-  const isNewestNative = (snapshot: ListedSnapshot) =>
-    stateOf(snapshot) === 'native' && snapshot === unmarked.findLast(other => stateOf(other) === 'native')
-  return due.filter(snapshot => snapshot !== newestGood && stateOf(snapshot) !== 'closed' && !isNewestNative(snapshot))
+function olderThan(keepMs: number, snapshots: ListedSnapshot[], now: number): ListedSnapshot[] {
+  const times = snapshots.map(({ header }) => Date.parse(header.at))
+  const gap = times.findLastIndex((at, index) => times[index + 1]! - at > keepMs && now - times[index + 1]! < keepMs)
+  return snapshots.filter((_, index) => index > gap && index < times.length - 1 && times[index]! < now - keepMs)
 }
 
-function openIfPossible(store: PinningStore, file: string): Snapshot | null {
-  try {
-    return store.openSnapshotFile(file)
-  } catch {
-    return null
+const isUnmarked = (store: PinningStore, file: string) => !existsSync(store.failedCheckPath(file))
+
+/**
+ * Those of `old` that may go. What doesn't open stays, and so do the newest good snapshot and the newest good one with
+ * native state, the last from which chats can be restored. No more are opened than it takes to tell.
+ */
+async function dispensable(store: PinningStore, all: ListedSnapshot[], old: ListedSnapshot[], signal?: AbortSignal) {
+  const known = new Map<string, State>()
+  const stateOf = async ({ file }: ListedSnapshot) => {
+    if (!known.has(file)) {
+      signal?.throwIfAborted()
+      known.set(file, await stateAt(store, file))
+    }
+    return known.get(file)!
   }
+  const newestFirst = all.filter(({ file }) => isUnmarked(store, file)).reverse()
+  const newestOf = async (...states: State[]) => {
+    for (const snapshot of newestFirst) if (states.includes(await stateOf(snapshot))) return snapshot
+    return undefined
+  }
+
+  const newestGood = old.length > 0 ? await newestOf('plain', 'native') : undefined
+  let newestNative: ListedSnapshot | undefined
+  const due: ListedSnapshot[] = []
+  for (const snapshot of old) {
+    const state = await stateOf(snapshot)
+    if (state === 'native') newestNative ??= await newestOf('native')
+    if (state !== 'closed' && snapshot !== newestGood && snapshot !== newestNative) due.push(snapshot)
+  }
+  return { due, kept: [newestGood, newestNative].flatMap(snapshot => snapshot?.file ?? []) }
+}
+
+type State = 'closed' | 'plain' | 'native'
+
+async function stateAt(store: PinningStore, file: string): Promise<State> {
+  try {
+    const { entries } = await store.openSnapshotPatiently(file)
+    return entries.some(({ path }) => path === NATIVE_MANIFEST) ? 'native' : 'plain'
+  } catch {
+    return 'closed'
+  }
+}
+
+const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false })
+
+/** Changes whenever the file does. */
+function stampOf(file: string): string | null {
+  const status = statusOf(file)
+  return status?.isFile() ? `${status.size} ${status.mtimeMs}` : null
 }
 
 /** Every snapshot file of the folder. Fails where one could hide behind a link. */
-function snapshotCandidatesForGC(root: string): string[] {
-  const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false })
+async function snapshotCandidatesForGC(root: string): Promise<SnapshotStamps> {
   const assertFolder = (status: Stats) => {
     if (!status.isDirectory()) throw new BackupError('An unsafe backup directory prevents cleanup.')
   }
@@ -105,49 +168,22 @@ function snapshotCandidatesForGC(root: string): string[] {
     if (status) assertFolder(status)
     return status ? readdirSync(path) : []
   }
+  const snapshots: SnapshotStamps = new Map()
   const companions = join(root, 'companions')
-  return namesInRealFolder(companions).flatMap(name => {
+  for (const name of namesInRealFolder(companions)) {
     const status = statusOf(join(companions, name))
     if (!status) throw new BackupError('A backup directory disappeared during cleanup.')
-    if (isOsJunkFile(name) && status.isFile()) return []
+    if (isOsJunkFile(name) && status.isFile()) continue
     assertFolder(status)
     const folder = join(companions, name, 'snapshots')
-    const files = namesInRealFolder(folder)
-      .filter(isSnapshotFileName)
-      .map(file => join(folder, file))
-    if (!files.every(file => statusOf(file)?.isFile())) throw new BackupError('An unsafe snapshot prevents cleanup.')
-    return files
-  })
-}
-
-async function neededPieces(store: PinningStore, signal?: AbortSignal): Promise<Set<string>> {
-  const needed = new Set<string>()
-  // Most snapshots name the same chunks: each is read once.
-  const chunks = new Map<string, Snapshot['entries'][number]>()
-  for (const file of snapshotCandidatesForGC(store.root)) {
-    await breathe()
-    signal?.throwIfAborted()
-    const snapshot = openIfPossible(store, file)
-    if (!snapshot) {
-      throw new BackupError(
-        "One of the backups in the folder can't be opened, so it isn't known which pieces are still needed.",
-      )
-    }
-    for (const entry of snapshot.entries) {
-      needed.add(entry.hash)
-      if (entry.kind === 'conversation') chunks.set(entry.hash, entry)
+    for (const file of namesInRealFolder(folder).filter(isSnapshotFileName)) {
+      await breathe()
+      const stamp = stampOf(join(folder, file))
+      if (!stamp) throw new BackupError('An unsafe snapshot prevents cleanup.')
+      snapshots.set(join(folder, file), stamp)
     }
   }
-  for (const chunk of chunks.values()) {
-    signal?.throwIfAborted()
-    const pictures = await store.referencesOf(chunk).catch(() => {
-      throw new BackupError(
-        "One of the backups in the folder has a chat that can't be read, so it isn't known which pictures are still needed.",
-      )
-    })
-    for (const picture of pictures) needed.add(picture)
-  }
-  return needed
+  return snapshots
 }
 
 /** A piece of the last day may belong to a backup that another computer is still making. */

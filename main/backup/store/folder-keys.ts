@@ -85,8 +85,11 @@ function readWrapped(root: string): Record<string, unknown> {
   return readRecord(keyFilePath(root), 'keys/recovery.json')
 }
 
+const isSignedWith = (key: Buffer, marker: Marker) =>
+  marker.version === 2 && isSame(signMarker(marker, key, 'marker-auth'), marker.authentication)
+
 function authenticateMeta(marker: Marker, key: Buffer): void {
-  if (marker.version === 2 && !isSame(signMarker(marker, key, 'marker-auth'), marker.authentication)) {
+  if (marker.version === 2 && !isSignedWith(key, marker)) {
     throw new BackupError("This backup folder's identity does not match its key; it may have been changed.")
   }
 }
@@ -143,8 +146,10 @@ export function setUpThrowAwayFolder(root: string): FolderKeys {
   return opened(root, newMarker(), randomBytes(32))
 }
 
+/** The key file isn't needed where the marker proves the key: it may be lost, or not be synchronised yet. */
 function markerOpenedBy(root: string, key: Buffer): Marker {
   const marker = readMeta(root)
+  if (isSignedWith(key, marker)) return marker
   if (!isSame(checkValue(marker, key), readWrapped(root).check)) {
     throw new BackupError("That key doesn't belong to this backup folder.")
   }

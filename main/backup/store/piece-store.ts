@@ -1,6 +1,7 @@
 // The pieces of a backup folder: encrypted files that are named by what they hold, so that equal bytes are stored once.
 import { createHash, createHmac, type Hash, type Hmac } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
 import { breathe } from '../../system/breathe.ts'
@@ -9,15 +10,22 @@ import { digestOf, isHash } from '../digests.ts'
 import { freeNow } from '../free-now.ts'
 import { writeAtomic } from './folder-files.ts'
 import { type FolderKeys, purposeKey } from './folder-keys.ts'
-import { sealInSlices, unsealFile } from './sealing.ts'
+import { SEAL_BYTES, sealInSlices, unsealFile } from './sealing.ts'
 
-/** Remembers nothing of the folder: another computer may change it between two calls. */
+/** A file could change once more within its system's smallest step of time. */
+const SETTLED_MS = 2000
+
+/** Trusts nothing that it remembers of the folder without a look: another computer may change it between two calls. */
 export class PieceStore {
   readonly root: string
   readonly storeId: string
   readonly version: 1 | 2
+  /** Where this computer keeps what cleanups have counted; absent for a store of which nothing is remembered. */
+  usesFile?: string
   protected readonly key: Buffer
   readonly #idKey: Buffer
+  /** When the files changed last whose pieces this store has read back whole. */
+  readonly #proven = new Map<string, number>()
 
   constructor({ root, storeId, version, key }: FolderKeys) {
     this.root = root
@@ -64,14 +72,20 @@ export class PieceStore {
     return whole
   }
 
-  /** Proves a piece as `getObject` does, without holding it, and gives its length. */
-  checkObject(id: string): Promise<number> {
-    return this.#read(id, freeNow)
+  /** Proves a piece as `getObject` does, without holding it, and gives its length. Reads none a second time. */
+  async checkObject(id: string): Promise<number> {
+    const provenAt = this.#proven.get(id)
+    const status = provenAt === undefined ? null : await stat(this.objectPath(id)).catch(() => null)
+    return status && status.mtimeMs === provenAt ? status.size - SEAL_BYTES : this.#read(id, freeNow)
   }
 
   async #read(id: string, take: (slice: Buffer, at: number, total: number) => void): Promise<number> {
     if (!isHash(id)) throw new BackupError('A backup piece has an invalid name.')
     const hash = this.#idHash()
+    const changedAt = await stat(this.objectPath(id)).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => Number.POSITIVE_INFINITY,
+    )
     const length = await unsealFile(this.key, this.objectPath(id), (slice, at, total) => {
       hash.update(slice)
       take(slice, at, total)
@@ -79,6 +93,7 @@ export class PieceStore {
       throw isMissing(error) ? new BackupError(`A piece of the backup is missing (${id.slice(0, 12)}…).`) : error
     })
     if (hash.digest('hex') !== id) throw new BackupError(`A piece of the backup is damaged (${id.slice(0, 12)}…).`)
+    if (changedAt < Date.now() - SETTLED_MS) this.#proven.set(id, changedAt)
     return length
   }
 

@@ -9,7 +9,7 @@ import { freeNow } from '../free-now.ts'
 const CIPHER = 'aes-256-gcm'
 const NONCE = 12
 const TAG = 16
-const SEAL_BYTES = NONCE + TAG
+export const SEAL_BYTES = NONCE + TAG
 
 const tooShort = () => new BackupError('The backup piece is too short to be real.')
 const unopened = () => new BackupError("The backup piece couldn't be decrypted: wrong key, or the file is damaged.")

@@ -1,5 +1,5 @@
 // The snapshots of a backup folder. Each file has its header twice: readable, for listings, and sealed with the entries.
-import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BackupCompanion } from '../../../bridge/requests/recovery.ts'
 import { isRecord } from '../../../ground/is-record.ts'
@@ -8,9 +8,10 @@ import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { chunkReferences } from './chat-chunks.ts'
-import { indentedJson, namesIn, writeAtomic } from './folder-files.ts'
+import { namesIn, writeAtomic } from './folder-files.ts'
 import { PieceStore } from './piece-store.ts'
 import { seal, unseal } from './sealing.ts'
+import { readHeader, readSnapshotFile, snapshotFileText } from './snapshot-file.ts'
 import {
   type CapturedHeader,
   companionFolderName,
@@ -30,6 +31,8 @@ export interface ListedSnapshot {
   header: SnapshotHeader
 }
 
+const DAY_MS = 86_400_000
+
 export class SnapshotStore extends PieceStore {
   snapshotsDir(agentId: string): string {
     return join(this.root, 'companions', companionFolderName(agentId), 'snapshots')
@@ -37,27 +40,41 @@ export class SnapshotStore extends PieceStore {
 
   async writeSnapshot(captured: CapturedHeader, entries: SnapshotEntry[]): Promise<SnapshotHeader> {
     validateEntries(entries)
+    await breathe()
     const id = captured.at.replace(/[:.]/g, '-').replace(/Z$/, '')
     if (!isSnapshotId(id)) throw new BackupError("The backup's time couldn't be used as its name.")
     const header = { ...captured, id, ...totalsOf(entries) }
-    const sealed = seal(this.key, Buffer.from(JSON.stringify({ header, entries }))).toString('base64')
-    await writeAtomic(this.#snapshotFile(header.agentId, id), indentedJson({ header, sealed }))
+    const plain = Buffer.from(JSON.stringify({ header, entries }))
+    await breathe()
+    const sealed = seal(this.key, plain).toString('base64')
+    await breathe()
+    await writeAtomic(this.#snapshotFile(header.agentId, id), snapshotFileText(header, sealed))
     return header
   }
 
-  /** Oldest first, in one step. Damaged files are left out. */
-  listSnapshotsIn(folder: string): ListedSnapshot[] {
-    return oldestFirst(namesIn(folder).flatMap(name => listed(folder, name)))
+  /**
+   * Oldest first. Damaged files are left out. A snapshot from a day that hasn't come yet was made by a clock that was
+   * wrong: it stands before all others, so that nothing takes it for the newest until then.
+   */
+  async listSnapshotsIn(folder: string, now = Date.now(), names = namesIn(folder)): Promise<ListedSnapshot[]> {
+    const snapshots: ListedSnapshot[] = []
+    for (const name of names) {
+      await breathe()
+      snapshots.push(...listed(folder, name))
+    }
+    snapshots.sort((a, b) => byCodeUnits(a.header.at, b.header.at))
+    const isAhead = ({ header }: ListedSnapshot) => Date.parse(header.at) > now + DAY_MS
+    return [...snapshots.filter(isAhead), ...snapshots.filter(snapshot => !isAhead(snapshot))]
   }
 
   async listSnapshots(agentId: string): Promise<SnapshotHeader[]> {
-    return (await listPatiently(this.snapshotsDir(agentId))).map(({ header }) => header)
+    return (await this.listSnapshotsIn(this.snapshotsDir(agentId))).map(({ header }) => header)
   }
 
   async listCompanions(): Promise<BackupCompanion[]> {
     const companions: BackupCompanion[] = []
     for (const name of namesIn(join(this.root, 'companions'))) {
-      const snapshots = await listPatiently(join(this.root, 'companions', name, 'snapshots'))
+      const snapshots = await this.listSnapshotsIn(join(this.root, 'companions', name, 'snapshots'))
       const newest = snapshots.at(-1)?.header
       if (!newest) continue
       const { agentId, agentName, at } = newest
@@ -67,10 +84,31 @@ export class SnapshotStore extends PieceStore {
   }
 
   openSnapshotFile(file: string): Snapshot {
-    const outer = parseJson(readFileSync(file, 'utf8'))
-    if (!isRecord(outer) || !isRecord(outer.header) || typeof outer.sealed !== 'string') throw damagedFile()
+    const steps = this.#opening(file)
+    for (;;) {
+      const step = steps.next()
+      if (step.done) return step.value
+    }
+  }
+
+  /** The same, while others work: thousands of chats make tens of thousands of entries. */
+  async openSnapshotPatiently(file: string): Promise<Snapshot> {
+    const steps = this.#opening(file)
+    for (;;) {
+      await breathe()
+      const step = steps.next()
+      if (step.done) return step.value
+    }
+  }
+
+  *#opening(file: string): Generator<void, Snapshot> {
+    const outer = readSnapshotFile(file)
+    if (!outer) throw damagedFile()
     const readable = outer.header
-    const inner = parseJson(unseal(this.key, Buffer.from(outer.sealed, 'base64')).toString())
+    yield
+    const plain = unseal(this.key, outer.sealed)
+    yield
+    const inner = parseJson(plain.toString())
     if (!isRecord(inner)) throw damagedFile()
     const sealed = isRecord(inner.header) ? inner.header : null
     if (sealed && ['id', 'at', 'agentId'].some(field => sealed[field] !== readable[field])) {
@@ -78,22 +116,27 @@ export class SnapshotStore extends PieceStore {
         "This backup's details don't match its sealed copy: it may have been changed. It's left as it is.",
       )
     }
+    yield
     validateEntries(inner.entries)
     const header = (sealed ?? readable) as unknown as SnapshotHeader
     return { ...header, entries: inner.entries, authenticatedHeader: sealed !== null }
   }
 
   readSnapshot(agentId: string, id: string): Snapshot {
-    const file = this.#snapshotFile(agentId, id)
-    if (!existsSync(file)) throw new BackupError("That backup isn't in this folder any more.")
-    return this.openSnapshotFile(file)
+    return this.openSnapshotFile(this.#presentSnapshot(agentId, id))
+  }
+
+  async readSnapshotPatiently(agentId: string, id: string): Promise<Snapshot> {
+    return this.openSnapshotPatiently(this.#presentSnapshot(agentId, id))
   }
 
   /** What a capture builds on, by path: nothing for null, the newest snapshot when none is named. */
   async latestEntries(agentId: string, snapshotId?: string | null): Promise<Map<string, SnapshotEntry>> {
     try {
       const id = snapshotId === undefined ? (await this.listSnapshots(agentId)).at(-1)?.id : snapshotId
-      return new Map(id ? this.readSnapshot(agentId, id).entries.map(entry => [entry.path, entry]) : [])
+      return new Map(
+        id ? (await this.readSnapshotPatiently(agentId, id)).entries.map(entry => [entry.path, entry]) : [],
+      )
     } catch {
       return new Map()
     }
@@ -119,7 +162,13 @@ export class SnapshotStore extends PieceStore {
   async failedChecks(agentId: string): Promise<Set<string>> {
     const folder = this.snapshotsDir(agentId)
     const marked = namesIn(folder).filter(name => existsSync(this.failedCheckPath(join(folder, name))))
-    return new Set((await listPatiently(folder, marked)).map(({ header }) => header.id))
+    return new Set((await this.listSnapshotsIn(folder, undefined, marked)).map(({ header }) => header.id))
+  }
+
+  #presentSnapshot(agentId: string, id: string): string {
+    const file = this.#snapshotFile(agentId, id)
+    if (!existsSync(file)) throw new BackupError("That backup isn't in this folder any more.")
+    return file
   }
 
   #snapshotFile(agentId: string, id: string): string {
@@ -130,23 +179,12 @@ export class SnapshotStore extends PieceStore {
 
 const damagedFile = () => new Error("This backup's file is damaged and can't be opened.")
 
-const oldestFirst = (snapshots: ListedSnapshot[]) => snapshots.sort((a, b) => byCodeUnits(a.header.at, b.header.at))
-
-async function listPatiently(folder: string, names = namesIn(folder)): Promise<ListedSnapshot[]> {
-  const snapshots: ListedSnapshot[] = []
-  for (const name of names) {
-    await breathe()
-    snapshots.push(...listed(folder, name))
-  }
-  return oldestFirst(snapshots)
-}
-
 function listed(folder: string, name: string): ListedSnapshot[] {
   if (!isSnapshotFileName(name)) return []
   const file = join(folder, name)
   try {
     if (!lstatSync(file).isFile()) return []
-    const { header } = JSON.parse(readFileSync(file, 'utf8'))
+    const header = readHeader(file) as unknown as SnapshotHeader
     return typeof header.at === 'string' ? [{ file, header: { ...header, id: name.slice(0, -5) } }] : []
   } catch {
     return []

@@ -47,6 +47,9 @@ export async function prepareSteps(
     plan.blockers.push('The snapshot does not match the requested source and snapshot identity.')
   }
 
+  const unwritable = await store.writeProblem()
+  if (unwritable) plan.blockers.push(unwritable)
+
   let view: PortableView
   try {
     view = await viewWithinLimits(store, snapshot)
