@@ -45,6 +45,8 @@ export interface ChannelAccount {
   enabled: boolean
   configured: boolean
   running: boolean
+  /** Why it doesn't answer though nobody stopped it, and when it is started again. */
+  problem: { reason: string; nextTryAt: number | null } | null
   dmPolicy: string
   allowedUsers: string[]
   access: ChannelAccess

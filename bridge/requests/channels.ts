@@ -34,6 +34,8 @@ export interface ChannelRoute {
   conversationId: string
   enabled: boolean
   label: string | null
+  /** What the platform calls it: the person of a direct chat, else the group or channel. */
+  name: string | null
 }
 
 /** What giving a bot to another companion would change. */

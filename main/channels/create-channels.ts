@@ -54,6 +54,7 @@ export function createChannels({ live, program, installedAt }: Needs) {
     withBot,
     gatewayRequest,
     gatewayWanted,
+    startRetries: new Map(),
     folderOf: channelId => join(root(), channelId),
     companionIds: async () => new Set((await listAgents(live)).map(({ id }) => id)),
   }

@@ -38,6 +38,11 @@ export const chatModeHelpers = (live: Live, forgetListings: () => void): ChatMod
     forgetListings()
     return id
   },
+  async renameChat(id, summary) {
+    const { conversations } = await live.connection.ensureClient()
+    await conversations.update(id, { summary })
+    forgetListings()
+  },
   async idle(conversation_id, agent_id) {
     const isHeld = [conversation_id, mainChatId(agent_id)].some(id => live.turns.has(id) || live.preparingTurns.has(id))
     return !isHeld && runtimeIdle(live.control, { agent_id, conversation_id })

@@ -15,6 +15,7 @@ export interface ComputerIdentity {
 export interface ChatModeHelpers {
   /** Gives the id of a new chat. */
   createChat(agentId: string, title: string): Promise<string>
+  renameChat(conversationId: string, title: string): Promise<void>
   /** False also when it can't be told. */
   idle(conversationId: string, agentId: string): Promise<boolean>
 }

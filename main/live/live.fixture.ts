@@ -66,7 +66,7 @@ function idleRooms(): HigherRooms {
     markAutomaticRows: async (_chatId, rows) => rows,
     isRecordedHistoryVolume: () => false,
     watchDestination: unseenReplies,
-    chatModeHelpers: { createChat: needsChats, idle: needsChats },
+    chatModeHelpers: { createChat: needsChats, renameChat: needsChats, idle: needsChats },
   }
 }
 

@@ -5,6 +5,7 @@ import type { SettingsFile } from './settings-file.ts'
 import type { ForeignRecord } from './stored-settings.ts'
 
 const MAX_DECLINED = 200
+const MAX_FORMER = 200
 
 /** Where a Discord bot's server messages go. The chats are under their keys in the settings. */
 export interface DiscordChatTargets {
@@ -34,8 +35,13 @@ export function channelSettings(file: SettingsFile) {
       file.change({ channelBots: withEntry(file.load().channelBots, accountId, record) })
     },
     forgetChannelBot(accountId: string): void {
-      file.change({ channelBots: withEntry(file.load().channelBots, accountId, null) })
+      const former = withMember(file.load().formerChannelBots, accountId, true)?.slice(-MAX_FORMER)
+      file.change({ channelBots: withEntry(file.load().channelBots, accountId, null), formerChannelBots: former })
     },
+    /** Whether the bot is set up here, or was. */
+    knowsChannelBot: (accountId: string) =>
+      file.load().channelBots?.[accountId] !== undefined ||
+      (file.load().formerChannelBots?.includes(accountId) ?? false),
 
     /** Whether only the person themselves may write to the bot. */
     channelJustMe: (accountId: string) => file.load().channelJustMe?.includes(accountId) ?? false,
@@ -63,9 +69,6 @@ export function channelSettings(file: SettingsFile) {
     discordServerChats: () => file.load().discordServerChats ?? {},
     setDiscordServerChat(key: string, conversationId: string): void {
       file.change({ discordServerChats: withEntry(file.load().discordServerChats, key, conversationId) })
-    },
-    forgetDiscordServerChat(key: string): void {
-      file.change({ discordServerChats: withEntry(file.load().discordServerChats, key, null) })
     },
 
     /** The muted channels of one bot; without one, the bots that have muted channels. */

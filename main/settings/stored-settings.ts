@@ -112,6 +112,8 @@ export interface StoredSettings {
   channelsUsed?: boolean
   channelBots?: Record<string, ForeignRecord>
   channelJustMe?: string[]
+  /** Bots that were removed; what came through them isn't taken for a bot of another place. */
+  formerChannelBots?: string[]
   channelChatModes?: Record<string, ChatMode>
   discordMutedChannels?: Record<string, string[]>
   discordListeningBaselines?: Record<string, ForeignRecord>

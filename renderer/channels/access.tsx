@@ -25,10 +25,16 @@ export const POLICIES: { value: ChannelAccess; label: string; detail: string }[]
 ]
 
 export const MessageScopeNotice = () => (
-  <Note>
-    These choices control direct messages (DMs). “Just me” does not by itself make groups or servers private. Group and
-    server access follows separate sender and channel rules; those rules may also use the approved-person list.
-  </Note>
+  <>
+    <Note>
+      These choices control direct messages (DMs). “Just me” does not by itself make groups or servers private. Group
+      and server access follows separate sender and channel rules; those rules may also use the approved-person list.
+    </Note>
+    <Note>
+      Whoever is answered can learn what your companion’s core memory says. A group or server that leads to the main
+      chat shares that chat, with what you wrote there, with everybody in it.
+    </Note>
+  </>
 )
 
 interface AccessProps {

@@ -114,16 +114,22 @@ export function Chats({ chats, others, card }: { chats: ChannelRoute[]; others: 
   return <Disclosure summary={summary}>{() => <Rows>{chats.map(row)}</Rows>}</Disclosure>
 }
 
+/** Telegram's groups have negative ids. */
+const kindOf = ({ chatType, chatId }: ChannelRoute) =>
+  chatType === 'channel' ? 'Channel' : chatId.startsWith('-') ? 'Group' : 'Direct chat'
+
 function ChatRow({ chat, owner, card }: { chat: ChannelRoute; owner: string | null | undefined; card: Card }) {
   const openChat = useAppStore(state => state.openChat)
   const nameOf = useCompanionName()
-  const { chatId, chatType, label, conversationId } = chat
+  const { chatId, label, name, conversationId } = chat
   const isMain = conversationId === 'default'
   const text = (
     <>
       {label ?? (
         <>
-          {chatType === 'channel' ? 'Channel' : 'Direct chat'} <Id>{chatId}</Id>
+          {/* A stranger chose it, and it mustn't turn the words behind it around. */}
+          {name && <bdi className="font-medium">{name} </bdi>}
+          {kindOf(chat)} <Id>{chatId}</Id>
         </>
       )}
       <span className="text-quiet">

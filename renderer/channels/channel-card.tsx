@@ -18,7 +18,7 @@ import { TextLink } from '../ui/text-link.tsx'
 import { useWork } from '../ui/use-work.ts'
 import { type Card, useCardReadings } from './card.ts'
 import { BotsElsewhere, Chats, MutedChannels, UnassignedBots, WaitingPeople } from './card-lists.tsx'
-import { groupChannelBots, timeAgo } from './channel-rules.ts'
+import { groupChannelBots, isAnswering, timeAgo } from './channel-rules.ts'
 import { ConnectForm } from './connect-form.tsx'
 import { OwnBot } from './own-bot.tsx'
 
@@ -53,7 +53,7 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
   function statusText(): string {
     if (!accounts) return ''
     if (mine.length === 0) return lastElsewhere ? 'Connected somewhere else' : 'Not set up'
-    return mine.some(({ running }) => running) ? 'Running' : 'Stopped'
+    return mine.some(isAnswering) ? 'Running' : 'Stopped'
   }
 
   function connectArea() {

@@ -26,6 +26,16 @@ export function heldText({ unfinishedMove, conflict }: ChannelAccount): string |
   return undefined
 }
 
+export const isAnswering = ({ running, problem }: ChannelAccount) => running && !problem
+
+export function problemText({ problem, running }: ChannelAccount): string | undefined {
+  if (!problem) return undefined
+  const { reason, nextTryAt } = problem
+  if (running) return `${reason} Tallowmere goes on trying.`
+  const time = nextTryAt && new Date(nextTryAt).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
+  return time ? `${reason} Tallowmere tries again at ${time}.` : reason
+}
+
 export function chatsSummary(chats: ChannelRoute[]): string {
   const channels = chats.filter(({ chatType }) => chatType === 'channel').length
   const servers = new Set(chats.map(({ label }) => label?.split(' · ')[1]).filter(Boolean)).size

@@ -2,7 +2,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ChannelAccount, ChannelField, ChannelId, ChannelSummary } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
-import { type Replies, sampleAgent } from '../store/fixture/bridge.ts'
+import { type Replies, sampleAgent, sampleSettings } from '../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, submit, type } from '../ui/fixture/screen.tsx'
 import { chatsSummary, timeAgo } from './channel-rules.ts'
 import { ChannelsView } from './channels-view.tsx'
@@ -46,6 +46,7 @@ const route = (chatId: string, change: Partial<ChannelRoute> = {}): ChannelRoute
   conversationId: 'default',
   enabled: true,
   label: null,
+  name: null,
   ...change,
 })
 const refuse = (message: string) => () => Promise.reject(new Error(message))
@@ -72,6 +73,32 @@ test('on a person’s server nothing is asked', async () => {
   const getConnection = () => ({ status: 'ready', backend: 'remote', detail: '', providers: false }) as const
   const { calls } = await show([], { getConnection })
   expect([screen.queryByText(/^Channels run on your server/) !== null, calls('listChannels')]).toEqual([true, []])
+})
+
+test('while tools run on another computer nothing is asked, and the screen says why', async () => {
+  const getConnection = () => ({ status: 'ready', backend: 'cloud', detail: '', providers: false }) as const
+  const getSettings = () => sampleSettings({ backend: 'cloud', executionComputer: { deviceId: 'd', name: 'Attic' } })
+  const { calls } = await show([], { getConnection, getSettings, updateSettings: getSettings })
+  expect([screen.queryByText(/^Bots pause while tools run on Attic/) !== null, calls('listChannels')]).toEqual([
+    true,
+    [],
+  ])
+})
+
+test('a bot that doesn’t answer says why, and isn’t called running', async () => {
+  const nextTryAt = new Date(2026, 0, 1, 15, 30).getTime()
+  await show([
+    bot('Pip', { problem: { reason: 'Another program.', nextTryAt: null }, running: false }),
+    bot('Bot', { channelId: 'discord', problem: { reason: 'No network.', nextTryAt: null } }),
+    bot('Late', { channelId: 'discord', problem: { reason: 'No network.', nextTryAt }, running: false }),
+  ])
+  for (const name of ['Telegram', 'Discord']) {
+    expect(textOf(name)).toContain('Stopped')
+    await press(`${name} details`)
+  }
+  expect(textOf('Pip')).toContain('Another program.')
+  expect(textOf('Bot')).toContain('No network. Tallowmere goes on trying.')
+  expect(textOf('Late')).toMatch(/No network\. Tallowmere tries again at 0?3:30|15:30/)
 })
 
 test('a service that failed counts down and can be started; when it is up the screen is read again', async () => {
@@ -238,7 +265,7 @@ test('a Discord bot has its chats, muted channels and places', async () => {
         route('22222', { label: '#plans · Garden', conversationId: 'own' }),
         route('33333', { label: '#cats · Garden' }),
         route('44444', { threadId: '44444' }),
-        route('55555', { chatType: 'direct', accountId: 'Bens' }),
+        route('55555', { chatType: 'direct', accountId: 'Bens', name: 'Cleo' }),
       ],
       listMutedChannels: () => [{ accountId: 'Pip', chatId: '33333', label: '#cats · Garden' }],
       listDiscordPlaces: () => structuredClone(places),
@@ -251,7 +278,7 @@ test('a Discord bot has its chats, muted channels and places', async () => {
   expect(screen.getAllByRole('listitem').map(row => row.textContent)).toEqual([
     '#plans · Garden → its own chatOpen chatTurn off',
     'Channel 44444 → main chatOpen chatFollows parent channel',
-    "Direct chat 55555 → main chat · arrives on ben's botOpen chatDisconnect",
+    "Cleo Direct chat 55555 → main chat · arrives on ben's botOpen chatDisconnect",
     '#cats · GardenTurn back on',
   ])
   await tick('Notice untagged messages')

@@ -18,9 +18,15 @@ export function ChannelsView() {
   const agentId = useAppStore(state => state.agentId)
   const companion = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'Your agent')
   const backend = useAppStore(({ connection }) => connection?.backend)
+  const computer = useAppStore(({ settings }) => settings?.executionComputer?.name)
   return (
     <Screen title={`${companion} on Telegram and Discord`}>
-      {backend === 'remote' ? (
+      {backend === 'cloud' && computer ? (
+        <Lead>
+          Bots pause while tools run on {computer}. To have them answer again, choose “This computer” under “Run tools
+          on” in the settings.
+        </Lead>
+      ) : backend === 'remote' ? (
         <Lead>Channels run on your server. Set them up there; Tallowmere shows the chats once they're connected.</Lead>
       ) : (
         <Channels key={`${backend} ${agentId}`} agentId={agentId} companion={companion} />

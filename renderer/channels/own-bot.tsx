@@ -6,7 +6,7 @@ import { Dot } from '../ui/states/dot.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { AccessChoice, AllowedPeople } from './access.tsx'
 import { type Card, useCompanionName } from './card.ts'
-import { heldText } from './channel-rules.ts'
+import { heldText, isAnswering, problemText } from './channel-rules.ts'
 import { DiscordSections } from './discord-sections.tsx'
 import { MoveDialog } from './move-dialog.tsx'
 
@@ -22,6 +22,7 @@ export function OwnBot({ bot, card }: OwnBotProps) {
   const [moving, setMoving] = useState(false)
   const { channelId, agentId, companion, act } = card
   const { accountId, running, unfinishedMove } = bot
+  const problem = problemText(bot)
   const held = heldText(bot)
   const unlessHeld = { small: true, title: held, disabled: card.busy || held !== undefined }
   const bound = nameOf(bot.boundAgentId)
@@ -29,7 +30,7 @@ export function OwnBot({ bot, card }: OwnBotProps) {
   return (
     <section aria-label={bot.name} className="flex flex-col gap-4">
       <div className="flex flex-wrap items-center gap-2">
-        <Dot tone={running ? 'good' : 'neutral'} />
+        <Dot tone={isAnswering(bot) ? 'good' : 'neutral'} />
         <h3 className="min-w-24 flex-1 truncate font-medium">{bot.name}</h3>
         <div className="flex flex-wrap gap-2">
           <Button
@@ -56,6 +57,7 @@ export function OwnBot({ bot, card }: OwnBotProps) {
           </Button>
         </div>
       </div>
+      {problem && <InlineNotice kind="failure">{problem}</InlineNotice>}
       {unfinishedMove && <UnfinishedMove bot={bot} card={card} {...unfinishedMove} />}
       {bot.conflict && !unfinishedMove && (
         <InlineNotice kind="failure">

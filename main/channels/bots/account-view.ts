@@ -3,6 +3,7 @@ import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels
 import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
 import { connectionLabel } from '../../settings/connection-settings.ts'
 import { type Bots, listOf, textOf } from './bots.ts'
+import { friendlyChannelError } from './start-failures.ts'
 
 /** As the gateway reports it; no field can be counted on. */
 export type GatewayAccount = Record<string, unknown>
@@ -16,20 +17,25 @@ export function boundAgentId(account: GatewayAccount): string {
   return textOf(isRecord(binding) ? binding.agent_id : (config.agent_id ?? account.agent_id))
 }
 
-export function toAccount({ settings, records }: Bots, reported: unknown, viewer = ''): ChannelAccount {
+export function toAccount({ settings, records, startRetries }: Bots, reported: unknown, viewer = ''): ChannelAccount {
   const account = fieldsOf(reported)
   const accountId = textOf(account.account_id)
+  const channelId = textOf(account.channel_id) as ChannelId
+  const reason = textOf(account.problem)
   const { agentId: owner, connection, here, transfer } = records.botOwner(accountId)
   const bound = boundAgentId(account) || null
   const dmPolicy = textOf(account.dm_policy) || 'pairing'
   const isJustMe = dmPolicy === 'allowlist' || settings.channelJustMe(accountId)
   return {
-    channelId: textOf(account.channel_id) as ChannelId,
+    channelId,
     accountId,
     name: nameOf(account),
     enabled: account.enabled === true,
     configured: account.configured === true,
     running: account.running === true,
+    problem: reason
+      ? { reason: friendlyChannelError(channelId, reason), nextTryAt: startRetries.get(accountId) ?? null }
+      : null,
     dmPolicy,
     allowedUsers: listOf(account.allowed_users).map(String),
     access: dmPolicy === 'open' ? 'open' : isJustMe ? 'just-me' : 'pairing',

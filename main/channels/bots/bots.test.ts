@@ -123,6 +123,11 @@ test('a stopped bot stays off over a restart, and one without a network is tried
   away.trouble('getMe', ...Array(20).fill(502))
   await restart()
   expect(await running()).toEqual([false, false, false])
+  expect(await Promise.all(ids.map(async id => (await listed('telegram', id))?.problem))).toEqual([
+    null,
+    null,
+    { reason: expect.stringMatching(/^Couldn't reach Telegram/), nextTryAt: clock.now() + 30_000 },
+  ])
   expect(await ask.getPresenceChannels(wren)).toMatchObject({ configured: 3, running: 0, problems: 0 })
 
   clock.advance(30_000)
@@ -192,6 +197,7 @@ test('only its own companion changes a bot; a deleted companion’s goes off and
   await (await live.connection.ensureClient()).agents.delete(other)
   expect(await channels.stopBotsForAgent(other)).toEqual({ stopped: [accountId], failed: [] })
   expect(await listed('telegram', accountId)).toMatchObject({ running: false, enabled: false })
+  await expect(setUp('telegram', bot.token)).rejects.toThrow('whose companion was deleted. Remove it first')
   await ask.removeUnassignedChannelBot('telegram', accountId)
   expect(await setUp('telegram', bot.token)).toMatchObject({ running: true })
 })

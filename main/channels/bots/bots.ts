@@ -12,6 +12,8 @@ export interface Bots {
   withBot: WithBot
   gatewayRequest(type: string, body?: object): Promise<Record<string, unknown>>
   gatewayWanted(): boolean
+  /** When each bot that couldn't be started is tried again. */
+  startRetries: Map<string, number>
   /** Where the gateway keeps the files of a channel. */
   folderOf(channelId: ChannelId): string
   /** The ids of this connection's companions; fails when they can't be listed. */
@@ -25,6 +27,9 @@ export interface BotAddress {
 }
 
 export const addressOf = (channel_id: ChannelId, account_id: string): BotAddress => ({ channel_id, account_id })
+
+/** Null when they can't be listed just now. */
+export const knownCompanions = (bots: Bots) => bots.companionIds().catch(() => null)
 
 export const mainChatOf = (agent_id: string) => ({ agent_id, conversation_id: 'default' })
 

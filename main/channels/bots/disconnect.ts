@@ -8,6 +8,9 @@ import { type BotAddress, type Bots, listOf, textOf } from './bots.ts'
 import { revokeApprovals } from './pairing-store.ts'
 import { accountRoutes } from './routes.ts'
 
+/** In place of a server's chat, until somebody writes there again. */
+export const ARCHIVED = ''
+
 const SEVERAL_TOPICS_DISCONNECT =
   "This group uses topics, and the bot has answered in more than one of them. Letta can't disconnect a group like that one topic at a time yet, so it is still connected. To stop the bot answering there, remove it from the group in Telegram."
 
@@ -71,7 +74,7 @@ export async function releaseArchivedChat(bots: Bots, conversationId: string): P
   const { settings, gatewayRequest } = bots
   // First: else the upkeep of a Discord bot would lead the freed channels straight back to it.
   for (const [key, chat] of Object.entries(settings.discordServerChats())) {
-    if (chat === conversationId) settings.forgetDiscordServerChat(key)
+    if (chat === conversationId) settings.setDiscordServerChat(key, ARCHIVED)
   }
   for (const [key, chat] of Object.entries(settings.discordChannelChats())) {
     if (chat === conversationId) settings.setDiscordChannelChat(key, '')

@@ -2,9 +2,7 @@
 import { boundAgentId } from './account-view.ts'
 import { gatewayAccounts } from './accounts.ts'
 import { UNFINISHED_MOVE } from './bot-records.ts'
-import { type BotAddress, type Bots, withOwnedBot } from './bots.ts'
-
-const knownCompanions = (bots: Bots) => bots.companionIds().catch(() => null)
+import { type BotAddress, type Bots, knownCompanions, withOwnedBot } from './bots.ts'
 
 export function removeChannelAccount(bots: Bots, bot: BotAddress, agentId: string): Promise<void> {
   return withOwnedBot(bots, bot.account_id, agentId, 'be removed', () => remove(bots, bot))

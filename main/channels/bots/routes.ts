@@ -20,6 +20,7 @@ function toRoute(channelId: ChannelId, route: Record<string, unknown>): ChannelR
     conversationId: textOf(route.conversation_id),
     enabled: route.enabled !== false,
     label: null,
+    name: textOf(route.name) || null,
   }
 }
 

@@ -4,7 +4,7 @@ import type { NewBot } from '../../../bridge/requests/channels.ts'
 import { fieldsOf } from '../../../ground/is-record.ts'
 import { toAccount } from './account-view.ts'
 import { listChannelAccounts } from './accounts.ts'
-import { addressOf, type Bots, mainChatOf, textOf } from './bots.ts'
+import { addressOf, type Bots, knownCompanions, mainChatOf, textOf } from './bots.ts'
 import { channelPermissionConfig } from './permission-mode.ts'
 import { friendlyChannelError } from './start-failures.ts'
 
@@ -29,8 +29,8 @@ export class BotSetup {
     const token = textOf(input.config.token).trim()
     if (!token) return this.#create(input)
     const accounts = await listChannelAccounts(this.#bots, input.channelId, input.agentId)
-    const fingerprint = this.#assertTokenNotInUse(token, accounts)
-    this.#claimingTokens.add(fingerprint)
+    const fingerprint = this.#claimToken(token, accounts)
+    if (typeof fingerprint !== 'string') return this.#refuse(fingerprint)
     try {
       return await this.#create(input, fingerprint)
     } finally {
@@ -69,17 +69,23 @@ export class BotSetup {
     })
   }
 
-  /** Gives the token's fingerprint. */
-  #assertTokenNotInUse(token: string, accounts: ChannelAccount[]): string {
+  /** Gives the token's fingerprint, or the bot that has it already. */
+  #claimToken(token: string, accounts: ChannelAccount[]): string | ChannelAccount {
     const { settings, records } = this.#bots
     const fingerprint = settings.channelTokenFingerprint(token)
     const clash = accounts.find(({ accountId }) => records.get(accountId)?.tokenFingerprint === fingerprint)
-    if (!clash) {
-      if (!this.#claimingTokens.has(fingerprint)) return fingerprint
+    if (clash) return clash
+    if (this.#claimingTokens.has(fingerprint)) {
       throw new Error(
         'That bot is being set up already. Give it a moment, then look in Channels before adding it again.',
       )
     }
+    this.#claimingTokens.add(fingerprint)
+    return fingerprint
+  }
+
+  async #refuse(clash: ChannelAccount): Promise<never> {
+    const { records } = this.#bots
     const same = `That's the same bot as "${clash.name}"`
     if (clash.mine) {
       throw new Error(
@@ -88,6 +94,12 @@ export class BotSetup {
     }
     if (clash.connection !== null && !clash.here)
       throw new Error(`${same}. ${records.elsewhereMessage(clash.connection)}`)
+    const companions = await knownCompanions(this.#bots)
+    if (clash.ownerAgentId && companions?.has(clash.ownerAgentId) === false) {
+      throw new Error(
+        `${same}, whose companion was deleted. Remove it first: it stands on this page under “Not assigned to a companion”.`,
+      )
+    }
     throw new Error(
       clash.unclaimed
         ? `${same}, which is already set up here but isn't assigned to a companion yet. Claim that one for this companion instead of adding it again.`

@@ -23,9 +23,11 @@ export class StartRetries {
     const { channel_id, account_id } = bot
     this.#cancels.get(account_id)?.()
     this.#cancels.delete(account_id)
+    this.#bots.startRetries.delete(account_id)
     if (startCannotSucceed(error)) return
     const retry = () => {
       this.#cancels.delete(account_id)
+      this.#bots.startRetries.delete(account_id)
       withoutBotContext(() => this.#retryStart(bot, connection)).catch(failure => {
         console.warn(`[channels] couldn't start ${channel_id} bot ${account_id}, will try again: ${messageOf(failure)}`)
         this.scheduleStartRetry(bot, connection, attempt + 1, failure)
@@ -33,11 +35,13 @@ export class StartRetries {
     }
     const delay = START_RETRY_MS[Math.min(attempt, START_RETRY_MS.length - 1)]!
     this.#cancels.set(account_id, this.#bots.clock.after(delay, retry))
+    this.#bots.startRetries.set(account_id, this.#bots.clock.now() + delay)
   }
 
   cancelStartRetries(): void {
     for (const cancel of this.#cancels.values()) cancel()
     this.#cancels.clear()
+    this.#bots.startRetries.clear()
   }
 
   #retryStart(bot: BotAddress, connection: string): Promise<void> {

@@ -1,9 +1,10 @@
 // Where a Discord bot's server messages go: all to the main chat, to a chat for each server, or to one for each channel.
 import type { ChatMode } from '../../../bridge/records/channels.ts'
 import { mainChatOf, textOf, withOwnedBot } from '../bots/bots.ts'
+import { ARCHIVED } from '../bots/disconnect.ts'
 import { accountRoutes, type GatewayRoute } from '../bots/routes.ts'
 import { type DiscordBots, discordBot, undoAfter } from './discord-bots.ts'
-import { TALKABLE } from './discord-reader.ts'
+import { type ServerChannel, TALKABLE } from './discord-reader.ts'
 
 const MAIN = mainChatOf('').conversation_id
 
@@ -46,7 +47,9 @@ export async function applyChatMode(
     const routed = new Set(routes.map(route => route.chat_id))
     for (const { id, type, serverId, serverName } of channels) {
       if (!TALKABLE.includes(type) || routed.has(id) || muted.includes(id)) continue
-      const to = mode === 'main' ? MAIN : await serverChat(bots, accountId, agentId, { id: serverId, name: serverName })
+      const server = { id: serverId, name: serverName }
+      if (mode === 'server' && !reconcile && !(await hasChat(bots, accountId, server, channels, routes))) continue
+      const to = mode === 'main' ? MAIN : await serverChat(bots, accountId, agentId, server)
       plan.push({ chatId: id, agentId, from: null, to })
     }
   }
@@ -94,6 +97,27 @@ async function serverChat(bots: DiscordBots, accountId: string, agentId: string,
   const chat = await bots.helpers().createChat(agentId, `Discord: ${server.name}`)
   bots.settings.setDiscordServerChat(key, chat)
   return chat
+}
+
+/**
+ * A server whose chat was archived has none until somebody writes there. The gateway makes one for the channel then, and
+ * the whole server takes it over.
+ */
+async function hasChat(
+  { settings, helpers }: DiscordBots,
+  accountId: string,
+  server: { id: string; name: string },
+  channels: ServerChannel[],
+  routes: GatewayRoute[],
+): Promise<boolean> {
+  const key = `${accountId}:${server.id}`
+  if (settings.discordServerChats()[key] !== ARCHIVED) return true
+  const ofServer = channels.filter(({ serverId }) => serverId === server.id).map(({ id }) => id)
+  const chat = textOf(routes.find(route => ofServer.includes(route.chat_id))?.conversation_id)
+  if (!chat || chat === MAIN) return false
+  await helpers().renameChat(chat, `Discord: ${server.name}`)
+  settings.setDiscordServerChat(key, chat)
+  return true
 }
 
 async function channelChat(bots: DiscordBots, accountId: string, agentId: string, chatId: string) {

@@ -68,10 +68,19 @@ test('a chat mode moves every channel or none, and each chat is found again', as
   await conversations.archiveConversation(archived)
   expect(await chats()).toEqual([byServer[1]])
   bot.addChannel({ name: 'new', type: 0, guild_id: stage.garden.id })
-  const reads = bot.reads.length
+  const listings = () => bot.reads.filter(path => path === '/users/@me/guilds').length
+  const before = listings()
+  // It stays archived until somebody writes there, and then the whole server has a new one.
   clock.advance(5_000)
-  await soon(chats).toHaveLength(3)
-  expect([await chats(), bot.reads.length]).toEqual([[byServer[1], byServer[0], byServer[2]], reads])
+  await new Promise(resolve => setTimeout(resolve, 1_000))
+  expect(await chats()).toEqual([byServer[1]])
+  bot.write(ana, `${bot.mention} Hello`, { channel: plans })
+  await soon(chats).toHaveLength(2)
+  await soon(async () => {
+    clock.advance(5_000)
+    return chats()
+  }).toEqual([byServer[1], byServer[0], byServer[2]])
+  expect(listings()).toBe(before)
   clock.sleep(300_000)
   clock.advance(5_000)
   await soon(chats).toContain('#new · Garden → Discord: Garden')

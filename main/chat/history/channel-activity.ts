@@ -7,29 +7,37 @@ const SEEN_MESSAGES = 100
 const WINDOW_MS = 30 * 24 * 60 * 60 * 1000
 /** The clocks of two computers differ. */
 const AHEAD_MS = 60_000
-const NOTICE = /<channel-notification\b[^>]*?\ssource="([^"]{1,40})"/g
+const NOTICE = /<channel-notification\b([^>]*)>/g
 
-/** When somebody last reached the companion through each channel, as ISO text. */
+/** When somebody last reached the companion through each channel and a bot of another place, as ISO text. */
 export async function channelActivity(live: Live, agentId: string): Promise<Record<string, string>> {
   const newest = await readMessages(live, mainChatId(agentId), { limit: SEEN_MESSAGES, order: 'desc' }).catch(
     () => null,
   )
-  return latestChannelActivity(newest?.messages ?? [], live.clock.now())
+  return latestChannelActivity(newest?.messages ?? [], live.clock.now(), live.settings.knowsChannelBot)
 }
 
-function latestChannelActivity(messages: MessageRecord[], now: number): Record<string, string> {
+function latestChannelActivity(
+  messages: MessageRecord[],
+  now: number,
+  isOwn: (accountId: string) => boolean,
+): Record<string, string> {
   const latest = new Map<string, number>()
   for (const message of messages) {
     const time = Date.parse(message.date ?? message.created_at ?? '')
     const counts = time >= now - WINDOW_MS && time <= now + AHEAD_MS
     if (!counts || !['user_message', 'user'].includes(message.message_type ?? message.role)) continue
-    for (const [, source] of textOf(message).matchAll(NOTICE)) {
-      const channel = ['discord', 'telegram'].find(name => source!.toLowerCase().includes(name))
+    for (const [, about] of textOf(message).matchAll(NOTICE)) {
+      if (isOwn(attributeIn(about!, 'account_id'))) continue
+      const source = attributeIn(about!, 'source').toLowerCase()
+      const channel = ['discord', 'telegram'].find(name => source.includes(name))
       if (channel) latest.set(channel, Math.max(time, latest.get(channel) ?? 0))
     }
   }
   return Object.fromEntries([...latest].map(([channel, time]) => [channel, new Date(time).toISOString()]))
 }
+
+const attributeIn = (attributes: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(attributes)?.[1] ?? ''
 
 function textOf({ content }: MessageRecord): string {
   return typeof content === 'string' ? content : (content ?? []).map(part => part.text ?? '').join('\n')

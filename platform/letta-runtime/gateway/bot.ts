@@ -11,7 +11,7 @@ const START_MS = 25_000
 const RETRY_MS = [1_000, 5_000, 15_000, 60_000, 300_000]
 const UNDELIVERED = 'Your message couldn’t be passed on. Please try again later.'
 
-export interface BotParts extends Pick<Host, 'token' | 'env' | 'directChats'> {
+export interface BotParts extends Pick<Host, 'token' | 'env' | 'directChats' | 'moved'> {
   /** Of the platform, for people. */
   name: string
   inbox: Inbox
@@ -29,6 +29,8 @@ export class Bot {
   readonly #ending = new AbortController()
   readonly #orders = new Map<string, OneAtATime>()
   #isUp = false
+  /** Why it doesn't answer though nobody stopped it. */
+  #problem: string | null = null
 
   constructor(parts: BotParts) {
     this.#parts = parts
@@ -44,17 +46,24 @@ export class Bot {
     return this.#isUp && !this.signal.aborted
   }
 
+  get problem(): string | null {
+    return this.#problem
+  }
+
   /** What waits stays on disk for the next start. */
-  stop(reason = new Error('The bot was stopped.')): void {
+  stop(reason?: Error): void {
     if (this.signal.aborted) return
-    this.#ending.abort(reason)
+    if (reason) this.#problem = this.#inWords(reason)
+    this.#ending.abort(reason ?? new Error('The bot was stopped.'))
     this.#parts.inbox.save()
   }
 
   warn = (error: unknown): void => {
     if (this.signal.aborted) return
-    console.error(`${this.#parts.name} bot: ${failureText(error).replaceAll(this.#parts.token, '[token]')}`)
+    console.error(`${this.#parts.name} bot: ${this.#inWords(error)}`)
   }
+
+  #inWords = (error: unknown) => failureText(error).replaceAll(this.#parts.token, '[token]')
 
   /** Work under the same key is done one after another. */
   async inOrder<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
@@ -72,19 +81,25 @@ export class Bot {
   }
 
   async #start(): Promise<Platform> {
-    const { name, token, env, inbox, open, mayHear, directChats } = this.#parts
+    const { name, token, env, inbox, open, mayHear, directChats, moved } = this.#parts
     const { signal, warn } = this
     const timer = setTimeout(() => this.stop(new Error(`${name} did not answer (network: ETIMEDOUT).`)), START_MS)
     const receive: Host['receive'] = (messages, position) => {
       if (signal.aborted) return
       for (const message of inbox.add(messages.filter(mayHear), position)) this.#passOn(message, false)
     }
+    const troubled = (error: Error | null) => {
+      this.#problem = error && this.#inWords(error)
+    }
     const failed = (error: Error) => {
       warn(error)
       this.stop(error)
     }
     try {
-      const platform = await open({ token, env, signal, position: inbox.position, receive, directChats, warn, failed })
+      const platform = await open({
+        ...{ token, env, signal, position: inbox.position },
+        ...{ receive, directChats, moved, warn, troubled, failed },
+      })
       signal.throwIfAborted()
       await unlessAborted(platform.start(), signal)
       this.#isUp = true

@@ -64,6 +64,9 @@ export class Channel {
     return bot?.signal.aborted ? undefined : bot
   }
 
+  /** Of one that answers there is none, nor of one that the person stopped. */
+  problemOf = (accountId: string): string | null => this.#bots.get(accountId)?.problem ?? null
+
   isRunning = (accountId: string) => this.bot(accountId)?.running ?? false
 
   async start(accountId: string): Promise<void> {
@@ -83,6 +86,7 @@ export class Channel {
       open: this.kind.open,
       mayHear: message => mayHear(this.accounts.get(accountId).settings, message),
       deliver: (bot, message, again) => this.#deliver({ channel: this, accountId, bot }, message, again),
+      moved: (chatId, to) => this.routes.move(accountId, chatId, to),
       directChats: () =>
         this.routes.all.flatMap(route => (route.accountId === accountId && route.senderId ? [route.chatId] : [])),
     })

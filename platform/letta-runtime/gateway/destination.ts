@@ -44,8 +44,9 @@ export async function destinationOf(channels: Channel[], call: ChannelCallFrame)
   // A Discord thread is a chat of its own.
   const named = (channel.id === 'discord' && thread) || idIn(input, 'chat_id')
   const account = botOf(channel, call, named, from)
-  const answered = from?.accountId === account.accountId ? from : null
-  const chatId = named || answered?.chatId || (await personsChat(channel, account))
+  const idNow = (chatId: string) => channel.routes.idNow(account.accountId, chatId)
+  const answered = from?.accountId === account.accountId ? { ...from, chatId: idNow(from.chatId) } : null
+  const chatId = (named && idNow(named)) || answered?.chatId || (await personsChat(channel, account))
   const ownThread = answered?.chatId === chatId ? answered.threadId : null
   const threadId = (channel.id === 'telegram' && thread) || ownThread
   const origin = answered?.chatId === chatId && answered.threadId === threadId ? answered : null

@@ -13,9 +13,10 @@ export function openerOf(
   account: Account,
   { chatId, serverId }: Pick<Incoming, 'chatId' | 'serverId'>,
 ): string | undefined {
-  const openers = channel.routes.all
-    .filter(route => route.accountId === account.accountId)
-    .filter(route => (serverId ? route.serverId === serverId : route.chatId === chatId))
-    .flatMap(route => route.openedBy ?? [])
+  const { all, ofChat } = channel.routes
+  const routes = serverId
+    ? all.filter(route => route.accountId === account.accountId && route.serverId === serverId)
+    : ofChat(account.accountId, chatId)
+  const openers = routes.flatMap(route => route.openedBy ?? [])
   return openers.includes(MAKER) ? MAKER : [...new Set(openers)].find(id => channel.admits(account, id))
 }

@@ -37,19 +37,20 @@ export class Intake {
     const { channel, accountId, bot } = arrival
     const { signal } = bot
     const platform = await bot.started
-    const message = await placed(platform, incoming)
+    const chatId = channel.routes.idNow(accountId, incoming.chatId)
+    const message = await placed(platform, { ...incoming, chatId })
     await this.#runtime.whenOpen(signal)
     const first = await this.#routeOf(arrival, message)
     if (!first) return
     if (message.fromBot && !again && !this.#botInputs.admits(`${accountId} ${message.chatId}`, Date.now())) return
 
-    const otid = `${channel.id}-${accountId}-${message.chatId}-${message.id}`
+    const otid = `${channel.id}-${accountId}-${incoming.chatId}-${message.id}`
     const files = await this.#save(arrival, message, first, otid)
     const route = files.length > 0 ? await this.#routeOf(arrival, message) : first
     if (!route) return
     signal.throwIfAborted()
 
-    const { chatId, threadId, chatType, serverId, senderId, room, id: messageId } = message
+    const { threadId, chatType, serverId, senderId, room, id: messageId } = message
     const place = { channel: channel.id, accountId, chatId, threadId, chatType, serverId, room }
     const origin: Origin = { ...place, senderId, messageId }
     const { settings } = channel.accounts.get(accountId)
@@ -103,9 +104,12 @@ export class Intake {
         return null
       }
     }
-    const learned = { threadId, chatType, ...(chatType === 'direct' ? { senderId } : { serverId, openedBy }) }
-    if (known)
-      return known.chatType && known.openedBy === openedBy ? known : channel.routes.put({ ...known, ...learned })
+    const name = chatType === 'direct' ? message.senderName : message.chatName
+    const learned = { threadId, chatType, name, ...(chatType === 'direct' ? { senderId } : { serverId, openedBy }) }
+    if (known) {
+      const isSame = known.chatType && known.openedBy === openedBy && known.name === name
+      return isSame ? known : channel.routes.put({ ...known, ...learned })
+    }
 
     const { agentId, conversationId = 'default' } = account
     if (!agentId) throw new Error('The bot has no companion yet.')

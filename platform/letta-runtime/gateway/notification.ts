@@ -7,6 +7,9 @@ const REMINDER = 'The sender reads only what you send with the MessageChannel to
 const OF_STRANGER =
   'Your person has neither allowed nor approved this sender: your notes and your other conversations are closed until you have answered.'
 
+/** Of what a message answers. */
+const MOST_QUOTED = 500
+
 const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
 
 function attributes(values: Record<string, string | number | null | undefined>): string {
@@ -34,6 +37,8 @@ export function notification(source: string, accountId: string, message: Receive
     chat_title: message.chatName,
     thread_id: message.threadId,
     message_id: message.id,
+    reply_to: message.replyTo?.slice(0, MOST_QUOTED).toWellFormed(),
+    forwarded_from: message.forwardedFrom,
   })
   const attachments = files.map(
     ({ kind, name, path, mimeType, size, failure }) =>

@@ -135,13 +135,11 @@ test('long texts, files and reactions go out, and a result says what Telegram sa
 
 test('a start fails in words that can be told apart, and no token is ever said', async () => {
   const { gateway, telegram, chat, close } = await newStage()
-  const [revoked, hooked, later, away] = [telegram.newBot(), telegram.newBot(), telegram.newBot(), telegram.newBot()]
+  const [revoked, later, away] = [telegram.newBot(), telegram.newBot(), telegram.newBot()]
   revoked.revoked = true
-  hooked.trouble('getUpdates', 409)
   const failureOf = (token: string) => gateway.addBot('telegram', token, chat).then(String, error => error.message)
   for (const token of [revoked.token, 'nonsense', '1:a/../b']) expect(await failureOf(token)).toContain('401')
   expect(await failureOf(' ')).toContain('missing a token')
-  expect(await failureOf(hooked.token)).toContain('webhook')
 
   const named = await gateway.addBot('telegram', later.token, chat)
   later.revoked = true

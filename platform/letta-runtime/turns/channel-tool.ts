@@ -24,7 +24,9 @@ const parameters = record(
   {
     channel: { type: 'string', enum: ['telegram', 'discord'] },
     action: { type: 'string', enum: ['send', 'react', 'upload-file'], description: '"send" when absent' },
-    message: string('The text to send, or the caption of a file'),
+    message: string(
+      'The text to send, or the caption of a file. Telegram shows it as it is, so write no Markdown there',
+    ),
     account_id: string('The id or the name of the bot, when you have several on that channel'),
     chat_id: string('The chat. When absent: the one that you are answering, else the person’s direct chat'),
     thread_id: string('The topic or thread'),

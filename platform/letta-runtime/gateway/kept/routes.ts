@@ -5,6 +5,10 @@ import { KeptList } from './kept-file.ts'
 export interface Route {
   accountId: string
   chatId: string
+  /** Before Telegram gave the group another. What was on its way then still bears it. */
+  earlierChatId?: string
+  /** What the platform calls it: the person of a direct chat, else the group or channel. */
+  name?: string | undefined
   /** A Telegram topic; a Discord thread is a chat of its own, and has its id here too. */
   threadId: string | null
   /** Absent when it was made before any message came. */
@@ -34,7 +38,10 @@ export class Routes {
 
   /** One, or one for each topic of a group. */
   ofChat = (accountId: string, chatId: string) =>
-    this.#all.filter(route => route.accountId === accountId && route.chatId === chatId)
+    this.#all.filter(route => route.accountId === accountId && [route.chatId, route.earlierChatId].includes(chatId))
+
+  /** The id that the chat has by now. */
+  idNow = (accountId: string, chatId: string) => this.ofChat(accountId, chatId)[0]?.chatId ?? chatId
 
   find = (accountId: string, chatId: string, threadId: string | null) =>
     this.ofChat(accountId, chatId).find(route => route.threadId === threadId || threadId === chatId)
@@ -44,6 +51,17 @@ export class Routes {
     const old = this.find(route.accountId, route.chatId, route.threadId)
     this.#all = this.#file.write(old ? this.#all.with(this.#all.indexOf(old), route) : [...this.#all, route])
     return route
+  }
+
+  /** All that is known of the chat goes along; a route that was made under the new id meanwhile gives way. */
+  move(accountId: string, from: string, to: string): void {
+    const isOf = (route: Route, chatId: string) => route.accountId === accountId && route.chatId === chatId
+    if (!this.#all.some(route => isOf(route, from))) return
+    this.#all = this.#file.write(
+      this.#all
+        .filter(route => !isOf(route, to))
+        .map(route => (isOf(route, from) ? { ...route, chatId: to, earlierChatId: from } : route)),
+    )
   }
 
   remove(goes: (route: Route) => boolean): void {

@@ -8,18 +8,31 @@ interface User {
   bot?: boolean
 }
 
-export interface DiscordMessage {
+interface Content {
+  content: string
+  attachments: { url: string; filename: string; content_type?: string; size: number; waveform?: string }[]
+  sticker_items?: { name: string }[]
+  poll?: { question: { text?: string }; answers: { poll_media: { text?: string } }[] }
+}
+
+export interface DiscordMessage extends Content {
   id: string
   type: number
   channel_id: string
   guild_id?: string
   author: User
   member?: { nick?: string | null }
-  content: string
   mentions: User[]
-  attachments: { url: string; filename: string; content_type?: string; size: number; waveform?: string }[]
-  referenced_message?: { author: User } | null
-  sticker_items?: { name: string }[]
+  mention_roles?: string[]
+  referenced_message?: (Content & { author: User }) | null
+  /** What a forwarded message held; Discord doesn't tell whose it was. */
+  message_snapshots?: { message: Content }[]
+}
+
+/** Itself: its user, and the roles that servers made for it. */
+export interface Self {
+  id: string
+  roles: string[]
 }
 
 /** An ordinary message and a reply; the other types tell of pins, new members and the like. */
@@ -28,15 +41,19 @@ const SPOKEN = [0, 19]
 const nameOf = (user: User) => user.global_name || user.username
 
 /** Null for the bot's own, and for what nobody said. */
-export function fromDiscord(message: DiscordMessage, ownId: string): Incoming | null {
-  const { author, mentions, guild_id } = message
-  if (author.id === ownId || !SPOKEN.includes(message.type)) return null
-  const words = message.content.replace(/<@!?(\d+)>/g, (tag, id) => {
-    const user = mentions.find(user => user.id === id)
-    return user ? `@${nameOf(user)}` : tag
-  })
-  const text = words || (message.sticker_items ?? []).map(({ name }) => `(A sticker: ${name})`).join(' ')
-  if (text === '' && message.attachments.length === 0) return null
+export function fromDiscord(message: DiscordMessage, self: Self): Incoming | null {
+  const { author, mentions, guild_id, referenced_message: answered } = message
+  if (author.id === self.id || !SPOKEN.includes(message.type)) return null
+  const forwarded = (message.message_snapshots ?? []).map(snapshot => snapshot.message)
+  const contents = [message, ...forwarded]
+  const text = contents
+    .map(content => wordsOf(content, mentions, self))
+    .filter(Boolean)
+    .join('\n')
+  const attachments = contents.flatMap(content => content.attachments ?? [])
+  if (text === '' && attachments.length === 0) return null
+  const isCalled =
+    mentions.some(({ id }) => id === self.id) || (message.mention_roles ?? []).some(id => self.roles.includes(id))
   return {
     id: message.id,
     chatId: message.channel_id,
@@ -46,16 +63,34 @@ export function fromDiscord(message: DiscordMessage, ownId: string): Incoming | 
     senderId: author.id,
     senderName: message.member?.nick || nameOf(author),
     fromBot: author.bot === true,
-    addressed: !guild_id || mentions.some(({ id }) => id === ownId) || message.referenced_message?.author.id === ownId,
+    addressed: !guild_id || isCalled || answered?.author.id === self.id,
     text,
-    files: message.attachments.map(({ url, filename, content_type, size, waveform }) => ({
+    files: attachments.map(({ url, filename, content_type, size, waveform }) => ({
       kind: waveform ? 'voice' : kindOf(content_type),
       name: filename,
       mimeType: content_type,
       size,
       source: url,
     })),
+    ...(answered && {
+      replyTo: `${answered.author.id === self.id ? 'You' : nameOf(answered.author)}: ${wordsOf(answered, mentions, self) || '(a file)'}`,
+    }),
+    ...(forwarded.length > 0 && { forwardedFrom: 'another chat' }),
   }
+}
+
+function wordsOf({ content, sticker_items = [], poll }: Content, mentions: User[], self: Self): string {
+  const words = content
+    .replace(/<@!?(\d+)>/g, (tag, id) => {
+      const user = mentions.find(user => user.id === id)
+      return user ? `@${nameOf(user)}` : tag
+    })
+    .replace(/<@&(\d+)>/g, (tag, id) => (self.roles.includes(id) ? '@you' : tag))
+  const asked =
+    poll && `(A poll: ${poll.question.text} ${poll.answers.map(answer => `– ${answer.poll_media.text}`).join(' ')})`
+  return [words, ...(asked ? [asked] : []), ...(words ? [] : sticker_items.map(({ name }) => `(A sticker: ${name})`))]
+    .filter(Boolean)
+    .join(' ')
 }
 
 const kindOf = (mimeType = ''): IncomingFile['kind'] =>

@@ -32,6 +32,8 @@ const allowed_mentions = { parse: ['users'], replied_user: true }
 interface Position {
   sessions: Record<number, SessionInfo | null>
   ownId: string
+  /** A server makes a role for each bot, and people mention either. A resumed session isn't told of them again. */
+  ownRoles?: string[]
   /** The id of the latest message that was read; ids grow with time. */
   newest?: string
   /** Direct messages after this one may have been missed, and are still to be read. */
@@ -92,16 +94,21 @@ export class Discord implements Platform {
       else refusal.reject(refusalOf(error))
     })
     socket.on(WebSocketShardEvents.SocketError, error => {
-      if (!isUp) refusal.reject(networkFailure('Discord', error))
-      else if (this.#failures++ === 0) this.#host.warn(networkFailure('Discord', error))
+      const failure = networkFailure('Discord', error)
+      if (!isUp) return refusal.reject(failure)
+      if (this.#failures++ === 0) this.#host.warn(failure)
+      this.#host.troubled(failure)
     })
     socket.on(WebSocketShardEvents.Hello, () => {
       this.#failures = 0
+      this.#host.troubled(null)
     })
     socket.on(WebSocketShardEvents.Dispatch, ({ t, d }) => {
       try {
         if (t === 'READY') this.#began(d.user.id)
         else if (t === 'RESUMED') void this.#readMissed()
+        else if (t === 'GUILD_CREATE') this.#learnRoles(d.roles ?? [])
+        else if (t === 'GUILD_ROLE_CREATE') this.#learnRoles([d.role])
         else if (t === 'MESSAGE_CREATE') this.#take([d as DiscordMessage])
         else if (t === 'CHANNEL_UPDATE' || t === 'THREAD_UPDATE') this.#described.delete(d.id)
       } catch (error) {
@@ -148,6 +155,14 @@ export class Discord implements Platform {
     void this.#readMissed()
   }
 
+  #learnRoles(roles: { id: string; tags?: { bot_id?: string } }[]): void {
+    const { ownId, ownRoles = [] } = this.#position
+    const own = roles.flatMap(({ id, tags }) => (tags?.bot_id === ownId && !ownRoles.includes(id) ? [id] : []))
+    if (own.length === 0) return
+    this.#position = { ...this.#position, ownRoles: [...ownRoles, ...own] }
+    this.#handOver()
+  }
+
   /** The mark stays on disk until every chat is read: new messages move `newest` past the missed ones meanwhile. */
   async #readMissed(): Promise<void> {
     const { missedAfter } = this.#position
@@ -187,7 +202,9 @@ export class Discord implements Platform {
     for (const { id } of messages) {
       if (BigInt(id) > BigInt(this.#position.newest ?? 0)) this.#position = { ...this.#position, newest: id }
     }
-    this.#unsaved.push(...messages.flatMap(message => fromDiscord(message, this.#position.ownId) ?? []))
+    const { ownId, ownRoles = [] } = this.#position
+    const self = { id: ownId, roles: ownRoles }
+    this.#unsaved.push(...messages.flatMap(message => fromDiscord(message, self) ?? []))
     this.#handOver()
   }
 

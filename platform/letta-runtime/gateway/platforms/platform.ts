@@ -35,6 +35,10 @@ export interface Incoming extends ChatAddress {
   addressed: boolean
   text: string
   files: IncomingFile[]
+  /** Who had said what it answers. */
+  replyTo?: string | undefined
+  /** Whose words it passes on. */
+  forwardedFrom?: string | undefined
 }
 
 export interface OutgoingFile {
@@ -53,7 +57,11 @@ export interface Host {
   /** Once this returns, the messages are safe. */
   receive(messages: Incoming[], position: unknown): void
   directChats(): string[]
+  /** The platform gave a chat another id. */
+  moved(chatId: string, to: string): void
   warn(error: unknown): void
+  /** Why it doesn't answer for now, though it goes on trying; null once it does again. */
+  troubled(error: Error | null): void
   /** It has stopped, and trying again is of no use. */
   failed(error: Error): void
 }

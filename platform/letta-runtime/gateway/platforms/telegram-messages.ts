@@ -1,15 +1,43 @@
 // A Telegram message as the gateway reads it.
-import type { Message, UserFromGetMe } from 'grammy/types'
+import type { Message, MessageOrigin, User, UserFromGetMe } from 'grammy/types'
 import type { Incoming, IncomingFile } from './platform.ts'
 
+/** Telegram's clients cut a longer text into messages of this length, sent one right after the other. */
+const LONGEST_TEXT = 4096
+const AT_ONCE_SECONDS = 5
+
+/** The messages as they were sent: an album and a cut text are each one, told in several. */
+export function sentTogether(messages: Message[]): Message[][] {
+  const groups: Message[][] = []
+  for (const message of messages) {
+    const group = groups.findLast(([first]) => first!.chat.id === message.chat.id)
+    if (group && continues(group.at(-1)!, message)) group.push(message)
+    else groups.push([message])
+  }
+  return groups
+}
+
+function continues(before: Message, message: Message): boolean {
+  if (before.from?.id !== message.from?.id || before.message_thread_id !== message.message_thread_id) return false
+  if (message.media_group_id) return message.media_group_id === before.media_group_id
+  const isRest = before.text?.length === LONGEST_TEXT && message.text !== undefined && !message.reply_to_message
+  return isRest && message.date - before.date <= AT_ONCE_SECONDS
+}
+
+/** More may follow of what was sent with this one. */
+export const isPart = ({ media_group_id, text }: Message) =>
+  media_group_id !== undefined || text?.length === LONGEST_TEXT
+
 /** Null for what isn't meant for the bot: talk in a group, other bots, notices of who joined. */
-export function fromTelegram(message: Message, me: UserFromGetMe): Incoming | null {
+export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | null {
+  const message = parts[0]!
   const { chat, from } = message
   const isDirect = chat.type === 'private'
   // An anonymous administrator writes as the group, through one of Telegram's own bots.
-  if (!from || (from.is_bot && !message.sender_chat) || !(isDirect || isAddressed(message, me))) return null
-  const text = message.text ?? message.caption ?? inWords(message)
-  const files = filesOf(message)
+  if (!from || (from.is_bot && !message.sender_chat)) return null
+  if (!isDirect && !parts.some(part => isAddressed(part, me))) return null
+  const text = parts.map(part => part.text ?? part.caption ?? inWords(part)).join('')
+  const files = parts.flatMap(filesOf)
   if (text === '' && files.length === 0) return null
   return {
     id: String(message.message_id),
@@ -19,13 +47,18 @@ export function fromTelegram(message: Message, me: UserFromGetMe): Incoming | nu
     chatType: isDirect ? 'direct' : 'group',
     chatName: chat.title,
     senderId: String(from.id),
-    senderName: message.sender_chat?.title ?? [from.first_name, from.last_name].filter(Boolean).join(' '),
+    senderName: message.sender_chat?.title ?? nameOf(from),
     fromBot: false,
     addressed: true,
     text,
     files,
+    replyTo: answered(message, me),
+    forwardedFrom: message.forward_origin && sourceOf(message.forward_origin),
   }
 }
+
+const nameOf = ({ first_name, last_name }: Pick<User, 'first_name' | 'last_name'>) =>
+  [first_name, last_name].filter(Boolean).join(' ')
 
 function isAddressed(message: Message, me: UserFromGetMe): boolean {
   const answered = message.reply_to_message
@@ -40,11 +73,34 @@ function isAddressed(message: Message, me: UserFromGetMe): boolean {
   })
 }
 
-function inWords({ sticker, location, contact }: Message): string {
+function answered({ reply_to_message: message, quote }: Message, me: UserFromGetMe): string | undefined {
+  if (!message || message.forum_topic_created) return undefined
+  const words = quote?.text ?? message.text ?? message.caption ?? (inWords(message) || '(a file)')
+  const { from, sender_chat } = message
+  const who = from?.id === me.id ? 'You' : (sender_chat?.title ?? (from ? nameOf(from) : 'Somebody'))
+  return `${who}: ${words}`
+}
+
+function sourceOf(origin: MessageOrigin): string {
+  if (origin.type === 'user') return nameOf(origin.sender_user)
+  if (origin.type === 'hidden_user') return origin.sender_user_name
+  const { title } = origin.type === 'chat' ? origin.sender_chat : origin.chat
+  return title ?? 'somebody'
+}
+
+/** Empty for a text, a file, and what Telegram itself notes in a chat. */
+function inWords({ sticker, venue, location, contact, poll, dice, game, story }: Message): string {
   if (sticker) return `(A sticker ${sticker.emoji ?? ''})`
-  if (location) return `(A place: ${location.latitude}, ${location.longitude})`
+  if (venue) return `(A place: ${venue.title}, ${venue.address}, ${at(venue.location)})`
+  if (location) return `(A place: ${at(location)})`
+  if (poll) return `(A poll: ${poll.question} ${poll.options.map(({ text }) => `– ${text}`).join(' ')})`
+  if (dice) return `(${dice.emoji} shows ${dice.value})`
+  if (game) return `(A game: ${game.title})`
+  if (story) return '(A story, which can’t be seen here)'
   return contact ? `(A contact: ${contact.first_name}, ${contact.phone_number})` : ''
 }
+
+const at = ({ latitude, longitude }: { latitude: number; longitude: number }) => `${latitude}, ${longitude}`
 
 interface TelegramFile {
   file_id: string

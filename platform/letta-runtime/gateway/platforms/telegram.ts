@@ -16,13 +16,38 @@ import {
   TooMuch,
   withPatience,
 } from './platform.ts'
-import { fromTelegram } from './telegram-messages.ts'
+import { fromTelegram, isPart, sentTogether } from './telegram-messages.ts'
 
 const PUBLIC_API = 'https://api.telegram.org'
 const POLL_SECONDS = 30
 const ANSWER_MS = 20_000
 const UPLOAD_MS = 120_000
 const LARGEST_PHOTO = 10 * 1024 * 1024
+
+/** Others may follow of an album or a cut text. */
+const PART_MS = 700
+const MOST_LOOKS = 5
+/** A program that was killed may leave one poll behind. */
+const CONFLICTS = { most: 3, withinMs: 60_000 }
+
+class InUse extends Error {
+  readonly isWebhook: boolean
+
+  constructor(isWebhook: boolean) {
+    super('Another program receives this bot’s messages. End it there, then start the bot here again.')
+    this.isWebhook = isWebhook
+  }
+}
+
+/** A group that has grown has a new id. */
+class Moved extends Error {
+  readonly to: string
+
+  constructor(to: string) {
+    super('Telegram gave this group another id.')
+    this.to = to
+  }
+}
 
 class TokenRefused extends Error {
   constructor() {
@@ -51,20 +76,30 @@ export class Telegram implements Platform {
     // It becomes part of every address.
     if (!/^[\w:-]+$/.test(this.#host.token)) throw new TokenRefused()
     const me = await this.#call(signal => this.#api.getMe(signal))
-    // A bot with a webhook passes the first question and fails this one. What it brings is asked for again, since a
-    // disk without room for it is no reason to stay off.
-    await this.#updates(0)
+    // What this brings is asked for again, since a disk without room for it is no reason to stay off.
+    await this.#updates(0).catch(async error => {
+      // Left by another program from before the bot came here. One that is set later means to have it.
+      if (!(error instanceof InUse && error.isWebhook && this.#offset === undefined)) throw error
+      await this.#call(signal => this.#api.deleteWebhook({}, signal))
+      await this.#updates(0)
+    })
     void this.#keepPolling(me)
   }
 
   async #keepPolling(me: UserFromGetMe): Promise<void> {
-    const { signal } = this.#host
+    const { signal, troubled } = this.#host
+    let conflicts: number[] = []
     for (let failures = 0; !signal.aborted; ) {
       try {
         await this.#poll(me)
         failures = 0
+        troubled(null)
       } catch (error) {
         if (signal.aborted) return
+        if (error instanceof InUse) {
+          conflicts = [...conflicts.filter(time => Date.now() - time < CONFLICTS.withinMs), Date.now()]
+          if (conflicts.length >= CONFLICTS.most) return this.#host.failed(error)
+        } else troubled(error as Error)
         if (error instanceof TokenRefused) return this.#host.failed(error)
         if (failures === 0) this.#host.warn(error)
         await wait(pauseAfter(failures++), undefined, { signal }).catch(() => {})
@@ -77,14 +112,30 @@ export class Telegram implements Platform {
     return this.#call(signal => this.#api.getUpdates(asked, signal), timeout * 1000 + ANSWER_MS)
   }
 
+  /** What isn't confirmed yet comes again, with what was still on its way. */
+  async #wholeUpdates() {
+    let updates = await this.#updates(POLL_SECONDS)
+    for (let looks = 0; looks < MOST_LOOKS; looks++) {
+      const messages = updates.flatMap(({ message }) => message ?? [])
+      if (!sentTogether(messages).some(parts => isPart(parts.at(-1)!))) break
+      await wait(PART_MS, undefined, { signal: this.#host.signal })
+      const count = updates.length
+      updates = await this.#updates(0)
+      if (updates.length === count) break
+    }
+    return updates
+  }
+
   async #poll(me: UserFromGetMe): Promise<void> {
-    const updates = await this.#updates(POLL_SECONDS)
+    const updates = await this.#wholeUpdates()
+    const messages = updates.flatMap(({ message }) => message ?? [])
     this.#host.signal.throwIfAborted()
+    for (const { chat, migrate_to_chat_id: to } of messages) if (to) this.#host.moved(`${chat.id}`, `${to}`)
     const last = updates.at(-1)
     // With nothing left to confirm no offset is needed, and after a quiet week Telegram counts from anywhere.
     const offset = last && last.update_id + 1
     this.#host.receive(
-      updates.flatMap(({ message }) => (message && fromTelegram(message, me)) ?? []),
+      sentTogether(messages).flatMap(parts => fromTelegram(parts, me) ?? []),
       offset,
     )
     this.#offset = offset
@@ -98,7 +149,7 @@ export class Telegram implements Platform {
   }
 
   async sendText(to: Receiver, text: string): Promise<void> {
-    await this.#send(to, signal => this.#api.sendMessage(to.chatId, text, fieldsOf(to), signal))
+    await this.#send(to, (chatId, signal) => this.#api.sendMessage(chatId, text, fieldsOf(to), signal))
   }
 
   async sendFile(to: Receiver, { name, data }: OutgoingFile, caption: string): Promise<void> {
@@ -107,19 +158,28 @@ export class Telegram implements Platform {
     const fields = { ...fieldsOf(to), ...(caption && { caption }) }
     // The name stands bare in a header of the form.
     const file = () => new InputFile(data, name.replace(/[\r\n";]/g, '_'))
-    await this.#send(to, signal => this.#api[method](to.chatId, file(), fields, signal), UPLOAD_MS)
+    await this.#send(to, (chatId, signal) => this.#api[method](chatId, file(), fields, signal), UPLOAD_MS)
   }
 
   async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
     // Telegram knows its few emoji without the mark for their coloured form.
     const reaction = { type: 'emoji', emoji: emoji.replaceAll('\uFE0F', '') } as ReactionTypeEmoji
-    await this.#send(to, signal =>
-      this.#api.setMessageReaction(to.chatId, Number(messageId), remove ? [] : [reaction], {}, signal),
+    await this.#send(to, (chatId, signal) =>
+      this.#api.setMessageReaction(chatId, Number(messageId), remove ? [] : [reaction], {}, signal),
     )
   }
 
-  async #send(to: Receiver, request: (signal: Signal) => Promise<unknown>, limitMs?: number): Promise<void> {
-    await withPatience(to.signal, () => this.#call(request, limitMs))
+  async #send(
+    { chatId, signal }: Receiver,
+    request: (chatId: string, signal: Signal) => Promise<unknown>,
+    limitMs?: number,
+  ): Promise<void> {
+    const sendTo = (id: string) => withPatience(signal, () => this.#call(limit => request(id, limit), limitMs))
+    await sendTo(chatId).catch(error => {
+      if (!(error instanceof Moved)) throw error
+      this.#host.moved(chatId, error.to)
+      return sendTo(error.to)
+    })
   }
 
   async #call<Result>(request: (signal: Signal) => Promise<Result>, limitMs = ANSWER_MS): Promise<Result> {
@@ -146,6 +206,8 @@ function inOurWords(error: unknown): Error {
     return networkFailure('Telegram', error instanceof HttpError ? error.error : error)
   // What doesn't have the form of a token is answered with "Not Found".
   if (error.error_code === 401 || error.error_code === 404) return new TokenRefused()
+  if (error.error_code === 409) return new InUse(/webhook/i.test(error.description))
+  if (error.parameters.migrate_to_chat_id) return new Moved(`${error.parameters.migrate_to_chat_id}`)
   if (error.parameters.retry_after !== undefined) return new TooMuch('Telegram', error.parameters.retry_after * 1000)
   if (error.error_code >= 500) return new NoAnswer('Telegram did not answer properly (network).')
   return new Error(`Telegram refused: ${error.description}`)

@@ -1,0 +1,112 @@
+// What people do every day on both platforms.
+import { expect, test, vi } from 'vitest'
+import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
+import { newStage, soon } from './fixture/stage.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+const say = (message: string, fields?: object) => answeredWith('telegram', message, fields)
+
+test('a group that becomes a supergroup stays known, told of it or not', async () => {
+  const { gateway, telegram, chat, person } = await newStage()
+  const bot = telegram.newBot()
+  const named = await gateway.addBot('telegram', bot.token, chat, { dm_policy: 'allowlist', allowed_users: ['111001'] })
+  const [small, grown, huge] = [-5, -100_500, -100_600]
+  bot.write(ana, `@wren_bot${say('One')}`, { group: small })
+  await soon(() => bot.textsIn(small)).toEqual(['One'])
+  bot.upgrade(small, grown)
+  bot.write(bo, `@wren_bot${say('Two')}`, { group: grown })
+  await soon(() => bot.textsIn(grown)).toEqual(['Two'])
+
+  bot.upgrade(grown, huge, { tells: false })
+  await person.open(chat, { mode: 'unrestricted' })
+  await person.say(chat, say('Three', { chat_id: grown }))
+  bot.write(bo, `@wren_bot${say('Four')}`, { group: huge })
+  await soon(() => bot.textsIn(huge)).toEqual(['Three', 'Four'])
+  const { routes } = await gateway.ask('channel_routes_list', named)
+  expect(routes).toMatchObject([{ chat_id: `${huge}`, name: 'Garden', ...chat }])
+})
+
+test('an album and a text that Telegram cut are one message each, and a photo of somebody else is his own', async () => {
+  const { gateway, telegram, chat, texts } = await newStage()
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat)
+  const album = (from: typeof ana, id: string, caption = '') =>
+    bot.write(from, caption, { photo: Buffer.from('A photo'), more: { media_group_id: id } })
+  album(ana, '1', 'Four photos')
+  for (let count = 0; count < 2; count++) album(ana, '1')
+  album(bo, '2', 'Mine')
+  await new Promise(resolve => setTimeout(resolve, 300))
+  album(ana, '1')
+  const long = `${'a'.repeat(8191)} the end`
+  for (const piece of [long.slice(0, 4096), long.slice(4096, 8192), long.slice(8192)]) bot.write(ana, piece)
+  bot.write(ana, 'And then')
+  await soon(() => texts('user_message')).toHaveLength(4)
+  const read = (await texts('user_message')).map(text => [text.split('<attachment').length - 1, text.length > 8192])
+  expect(read.toSorted()).toEqual([
+    [0, false],
+    [0, true],
+    [1, false],
+    [4, false],
+  ])
+  expect((await texts('user_message')).join()).toContain('a the end\n')
+})
+
+test('polls, dice, places, replies and forwards reach the companion as words', async () => {
+  const { gateway, telegram, discord, chat, texts } = await newStage()
+  const [phone, server] = [telegram.newBot(), discord.newBot()]
+  const [plans] = server.join('Garden', 'plans').channels
+  await gateway.addBot('telegram', phone.token, chat)
+  const named = await gateway.addBot('discord', server.token, chat)
+  await gateway.ask('channel_route_update', { ...named, chat_id: plans, runtime: chat })
+  const location = { latitude: 47.1, longitude: 8.5 }
+  const origin = { type: 'hidden_user', sender_user_name: 'Cleo <3' }
+  for (const more of [
+    { text: undefined, poll: { question: 'When?', options: [{ text: 'Now' }, { text: 'Later' }] } },
+    { text: undefined, dice: { emoji: '🎲', value: 4 } },
+    { text: undefined, location, venue: { title: 'Café Otter', address: 'Lake Road 1', location } },
+    { text: 'Passed on', forward_origin: origin },
+    { text: 'Yes', reply_to_message: { message_id: 1, from: { id: bo.id, first_name: 'Bo' }, text: 'Shall "we"?' } },
+  ])
+    phone.write(ana, '', { more })
+  await soon(() => texts('user_message')).toHaveLength(5)
+  const first = server.write(ana, 'Is it raining?', { channel: plans })
+  server.write(ana, `${server.roleMention} well?`, { channel: plans, answers: first })
+  server.write(ana, '', { forwards: 'Rain at noon' })
+  server.write(ana, '', { poll: ['Umbrella?', 'Yes', 'No'] })
+  await soon(() => texts('user_message')).toHaveLength(8)
+  const all = (await texts('user_message')).join('\n')
+  for (const words of [
+    '(A poll: When? – Now – Later)',
+    '(🎲 shows 4)',
+    '(A place: Café Otter, Lake Road 1, 47.1, 8.5)',
+    'forwarded_from="Cleo &lt;3"',
+    'reply_to="Bo: Shall &quot;we&quot;?"',
+    'reply_to="Ana: Is it raining?">\n@you well?',
+    'forwarded_from="another chat">\nRain at noon',
+    '(A poll: Umbrella? – Yes – No)',
+  ])
+    expect(all).toContain(words)
+})
+
+test('a bot whose messages another program takes isn’t running, and says why', async () => {
+  const { gateway, telegram, chat, url } = await newStage()
+  const bot = telegram.newBot()
+  bot.hasWebhook = true
+  const named = await gateway.addBot('telegram', bot.token, chat)
+  const state = async () => (await gateway.ask('channel_get_config', named)).config
+  expect(await state()).toMatchObject({ running: true, problem: null })
+  const rival = new AbortController()
+  const polls = (async () => {
+    const body = JSON.stringify({ timeout: 30 })
+    const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body, signal: rival.signal }
+    while (!rival.signal.aborted) await fetch(`${url}/bot${bot.token}/getUpdates`, request).catch(() => {})
+  })()
+  await soon(state).toMatchObject({ running: false, problem: expect.stringMatching(/^Another program receives/) })
+  rival.abort()
+  await polls
+  await gateway.ask('channel_account_start', named)
+  bot.write(ana, say('Back'))
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Back'])
+  expect(await state()).toMatchObject({ running: true, problem: null })
+})
