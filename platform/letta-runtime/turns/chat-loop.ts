@@ -279,12 +279,12 @@ export class ChatLoop {
     })
   }
 
-  /** Stops the turn. What waited in the queue is stored behind it, without an answer. */
-  async abort(): Promise<void> {
+  /** Stops the turn. What waited in the queue is stored behind it, without an answer. `reason`: when nobody asked for it. */
+  async abort(reason?: Error): Promise<void> {
     this.closing.abort()
     this.closing = new AbortController()
     for (const subagent of this.subagents.values()) subagent.stop.abort()
-    await this.setAside(this.queue.splice(0), true)
+    await this.setAside(this.queue.splice(0), true, reason)
   }
 
   /** Does the same for those guests alone who aren't answered any more. */
@@ -303,12 +303,12 @@ export class ChatLoop {
     return [...inputs, ...helpers].flatMap(({ guest }) => guest ?? [])
   }
 
-  private async setAside(waiting: Waiting[], endsTurn: boolean): Promise<void> {
+  private async setAside(waiting: Waiting[], endsTurn: boolean, reason?: Error): Promise<void> {
     this.sendQueue()
     this.unanswered.push(...waiting)
     if (this.turn) {
       if (!endsTurn) return
-      this.turn.stop.abort()
+      this.turn.stop.abort(reason)
       await this.ended
     } else if (waiting.length > 0) {
       const { earlierNote } = this

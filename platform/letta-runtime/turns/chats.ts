@@ -6,6 +6,7 @@ import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { ChatLoop } from './chat-loop.ts'
 import { reflectionDue } from './dream.ts'
+import { CLOSED } from './exchange.ts'
 import { runTurn, storeNotice } from './turn.ts'
 
 export class Chats {
@@ -86,6 +87,6 @@ export class Chats {
 
   /** Stops every turn; what is running is closed off in the transcript. */
   async stop(): Promise<void> {
-    await Promise.allSettled([...this.loops.values()].map(loop => loop.abort()))
+    await Promise.allSettled([...this.loops.values()].map(loop => loop.abort(CLOSED)))
   }
 }

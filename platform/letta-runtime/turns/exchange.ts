@@ -130,6 +130,9 @@ export async function converse(exchange: Exchange): Promise<void> {
   }
 }
 
+/** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */
+export const CLOSED = new Error('The runtime was closed before this answer had ended.')
+
 /** So much of a chat, in tokens, has every call in it that can still be open. */
 export const LATEST = 100_000
 
@@ -349,7 +352,8 @@ async function keepPiece(
   message.content = message.content.filter(part => part.type !== 'toolCall')
   if (!hasSaidSomething(message)) return
   message.stopReason = stopped ? 'aborted' : 'error'
-  if (!stopped) message.errorMessage = failureText(error)
+  // Who pressed Stop knows that there was more.
+  if (!stopped || exchange.signal.reason === CLOSED) message.errorMessage = failureText(stopped ? CLOSED : error)
   await append(exchange, [message], true)
 }
 

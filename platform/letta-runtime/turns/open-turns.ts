@@ -8,9 +8,9 @@ import type { Scope } from '../protocol/frames.ts'
 import { type AssistantMessage, NotFound, type Store, type StoredMessage, type UserMessage } from '../store/store.ts'
 import { isAlive } from '../system/live-process.ts'
 import { writeWhole } from '../system/state-file.ts'
-import { closeOpenCalls, closeUnanswered, LATEST } from './exchange.ts'
+import { CLOSED, closeOpenCalls, closeUnanswered, LATEST } from './exchange.ts'
 
-const BROKE_OFF = { stopReason: 'aborted', errorMessage: 'The runtime was closed before this answer had ended.' }
+const BROKE_OFF = { stopReason: 'aborted', errorMessage: CLOSED.message }
 
 interface Note {
   pid: number

@@ -153,7 +153,7 @@ test('a stop ends model and tools, keeps what was said, and stores what waited',
   expect(await ended(client, 'waiting')).toMatchObject({ stop_reason: 'cancelled' })
   expect(await isIdle(client, chat)).toBe(true)
   const texts = (await client.history(chat)).map((message: Json) => message.content)
-  expect(texts).toEqual(['!say Half a sent\n!silent', 'Half a sent', '!say never'])
+  expect(texts).toEqual(['!say Half a sent\n!silent', 'Half a sent', '!say never', '*(No answer came.)*'])
 
   // A command's children end with it.
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
@@ -182,7 +182,24 @@ test('a polite end is quick while a command runs, and nothing of it is left', as
   await new Promise(resolve => setTimeout(resolve, 300))
   expect(ticks()).toBe(counted)
   const next = await (await TestServer.start({ home: server.home })).connect()
-  expect((await next.history(chat)).at(-1)).toMatchObject({ message_type: 'tool_return_message', status: 'error' })
+  expect((await next.history(chat)).slice(-2)).toMatchObject([
+    { message_type: 'tool_return_message', status: 'error' },
+    { content: expect.stringContaining('No answer came') },
+  ])
+})
+
+test('an answer that a polite end cuts off says so', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  await begin(client, chat, '!say Half a sent\n!silent')
+  await client.frame(({ delta }) => (delta as Json)?.content === ' sent')
+  await server.end()
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  expect((await next.history(chat)).slice(-2)).toMatchObject([
+    { content: 'Half a sent' },
+    { content: expect.stringContaining('is incomplete') },
+  ])
 })
 
 test('a retry tells the whole turn afresh; a failure that stays ends it in words', async () => {

@@ -8,7 +8,7 @@ import { failureText } from '../system/failure-text.ts'
 import { questionTool } from '../tools/question.ts'
 import type { ChatLoop, Outcome, Turn } from './chat-loop.ts'
 import { contextWindow, readAgain } from './context-window.ts'
-import { append, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
+import { append, CLOSED, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
 import { subagentTool } from './subagents.ts'
@@ -56,17 +56,21 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     })
     return { stopReason: 'end_turn' }
   } catch (error) {
-    if (signal.aborted) return { stopReason: 'cancelled' }
+    const closeOff = (why: string) =>
+      begun &&
+      append(begun, closeUnanswered(begun.messages, store, why), true).catch(failure =>
+        runtime.log(`That could not be noted in the chat: ${failureText(failure)}`),
+      )
+    if (signal.aborted) {
+      if (signal.reason === CLOSED) await closeOff(CLOSED.message)
+      return { stopReason: 'cancelled' }
+    }
     const message = failureText(error)
     const detail = error instanceof ModelFailure ? error.detail : message
     runtime.log(`A turn of ${loop.scope.conversation_id} failed: ${message}`)
     if (!(error instanceof NotFound)) {
       // Those who listen now get the failure itself.
-      if (begun && error instanceof ModelFailure) {
-        await append(begun, closeUnanswered(begun.messages, store, message), true).catch(failure =>
-          runtime.log(`That could not be noted in the chat: ${failureText(failure)}`),
-        )
-      }
+      if (error instanceof ModelFailure) await closeOff(message)
       loop.say({ message_type: 'error_message', message, error_detail: detail })
     }
     return { stopReason: 'error', error: message, detail }
