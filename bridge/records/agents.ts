@@ -7,6 +7,8 @@ export interface AgentSummary {
   description: string | null
   model: string | null
   effort: ReasoningEffort | null
+  /** A recovery copy that does nothing until it is opened. */
+  locked?: true
 }
 
 export interface AgentDetails extends AgentSummary {

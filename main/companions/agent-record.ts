@@ -4,9 +4,10 @@ import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { type AgentSummary, REASONING_EFFORTS, type ReasoningEffort } from '../../bridge/records/agents.ts'
 import type { Live } from '../live/live.ts'
 
-/** For notifications and exports. */
-export function noteName(live: Live, { id, name }: AgentRecord): void {
+/** What is asked of a companion without its record: its name, and whether it is a recovery copy. */
+export function noteName(live: Live, { id, name, tags }: AgentRecord): void {
   if (name) live.agentNames.set(id, name)
+  live.agentTags.set(id, tags ?? [])
   live.running.noteChat(mainChatId(id), id)
 }
 

@@ -35,6 +35,8 @@ export class LiveChats {
   readonly conversations = new Map<string, ConversationSummary>()
   /** Every name that a companion has shown, by agent id. Written by companions/. */
   readonly agentNames = new Map<string, string>()
+  /** As last read, by agent id. */
+  readonly agentTags = new Map<string, string[]>()
   /** The companion's own context window, by agent id; null when it has none. Written by companions/ and the road of a message. */
   readonly agentContextWindow = new Map<string, number | null>()
   /** The latest reading. Begun anew with each reply by the road of a message, and changed through `publishUsage`. */

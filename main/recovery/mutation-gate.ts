@@ -18,6 +18,10 @@ export class MutationGate {
     this.#onChange = onChange
   }
 
+  get isRestoring(): boolean {
+    return this.#restoring
+  }
+
   /** Runs an ordinary change. */
   withRecoveryMutation = async <Result>(run: () => Promise<Result>): Promise<Result> => {
     this.assertRecoveryIdle()

@@ -21,9 +21,12 @@ const fences = z.record(z.string(), fence)
  */
 export class RecoveryFences {
   readonly #path: string
+  readonly #isForeignCopy: (agentId: string) => boolean
 
-  constructor(path: string) {
+  /** `isForeignCopy` knows copies that have their fence on another computer: they are locked here. */
+  constructor(path: string, isForeignCopy: (agentId: string) => boolean = () => false) {
     this.#path = path
+    this.#isForeignCopy = isForeignCopy
   }
 
   fenceAgentForRecovery(agentId: string): void {
@@ -61,19 +64,30 @@ export class RecoveryFences {
     return this.#load().get(agentId)?.mode === 'manual-only'
   }
 
+  /** Whether it has a fence here, of whichever kind. */
+  isFenced(agentId: string): boolean {
+    return this.#load().has(agentId)
+  }
+
   isAgentRecoveryFenced(agentId: string): boolean {
     const own = this.#load().get(agentId)
-    return own !== undefined && own.mode !== 'manual-only'
+    return own ? own.mode !== 'manual-only' : this.#isForeignCopy(agentId)
   }
 
   /** Refuses a reply that nobody asked for in person. */
   assertRecoveryAutomationAdmission(agentId: string): void {
-    if (this.#load().has(agentId)) throw new Error('Automatic turns are disabled for this recovery copy.')
+    if (this.isFenced(agentId) || this.#isForeignCopy(agentId))
+      throw new Error('Automatic turns are disabled for this recovery copy.')
   }
 
   /** Refuses any work of a locked copy. */
   assertRecoveryAdmission(agentId: string): void {
     if (!this.isAgentRecoveryFenced(agentId)) return
+    if (!this.isFenced(agentId)) {
+      throw new Error(
+        'This is a recovery copy that was restored on another computer, or never finished. Open it where it was restored. Nothing was started here.',
+      )
+    }
     throw new Error(
       'This companion is fenced for recovery. Use the recovery handover or rollback controls before starting work.',
     )

@@ -6,9 +6,25 @@ import { restoreCompanionPrompt } from '../../companions/prompt-repair.ts'
 import { looksChanged } from '../serve.ts'
 import type { Services } from '../services.ts'
 
-export const agentHandlers = ({ live, companions, intentions, looks, memory, road, schedules, longWorks }: Services) =>
+export const agentHandlers = ({
+  live,
+  companions,
+  intentions,
+  looks,
+  memory,
+  road,
+  schedules,
+  longWorks,
+  fences,
+  markedCopies,
+  recovery,
+}: Services) =>
   ({
-    listAgents: () => listAgents(live),
+    async listAgents() {
+      const agents = await listAgents(live)
+      if (!recovery.isRestoring) void markedCopies.unmarkFreed(fences).catch(() => {})
+      return agents.map(agent => (isLocked(fences, agent.id) ? { ...agent, locked: true as const } : agent))
+    },
     getAgent: agentId => companions.getAgent(agentId),
     createAgent: input =>
       longWorks.run({ request: 'createAgent', agentId: null, name: input.name }, () => companions.createAgent(input)),
@@ -31,3 +47,12 @@ export const agentHandlers = ({ live, companions, intentions, looks, memory, roa
     getConversationAgent: chatId => conversationAgent(live, chatId),
     restoreCompanionPrompt: (...reviewed) => restoreCompanionPrompt(live, { memory, fences: road.fences }, ...reviewed),
   }) satisfies Handlers<typeof agentRequests>
+
+/** A damaged record of fences refuses every reply, and hides nobody. */
+function isLocked(fences: Services['fences'], agentId: string): boolean {
+  try {
+    return fences.isAgentRecoveryFenced(agentId)
+  } catch {
+    return true
+  }
+}

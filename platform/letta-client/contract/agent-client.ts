@@ -73,6 +73,7 @@ export interface AgentUpdate {
   modelSettings?: ModelSettings
   system?: string
   contextWindowLimit?: number
+  tags?: string[]
 }
 
 export interface NewAgent {

@@ -62,7 +62,8 @@ export function startActions(tools: StoreTools): StartActions {
   async function settleSelection(agents: AgentSummary[]) {
     const { agentId, settings } = get()
     const listed = (id: string | null | undefined) => agents.find(agent => agent.id === id)
-    const chosen = listed(unsavedChoice) ?? listed(settings?.agentId) ?? agents[0]
+    const chosen =
+      listed(unsavedChoice) ?? listed(settings?.agentId) ?? agents.find(({ locked }) => !locked) ?? agents[0]
     if (!chosen) {
       set({ ...NEWLY_SELECTED, agentId: null, conversationsLoaded: true })
     } else if (chosen.id === agentId) await refreshSelected()

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { listAgents } from '../../companions/list-agents.ts'
+import { liveFixture } from '../../live/live.fixture.ts'
+import { RecoveryFences } from '../recovery-fences.ts'
+import { MarkedCopies } from './marked-copies.ts'
+import type { ReceiptStore } from './receipts.ts'
+
+test('a copy is locked on every computer until the one that restored it has put it to use', async () => {
+  const { live, folder } = await liveFixture()
+  const client = await live.connection.ensureClient()
+  const tags = ['tallowmere-recovery', 'recovery-inactive', 'operation-1']
+  const id = await client.createAgent({ name: 'Copy', model: 'built-in/companion', tags })
+  /** Each computer has receipts and fences of its own. */
+  const computer = (name: string, restored: boolean) => {
+    const receipts = { ids: () => (restored ? ['r'] : []), get: () => ({ target: { agentId: id } }) }
+    const copies = new MarkedCopies(live, receipts as unknown as ReceiptStore)
+    return { copies, fences: new RecoveryFences(`${folder}/${name}.json`, copies.isForeign) }
+  }
+  const [here, elsewhere] = [computer('here', true), computer('elsewhere', false)]
+  here.fences.fenceAgentForRecovery(id)
+  const locked = async () => {
+    await listAgents(live)
+    await here.copies.unmarkFreed(here.fences)
+    await elsewhere.copies.unmarkFreed(elsewhere.fences)
+    return [here, elsewhere].map(({ fences }) => fences.isAgentRecoveryFenced(id))
+  }
+  expect(await locked()).toEqual([true, true])
+  expect(() => elsewhere.fences.assertRecoveryAdmission(id)).toThrow('restored on another computer')
+  expect(() => elsewhere.fences.assertRecoveryAutomationAdmission(id)).toThrow('Automatic turns are disabled')
+  here.fences.allowManualRecovery(id)
+  expect(await locked()).toEqual([false, true])
+  here.fences.unfenceAgentForRecovery(id)
+  expect(await locked()).toEqual([false, false])
+  expect((await client.agents.retrieve(id)).tags).toEqual(['tallowmere-recovery', 'operation-1'])
+})
