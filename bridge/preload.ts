@@ -1,7 +1,7 @@
 // What the page can reach of the main process: its named requests and the events, and nothing generic.
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron'
 import type { AppEvent } from './events.ts'
-import { EVENT_CHANNEL, type IpcReply, type RequestFailure, requestChannel } from './reply.ts'
+import { EVENT_CHANNEL, type IpcReply, LISTENING_CHANNEL, type RequestFailure, requestChannel } from './reply.ts'
 
 /** The names of the request table, put in by the build: the rules themselves stay out of the page. */
 declare const REQUEST_NAMES: readonly string[]
@@ -17,6 +17,7 @@ async function ask(name: string, args: unknown[]): Promise<unknown> {
 function onEvent(listener: (event: AppEvent) => void): () => void {
   const deliver = (_: IpcRendererEvent, event: AppEvent) => listener(event)
   ipcRenderer.on(EVENT_CHANNEL, deliver)
+  void ipcRenderer.invoke(LISTENING_CHANNEL)
   return () => {
     ipcRenderer.off(EVENT_CHANNEL, deliver)
   }

@@ -13,4 +13,6 @@ export interface RequestFailure {
 
 /** Each request has a channel of its own; every event takes the same one. */
 export const requestChannel = (name: string) => `app:${name}`
+/** On which the page says that it hears events from now on. */
+export const LISTENING_CHANNEL = 'app:listening'
 export const EVENT_CHANNEL = 'app:event'

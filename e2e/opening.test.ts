@@ -71,11 +71,20 @@ test('the application opens, remembers, lives on in the tray, and leaves nothing
 
 test('a page that crashed is back when it is asked for', async () => {
   const application = await Application.start()
-  await application.controls.send({ command: 'window', action: 'crash' })
-  await eventually(() => expect(application.log()).toContain('ERROR Window crashed'))
+  const crash = async (times: number) => {
+    await application.controls.send({ command: 'window', action: 'crash' })
+    await eventually(() => expect(application.log().match(/ERROR Window crashed/g)).toHaveLength(times))
+  }
+  await crash(1)
   expect(await application.startAgain()).toBe(0)
   await application.attach()
   expect(await application.page.evaluate(() => bridge.getSettings())).toMatchObject({ backend: 'local' })
+
+  // What it was asked for isn't lost on a page that has yet to begin.
+  await crash(2)
+  await application.controls.send({ command: 'menu', item: 'Settings...' })
+  await application.attach()
+  await application.page.getByRole('dialog', { name: 'Settings' }).waitFor()
   expect(await application.quit()).toBe(0)
 })
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { app, BrowserWindow, nativeTheme, shell } from 'electron'
+import { app, BrowserWindow, ipcMain, nativeTheme, shell } from 'electron'
+import { LISTENING_CHANNEL } from '../../bridge/reply.ts'
 import { devUrl, getUIPath, isAppUrl } from '../requests/serve.ts'
 
 interface MainWindowOptions {
@@ -20,10 +21,17 @@ export class MainWindow {
   #window: BrowserWindow | null = null
   #loadedAt = 0
   #crashed = false
+  #pageListens = false
+  /** What the page is to be told once it listens. */
+  #untold: (() => void)[] = []
 
   constructor(options: MainWindowOptions) {
     this.#options = options
     app.on('render-process-gone', () => this.#onCrash())
+    ipcMain.handle(LISTENING_CHANNEL, () => {
+      this.#pageListens = true
+      for (const tell of this.#untold.splice(0)) tell()
+    })
   }
 
   /** Shown as soon as the page is; a start at login stays in the tray. */
@@ -62,18 +70,17 @@ export class MainWindow {
     void this.#load(window)
   }
 
-  /** Brings the window to the person, whatever state it's in. */
-  async show(whenReady = () => {}): Promise<void> {
+  /** Brings the window to the person, whatever state it's in. `tell` is called once the page hears events. */
+  async show(tell?: () => void): Promise<void> {
     await app.whenReady()
     const window = this.#window
     if (window) {
       if (this.#crashed) await this.#load(window)
       reveal(window)
-      whenReady()
-      return
-    }
-    this.create(false)
-    this.#window?.once('ready-to-show', whenReady)
+    } else this.create(false)
+    if (!tell) return
+    if (this.#pageListens) tell()
+    else this.#untold.push(tell)
   }
 
   get exists(): boolean {
@@ -88,6 +95,7 @@ export class MainWindow {
   async #load(window: BrowserWindow): Promise<void> {
     this.#loadedAt = Date.now()
     this.#crashed = false
+    this.#pageListens = false
     // `loadFile` doesn't escape a "%", and would look for a folder "My%20Things" as "My Things".
     const address = devUrl() ?? pathToFileURL(getUIPath()).href
     try {
@@ -100,6 +108,7 @@ export class MainWindow {
   /** Who looks at the page gets it back at once; otherwise it waits until it's asked for. */
   #onCrash(): void {
     this.#crashed = true
+    this.#pageListens = false
     if (Date.now() - this.#loadedAt < SHORT_LIFE_MS) return
     setImmediate(() => {
       if (this.#window?.isVisible()) void this.#load(this.#window)

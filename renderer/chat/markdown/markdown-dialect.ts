@@ -1,9 +1,11 @@
 import type { Options } from 'react-markdown'
+import remarkCjkFriendly from 'remark-cjk-friendly'
 import remarkGfm from 'remark-gfm'
 
 interface Node {
   type: string
   value?: string
+  url?: string
   lang?: string
   children?: Node[]
   data?: { hProperties?: Record<string, string> }
@@ -14,23 +16,50 @@ const DEEPEST = 100
 
 const HOLDS_BLOCKS = ['root', 'blockquote', 'list', 'listItem', 'footnoteDefinition']
 
+/** The one markup that people write into tables, where a line can't be ended otherwise. */
+const LINE_BREAK = /^<br *\/?>$/i
+
 /** Markup in a text is never the page's own: it is shown as the code that it is. */
 function showHtml(node: Node, depth = 0): void {
   if (depth > DEEPEST) throw new Error('The text is nested too deeply.')
   for (const child of node.children ?? []) {
-    if (child.type === 'html' && HOLDS_BLOCKS.includes(node.type)) Object.assign(child, { type: 'code', lang: 'html' })
-    else showHtml(child, depth + 1)
+    if (child.type !== 'html') showHtml(child, depth + 1)
+    else if (HOLDS_BLOCKS.includes(node.type)) Object.assign(child, { type: 'code', lang: 'html' })
+    else if (node.type === 'tableCell' && LINE_BREAK.test(child.value ?? '')) child.type = 'break'
   }
 }
 
+const HAS_DIRECTION = ['paragraph', 'heading', 'list', 'listItem', 'blockquote', 'table', 'tableCell']
+
 /** Each block reads from the side where its own language begins; code always from the left. */
 function findDirections({ children = [] }: Node): void {
-  for (const child of children) if (child.type !== 'code') child.data = { hProperties: { dir: 'auto' } }
+  for (const child of children) {
+    if (HAS_DIRECTION.includes(child.type)) child.data = { hProperties: { dir: 'auto' } }
+    findDirections(child)
+  }
+}
+
+const FULL_WIDTH = /[\u3001-\u3003\u3008-\u3011\u3014-\u301f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65]/
+
+/** In a text without blanks a bare address would swallow the rest of its sentence. */
+function endAddresses(node: Node): void {
+  node.children = node.children?.flatMap(child => {
+    endAddresses(child)
+    const said = child.children?.[0]
+    const { value = '' } = said ?? {}
+    const end = value.search(FULL_WIDTH)
+    // Behind other words an address stands as its author wrote it.
+    if (child.type !== 'link' || end < 1 || ![value, `http://${value}`].includes(child.url!)) return child
+    said!.value = value.slice(0, end)
+    child.url = child.url!.slice(0, end - value.length)
+    return [child, { type: 'text', value: value.slice(end) }]
+  })
 }
 
 const adapt = (tree: Node) => {
   showHtml(tree)
   findDirections(tree)
+  endAddresses(tree)
 }
 
-export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, () => adapt]
+export const remarkPlugins: Options['remarkPlugins'] = [remarkGfm, remarkCjkFriendly, () => adapt]

@@ -7,6 +7,7 @@ import Markdown, { type Components } from 'react-markdown'
 import { selectCwd } from '../../store/composer/composer.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { SizedImage } from '../media/chat-picture.tsx'
 import { useCodeColours } from './code-colours.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins } from './markdown-dialect.ts'
@@ -82,7 +83,7 @@ const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDC
 
 function ChatImage({ src, alt = '' }: { src: string; alt?: string }) {
   if (!src) return <span className="unloaded">Image not loaded{alt ? `: ${alt}` : '.'}</span>
-  return <img src={src} alt={alt} title={alt || undefined} />
+  return <SizedImage src={src} alt={alt} title={alt || undefined} />
 }
 
 const LETTA_CHAT_LINK =

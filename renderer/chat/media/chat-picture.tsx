@@ -1,10 +1,8 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ComponentProps, type ReactNode, type SyntheticEvent, useEffect, useReducer, useState } from 'react'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 
-/** Every picture of a transcript keeps this height from the start, so that none moves the text when it arrives. */
-const HEIGHT = 'h-64'
-const BOX = `grid ${HEIGHT} aspect-square max-w-full place-items-center rounded-box border border-line bg-panel p-4 text-center text-quiet text-sm`
+const BOX = `grid h-64 aspect-square max-w-full place-items-center rounded-box border border-line bg-panel p-4 text-center text-quiet text-sm`
 
 interface PictureProps {
   src: string
@@ -14,16 +12,45 @@ interface PictureProps {
   lazy?: boolean
 }
 
-export const Picture = ({ src, alt, title = alt, lazy }: PictureProps) => (
-  <img
-    src={src}
-    alt={alt}
-    title={title}
-    loading={lazy ? 'lazy' : undefined}
-    draggable={false}
-    className={`${HEIGHT} min-w-16 max-w-full rounded-box object-contain`}
-  />
+export const Picture = (props: PictureProps) => (
+  <SizedImage {...props} title={props.title ?? props.alt} draggable={false} className="rounded-box" />
 )
+
+/** The sizes of the pictures seen last: one that is drawn again has its place from the start. */
+const sizes = new Map<string, { width: number; height: number }>()
+const MOST_SIZES = 500
+
+/** A picture in its own size, and no wider than the text. Until that is known it keeps the place of a middling one. */
+export function SizedImage({
+  src,
+  lazy,
+  className = '',
+  ...image
+}: ComponentProps<'img'> & { src: string; lazy?: boolean }) {
+  // A whole picture may stand in its address.
+  const name = src.length > 200 ? `${src.length}:${src.slice(-200)}` : src
+  const [, redraw] = useReducer((times: number) => times + 1, 0)
+  const size = sizes.get(name)
+
+  function onLoad({ currentTarget: { naturalWidth: width, naturalHeight: height } }: SyntheticEvent<HTMLImageElement>) {
+    sizes.delete(name)
+    sizes.set(name, { width, height })
+    if (sizes.size > MOST_SIZES) sizes.delete(sizes.keys().next().value!)
+    if (size?.width !== width || size.height !== height) redraw()
+  }
+
+  return (
+    // biome-ignore lint/a11y/useAltText: whoever shows it names it
+    <img
+      {...image}
+      {...size}
+      src={src}
+      loading={lazy ? 'lazy' : undefined}
+      onLoad={onLoad}
+      className={`max-w-full ${size ? 'h-auto' : 'h-64'} ${className}`}
+    />
+  )
+}
 
 export const PicturePlaceholder = ({ children }: { children?: ReactNode }) => (
   <div className={`${BOX} ${children ? '' : 'animate-pulse'}`}>{children}</div>

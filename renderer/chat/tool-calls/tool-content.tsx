@@ -13,7 +13,7 @@ import { knownTool } from './tool-table.ts'
 import { makesSpeech } from './tool-wording.ts'
 
 /** A call with what it gave, in the form that suits it. */
-export function ToolWithAudio(props: ToolCallProps) {
+export function ToolWithContent(props: ToolCallProps) {
   const { row } = props
   const { toolName, toolInput } = row
   const given = row.result && !row.result.isError ? row.result.content : ''

@@ -12,7 +12,7 @@ import { ChannelReply } from '../messages/channel-reply.tsx'
 import { useTranscriptLook } from '../messages/message-look.ts'
 import { UserMessage } from '../messages/user-message.tsx'
 import type { CallProgress } from '../tool-calls/call-progress.ts'
-import { ToolWithAudio } from '../tool-calls/tool-content.tsx'
+import { ToolWithContent } from '../tool-calls/tool-content.tsx'
 import { TranscriptTimestamp } from './transcript-time.tsx'
 
 export interface TranscriptRowProps {
@@ -67,7 +67,7 @@ export const TranscriptRow = memo(function TranscriptRow(props: TranscriptRowPro
           {receipt ? (
             <QuestionCard receipt={receipt} answer={answer} />
           ) : (
-            <ToolWithAudio row={row} progress={progress} cwd={cwd} />
+            <ToolWithContent row={row} progress={progress} cwd={cwd} />
           )}
         </CompanionSide>
       )
