@@ -50,6 +50,13 @@ test('a provider of the account is connected, gets another key, and goes', async
   await connect({ baseUrl: server.baseUrl, apiKey: 'good' })
   expect(await connected()).toEqual([['openai-compatible', 'lc-openai-compatible']])
 
+  // What isn't typed again stays, and a key that is stored for one address is never used at another.
+  await connect({ baseUrl: server.baseUrl, apiKey: '' })
+  await connect({ baseUrl: '', apiKey: 'good' })
+  const elsewhere = await modelServer({ key: 'good' })
+  await expect(connect({ baseUrl: elsewhere.baseUrl, apiKey: '' })).rejects.toThrow('That key was rejected.')
+  expect(JSON.stringify(await providers.listCloudProviders())).toContain(server.baseUrl)
+
   const gone = { providerId: 'openai-compatible', providerName: 'lc-openai-compatible' }
   await providers.disconnectCloudProvider(gone)
   expect(await connected()).toEqual([])

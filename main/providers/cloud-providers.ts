@@ -23,16 +23,19 @@ export class CloudProviders {
     const entry = CLOUD_CATALOG.find(({ id }) => id === providerId)
     if (!entry || entry.oauth || entry.unavailable) throw new Error("This provider can't be connected that way.")
     const given = (key: string) => fields[key]?.trim() ?? ''
-    if (entry.fields?.some(({ key, required }) => required && !given(key))) {
+    const { providerType: provider_type, providerName: name } = entry
+    const call = await this.#open()
+    const existing = (await listAccountProviders(call)).find(provider => provider.name === name)
+    // What is left empty stays as it is stored, but a stored key is never used at another address.
+    const baseUrl = given('baseUrl') || existing?.base_url
+    const keepsKey = existing !== undefined && !given('apiKey') && baseUrl === existing.base_url
+    const isMissing = (key: string) => (key === 'baseUrl' ? !baseUrl : !given(key) && !keepsKey)
+    if (entry.fields?.some(({ key, required }) => required && isMissing(key))) {
       throw new Error('Fill in the required fields.')
     }
-    const baseUrl = given('baseUrl')
+    if (keepsKey) return summarize(await listAccountProviders(call))
     const access = { api_key: given('apiKey'), ...(baseUrl && { base_url: baseUrl }) }
-    const { providerType: provider_type, providerName: name } = entry
-
-    const call = await this.#open()
     await call('POST', '/v1/providers/check', { provider_type, ...access })
-    const existing = (await listAccountProviders(call)).find(provider => provider.name === name)
     if (existing) await call('PATCH', `/v1/providers/${pathSegment(existing.id)}`, access)
     else await call('POST', '/v1/providers', { name, provider_type, ...access })
     onChange()

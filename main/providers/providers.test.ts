@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
+import { eventually } from '../../platform/eventually.fixture.ts'
 import { TestServer } from '../../platform/letta-runtime/server.fixture.ts'
 import { ProviderChecks } from './provider-checks.ts'
 import { modelServer, providersFixture } from './providers.fixture.ts'
@@ -50,6 +51,23 @@ test('a model server is connected, its models come when they can be used, and on
   expect(left.find(({ id }) => id === SERVER)!.connections).toEqual([])
   expect(live.settings.providerCheck(SERVER)).toBeNull()
   await expect(providers.disconnectProvider({ providerId: SERVER })).rejects.toThrow('isn’t connected')
+})
+
+test("an update keeps what isn't typed again, and takes no key to another address", async () => {
+  const { providers, models } = await providersFixture()
+  const [company, other] = [await modelServer({ key: 'right' }), await modelServer({ key: 'right' })]
+  const update = (fields: Record<string, string>) => providers.connectProvider({ providerId: 'openai', fields })
+  const address = async () => (await shown(providers, 'openai')).connections[0]?.baseUrl
+  const usable = async () => (await models.listModels(true)).map(({ handle }) => handle)
+
+  await update({ apiKey: 'right', baseUrl: company.baseUrl })
+  await update({ apiKey: '', baseUrl: company.baseUrl })
+  await eventually(async () => expect(await usable()).toContain('openai/small'))
+  await update({ apiKey: 'wrong', baseUrl: '' })
+  expect(await address()).toBe(company.baseUrl)
+
+  await expect(update({ apiKey: '', baseUrl: other.baseUrl })).rejects.toThrow('Enter the key for the new one.')
+  expect(await address()).toBe(company.baseUrl)
 })
 
 test('only a server that answers counts as working', async () => {

@@ -18,9 +18,12 @@ export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
   const { busy, error, run } = useWork()
   const { authMethods } = provider
   const [methodId, setMethodId] = useState(authMethods[0]?.id)
-  const [typed, setTyped] = useState<Record<string, string>>({})
+  const stored = provider.connections[0]
+  const [typed, setTyped] = useState<Record<string, string>>({ baseUrl: stored?.baseUrl ?? '' })
   const fields = authMethods.find(({ id }) => id === methodId)?.fields ?? provider.fields
-  const complete = fields.every(({ key, required }) => !required || typed[key]?.trim())
+  /** What is left empty stays as it is stored; a secret is stored, and never comes back here. */
+  const isKept = (secret: boolean) => secret && stored?.authType === 'api'
+  const complete = fields.every(({ key, required, secret }) => !required || typed[key]?.trim() || isKept(secret))
 
   function connect(event: FormEvent) {
     event.preventDefault()
@@ -51,7 +54,7 @@ export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
           label={required ? label : `${label} (optional)`}
           code
           type={secret ? 'password' : 'text'}
-          placeholder={placeholder ?? undefined}
+          placeholder={isKept(secret) ? 'Leave empty to keep the stored one' : (placeholder ?? undefined)}
           autoFocus={index === 0}
           value={typed[key] ?? ''}
           onChange={event => setTyped({ ...typed, [key]: event.target.value })}

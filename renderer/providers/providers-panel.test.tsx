@@ -72,6 +72,22 @@ test('a provider is connected with the fields of the way that was chosen; a refu
   expect(failure()).toBe('Still in use.')
 })
 
+test('an update begins with the stored address, and needs no key that is stored', async () => {
+  const server = provider('openai', {
+    fields: [{ ...field('apiKey'), secret: true }, field('baseUrl', false)],
+    connections: [{ name: 'openai', authType: 'api', baseUrl: 'https://models.company.example' }],
+  })
+  const { calls } = await openScreen(<ProvidersPanel />, {
+    listProviders: () => [server],
+    connectProvider: () => [server],
+  })
+  await press(/^openai/)
+  await press('Update')
+  expect(calls('connectProvider')).toEqual([
+    [{ providerId: 'openai', fields: { apiKey: '', baseUrl: 'https://models.company.example' } }],
+  ])
+})
+
 const said = (state: Partial<SignInState>): SignInState => ({
   providerId: 'plan',
   url: null,

@@ -90,14 +90,25 @@ export class Connections {
     const provider = providerOf(providerId)
     if (provider.is_oauth) throw new Error(`${provider.display_name} is connected by signing in.`)
     if (!provider.fields) throw new Error(`${provider.display_name} is always connected.`)
+    await this.refresh()
+    const stored = this.all.find(saved => saved.providerId === providerId)
     const given = (key: string) => (typeof fields[key] === 'string' ? fields[key].trim() : '')
-    for (const { key, label, required } of provider.fields) {
-      if (required && given(key) === '') throw new Error(`${provider.display_name} needs the ${label}.`)
-    }
-    const baseUrl = given('baseUrl').replace(/\/+$/, '')
+    // What is left empty stays as it is stored.
+    const baseUrl = given('baseUrl').replace(/\/+$/, '') || (stored?.baseUrl ?? '')
     if (baseUrl !== '' && !/^https?:\/\/\S+$/i.test(baseUrl))
       throw new Error('The server address must begin with http:// or https://.')
-    const apiKey = given('apiKey')
+    const hasMoved = stored && (baseUrl || provider.baseUrl) !== (stored.baseUrl ?? provider.baseUrl)
+    // A key goes to the address that it was given for, and nowhere else.
+    const apiKey = given('apiKey') || (hasMoved ? '' : (stored?.apiKey ?? ''))
+    const values = { apiKey, baseUrl }
+    for (const { key, label, required } of provider.fields) {
+      if (!required || values[key] !== '') continue
+      throw new Error(
+        hasMoved && key === 'apiKey'
+          ? 'The stored key belongs to the address before. Enter the key for the new one.'
+          : `${provider.display_name} needs the ${label}.`,
+      )
+    }
     await this.save({
       providerId,
       name: provider.provider_name ?? providerId,
