@@ -34,13 +34,16 @@ const agentUpdate = z
 export type NewAgent = z.output<typeof newAgent>
 export type AgentUpdate = z.output<typeof agentUpdate>
 
+/** The notice tells of a chosen model that it couldn't have. */
+export type CreatedAgent = AgentSummary & { notice?: string }
+
 const expectedSystem = text(200_000)
 const expectedReplacement = text(200_000)
 const confirmed = z.literal(true)
 
 export const agentRequests = {
   listAgents: read<AgentSummary[]>().with(),
-  createAgent: request<AgentSummary>().with(newAgent),
+  createAgent: request<CreatedAgent>().with(newAgent),
   getAgent: read<AgentDetails>().with(agentId),
   updateAgent: request<AgentSummary>().with(agentId, agentUpdate),
   /** The notice names files that couldn't be removed. */

@@ -7,6 +7,7 @@ import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { BACKENDS } from '../../bridge/records/settings.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import { MemoryFiles } from '../memory/memory-files.ts'
+import { modelServer } from '../providers/providers.fixture.ts'
 import type { LettaProgram } from '../runtime/letta-program.ts'
 import { backendFixture } from './backend.fixture.ts'
 import { Companions } from './companions.ts'
@@ -153,20 +154,27 @@ describe('a creation that takes longer than its answer is waited for', () => {
 })
 
 describe('a companion of this computer', () => {
-  test('waits for a model while none is connected, then gets the one used last', async () => {
+  test('waits while there is only the built-in model, then gets the connected one that was used last', async () => {
     const { live, companions, models, settings, eventsOf } = await companionsFixture()
+    await live.connection.ensureClient()
+    const { baseUrl } = await modelServer()
+    const connection = { target: 'local', provider_id: 'openai-compatible', fields: { baseUrl } }
+    await live.control.request('connect_provider', connection)
+    models.push(modelOf('built-in/companion'))
     const { id } = await companions.createAgent({ name: 'Ana' })
     const gone = (await companions.createAgent({ name: 'Bo' })).id
     expect(settings.agentsAwaitingModel()).toEqual([id, gone])
     await (await live.connection.ensureClient()).agents.delete(gone)
 
-    models.push(modelOf('openai/one'), modelOf('built-in/companion'))
-    settings.noteLocalModel('built-in/companion')
+    await adoptConnectedModels(live, models)
+    expect(settings.agentsAwaitingModel()).toEqual([id, gone])
+    models.push(modelOf('openai-compatible/large'), modelOf('openai-compatible/small'))
+    settings.noteLocalModel('openai-compatible/small')
     live.conversations.set(mainChatId(id), { id: mainChatId(id), agentId: id, model: null } as never)
     await adoptConnectedModels(live, models)
     expect(settings.agentsAwaitingModel()).toEqual([])
-    expect(eventsOf('agent.updated')).toMatchObject([{ agent: { id, model: 'built-in/companion' } }])
-    expect(live.conversations.get(mainChatId(id))?.model).toBe('built-in/companion')
+    expect(eventsOf('agent.updated')).toMatchObject([{ agent: { id, model: 'openai-compatible/small' } }])
+    expect(live.conversations.get(mainChatId(id))?.model).toBe('openai-compatible/small')
   })
 
   test('takes only a connected model, with the reasoning effort that the choice names', async () => {
@@ -182,10 +190,14 @@ describe('a companion of this computer', () => {
     expect(await companions.getAgent(made.id)).toMatchObject({ name: 'Ana', effort: 'low' })
   })
 
-  test('is made without a model that its runtime does not know', async () => {
+  test('is made without a model that its runtime does not know, which is told, and waits for one', async () => {
     const { companions, settings } = await companionsFixture()
-    expect(await companions.createAgent({ name: '', model: 'nobody/knows-it' })).toMatchObject({ name: 'My agent' })
-    expect([settings.agentsAwaitingModel(), settings.lastLocalModel()]).toEqual([[], null])
+    const made = await companions.createAgent({ name: '', model: 'nobody/knows-it' })
+    expect(made).toMatchObject({
+      name: 'My agent',
+      notice: expect.stringMatching(/^nobody\/knows-it wasn't accepted, so My agent was created without it/),
+    })
+    expect([settings.agentsAwaitingModel(), settings.lastLocalModel()]).toEqual([[made.id], null])
   })
 
   test('stays when one of its first memory files is refused', async () => {

@@ -3,7 +3,7 @@ import type { AgentRecord, NewAgent as NewAgentRecord } from '#letta-client'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AgentDetails, AgentSummary, ModelSummary } from '../../bridge/records/agents.ts'
-import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
+import type { AgentUpdate, CreatedAgent, NewAgent } from '../../bridge/requests/agents.ts'
 import type { Live } from '../live/live.ts'
 import { effectiveContextWindow, toAgentSummary } from './agent-record.ts'
 import { removeLocalAgentFiles } from './local-agent-files.ts'
@@ -43,7 +43,7 @@ export class Companions {
   }
 
   /** The new companion is also the selected one. What fails after its creation leaves it there. */
-  async createAgent(input: NewAgent): Promise<AgentSummary> {
+  async createAgent(input: NewAgent): Promise<CreatedAgent> {
     const { settings, clock } = this.#live
     const client = await this.#live.connection.ensureClient()
     const account = settings.getSettings().connectionRevision
@@ -60,14 +60,15 @@ export class Companions {
 
     if (await isLocalRuntime(this.#live)) {
       if (model) settings.noteLocalModel(model)
-      if (!input.model) {
+      if (!model) {
         await settleLocalModel(this.#live, id, models).catch(error => {
           console.warn(`[agents] could not check ${fields.name}'s model: ${describeError(error)}`)
         })
       }
     }
     // What was asked for may say more than the handle, such as how much to reason.
-    if (input.model && input.model !== fields.model) {
+    const isDropped = fields.model !== undefined && model === undefined
+    if (input.model && input.model !== fields.model && !isDropped) {
       try {
         await client.agents.update(id, await this.#modelFields(input.model))
       } catch (error) {
@@ -75,7 +76,10 @@ export class Companions {
       }
     }
     await this.#writeStartingMemory(id, input)
-    return toAgentSummary(this.#live, await client.agents.retrieve(id))
+    const made = toAgentSummary(this.#live, await client.agents.retrieve(id))
+    if (!isDropped) return made
+    const notice = `${fields.model} wasn't accepted, so ${fields.name} was created without it. You can pick a model in the chat.`
+    return { ...made, notice }
   }
 
   async #writeStartingMemory(agentId: string, { name, memory = [] }: NewAgent): Promise<void> {

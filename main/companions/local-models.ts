@@ -2,6 +2,7 @@
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
+import { isBuiltInModel } from '../../bridge/services/built-in-model.ts'
 import type { Live } from '../live/live.ts'
 import { modelOf, toAgentSummary } from './agent-record.ts'
 import { modelToAdopt } from './model-choice.ts'
@@ -9,11 +10,12 @@ import { modelToAdopt } from './model-choice.ts'
 /** Whether the runtime keeps its companions on its own computer; false when it can't be asked. */
 export const isLocalRuntime = async (live: Live) => (await live.control.serverBackend().catch(() => null)) === 'local'
 
-/** Gives a companion a connected model unless it has one. */
-export async function settleLocalModel(live: Live, agentId: string, models: ModelSummary[]): Promise<void> {
+/** Gives a companion a connected model unless it has one. The built-in one does until then. */
+export async function settleLocalModel(live: Live, agentId: string, listed: ModelSummary[]): Promise<void> {
   const { settings } = live
   const client = await live.connection.ensureClient()
   const agent = await client.agents.retrieve(agentId)
+  const models = connectedModels(listed)
   if (models.length === 0) {
     settings.setAwaitingModel(agentId, true)
     return
@@ -31,10 +33,17 @@ export async function settleLocalModel(live: Live, agentId: string, models: Mode
   settings.setAwaitingModel(agentId, false)
 }
 
+const connectedModels = (models: ModelSummary[]) => models.filter(({ handle }) => !isBuiltInModel(handle))
+
 /** To be called with every new list of models: gives one to each companion that waits. */
 export async function adoptConnectedModels(live: Live, models: ModelSummary[]): Promise<void> {
   const waiting = live.settings.agentsAwaitingModel()
-  if (waiting.length === 0 || models.length === 0 || live.connection.getConnection().status !== 'ready') return
+  if (
+    waiting.length === 0 ||
+    connectedModels(models).length === 0 ||
+    live.connection.getConnection().status !== 'ready'
+  )
+    return
   if (!(await isLocalRuntime(live))) return
   for (const agentId of waiting) {
     try {

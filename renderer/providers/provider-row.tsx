@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useRef, useState } from 'react'
 import type { ProviderSummary } from '../../bridge/records/providers.ts'
+import { BUILT_IN_PROVIDER } from '../../bridge/services/built-in-model.ts'
 import { isChatGptProvider } from '../../bridge/services/chatgpt-plan.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
@@ -104,9 +105,17 @@ function Connections({ provider: { id, connections, check } }: { provider: Provi
           <li key={name} className="flex items-center gap-3">
             <span className="shrink-0">{name}</span>
             <span className="min-w-0 flex-1 truncate font-mono text-quiet text-sm">{baseUrl}</span>
-            <Button data-removes small disabled={busy} busy={busy && leaving === name} onClick={() => disconnect(name)}>
-              Disconnect
-            </Button>
+            {id !== BUILT_IN_PROVIDER && (
+              <Button
+                data-removes
+                small
+                disabled={busy}
+                busy={busy && leaving === name}
+                onClick={() => disconnect(name)}
+              >
+                Disconnect
+              </Button>
+            )}
           </li>
         ))}
       </ul>

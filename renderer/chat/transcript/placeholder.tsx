@@ -1,4 +1,4 @@
-import { needsProvider } from '../../store/needs-provider.ts'
+import { nothingAnswers } from '../../store/needs-provider.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { EmptyState } from '../../ui/states/empty-state.tsx'
@@ -10,7 +10,7 @@ export function Placeholder() {
   const status = useAppStore(({ connection }) => connection?.status)
   const agentsLoaded = useAppStore(state => state.agentsLoaded)
   const name = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name)
-  const needsModel = useAppStore(needsProvider)
+  const needsModel = useAppStore(nothingAnswers)
   const openSettings = useAppStore(state => state.openSettings)
   const setNewAgentOpen = useAppStore(state => state.setNewAgentOpen)
 
