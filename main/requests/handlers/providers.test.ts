@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { providersFixture } from '../../providers/providers.fixture.ts'
+import { modelServer, providersFixture } from '../../providers/providers.fixture.ts'
 import { MutationGate } from '../../recovery/mutation-gate.ts'
 import type { Services } from '../services.ts'
 import { providerHandlers } from './providers.ts'
@@ -13,9 +13,12 @@ test('a companion that waits for a model gets one with the next listing, but not
   const { settings } = fixture
   const agentId = await fixture.newCompanion()
   settings.setAwaitingModel(agentId, true)
+  const { baseUrl } = await modelServer()
+  await fixture.providers.connectProvider({ providerId: 'openai-compatible', fields: { baseUrl } })
+  await fixture.models.listModels(true)
 
   const listed = await recovery.recoveryOperation(async () => listModels())
-  expect(listed).toHaveLength(1)
+  expect(listed).toHaveLength(2)
   expect(settings.agentsAwaitingModel()).toEqual([agentId])
   expect(warned).toHaveBeenCalledWith(expect.stringMatching(/^\[agents\] A recovery copy is being created/))
 
