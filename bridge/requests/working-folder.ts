@@ -11,6 +11,6 @@ const filePath = z
   .refine(path => !climbs(path), 'No ..')
 
 export const workingFolderRequests = {
-  listDirectory: read<{ folders: string[]; files: string[] }>().with(root, folderPath),
+  listDirectory: read<{ folders: string[]; files: string[]; more: boolean }>().with(root, folderPath),
   readWorkingFile: read<string>().with(root, filePath),
 }

@@ -137,6 +137,7 @@ describe('a look into chats', () => {
     const [talk, empty] = [await newChat(agentId, 'Talk'), await newChat(agentId, 'Empty')]
     await say(main, `!say ${'word\\n'.repeat(100)}`)
     await say(talk, `!say Deep below\n${'!call WebSearch {} => x\n'.repeat(10)}`)
+    await say(talk, '<task-notification>A helper has ended.</task-notification>\n!call WebSearch {} => x')
     const others = mainChatId(await newCompanion('Bo'))
     await say(others, '!say Secret')
 

@@ -7,8 +7,9 @@ const MAX_CHARACTERS = 2_000_000
 
 export async function listDirectory(control: ControlConnection, root: string, path: string) {
   const body = { path: inside(root, path), include_files: true, limit: MAX_ENTRIES }
-  const { folders, files } = await control.request('list_in_directory', body)
-  return { folders: shownNames(folders), files: shownNames(files) }
+  const { folders = [], files = [] } = await control.request('list_in_directory', body)
+  const listed = (folders as string[]).length + (files as string[]).length
+  return { folders: shownNames(folders), files: shownNames(files), more: listed >= MAX_ENTRIES }
 }
 
 export async function readWorkingFile(control: ControlConnection, root: string, path: string): Promise<string> {
@@ -29,7 +30,7 @@ function inside(root: string, path: string): string {
 
 /** The runtime gives names or whole paths. What git and npm keep for themselves is left out. */
 function shownNames(entries: unknown): string[] {
-  return ((entries ?? []) as string[])
+  return (entries as string[])
     .map(entry => entry.split(/[\\/]/).findLast(part => part !== '') ?? '')
     .filter(name => !name.startsWith('.git') && name !== 'node_modules')
     .sort((one, other) => one.localeCompare(other))

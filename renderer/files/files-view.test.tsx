@@ -6,10 +6,10 @@ import { staticPage } from './static-page.ts'
 
 test('the working folder is a tree, and the file that was chosen last is the one that is read', async () => {
   const slow = Promise.withResolvers<string>()
-  const folders: Record<string, { folders: string[]; files: string[] }> = {
-    '': { folders: ['docs', 'empty'], files: ['slow.txt', 'page.HTM'] },
-    docs: { folders: [], files: ['notes.MD'] },
-    empty: { folders: [], files: [] },
+  const folders: Record<string, { folders: string[]; files: string[]; more: boolean }> = {
+    '': { folders: ['docs', 'empty'], files: ['slow.txt', 'page.HTM'], more: false },
+    docs: { folders: [], files: ['notes.MD'], more: true },
+    empty: { folders: [], files: [], more: false },
   }
   const texts: Record<string, string | Promise<string>> = {
     'slow.txt': slow.promise,
@@ -25,6 +25,7 @@ test('the working folder is a tree, and the file that was chosen last is the one
   await press('empty')
   expect(screen.getByText('(empty)')).toBeTruthy()
   await press('docs')
+  expect(screen.getByText(/more entries in this folder/)).toBeTruthy()
   await press('slow.txt')
   await press('notes.MD')
   await act(async () => slow.resolve('Too late'))

@@ -90,11 +90,18 @@ export function Folder({ root, path, depth, selected, onOpen }: FolderProps) {
           </li>
         )
       })}
+      {listing.more && (
+        <li style={indent(20)} className="py-1.5 text-hint text-sm">
+          There are more entries in this folder than can be listed.
+        </li>
+      )}
     </ul>
   )
 }
 
 interface Listing {
+  /** There are more entries than the runtime lists. */
+  more: boolean
   folders: string[]
   files: string[]
 }

@@ -21,6 +21,11 @@ function useTimeout(message: unknown, ms: number, end: () => void) {
   }, [message, ms, end])
 }
 
+// Over an open dialog, news from another chat passes at the lower edge, where it hides no title.
+const OVER_DIALOG_TOP = '[body:has([role=dialog][data-open])_&]:top-3'
+const OVER_DIALOG_BOTTOM =
+  '[body:has([role=dialog][data-open])_&]:top-auto [body:has([role=dialog][data-open])_&]:bottom-3'
+
 interface PassingProps {
   role: 'alert' | 'status'
   look: string
@@ -51,7 +56,7 @@ export function Notice() {
     // Below the other message, when both show.
     <Passing
       role={done ? 'status' : 'alert'}
-      look={`top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] text-ink ${done ? 'border-line-strong bg-card' : 'border-bad bg-bad-tint'}`}
+      look={`${OVER_DIALOG_TOP} top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] text-ink ${done ? 'border-line-strong bg-card' : 'border-bad bg-bad-tint'}`}
       onDismiss={dismiss}
     >
       {done && <CheckIcon className="shrink-0 text-good" />}
@@ -105,7 +110,7 @@ export function FinishedNotice() {
   return (
     <Passing
       role="status"
-      look={`top-3 z-[50] bg-card [anchor-name:--finished] ${waiting ? 'border-warn' : 'border-line-strong'}`}
+      look={`top-3 ${OVER_DIALOG_BOTTOM} z-[50] bg-card [anchor-name:--finished] ${waiting ? 'border-warn' : 'border-line-strong'}`}
       onDismiss={dismiss}
     >
       <Dot tone={waiting ? 'warn' : 'accent'} />

@@ -19,7 +19,10 @@ export function TourSpotlight({ hole: { left, top, right, bottom } }: { hole: Bo
         // biome-ignore lint/suspicious/noArrayIndexKey: there are always these four
         <div key={index} className={`absolute bg-backdrop backdrop-blur-[1px] ${MOVES}`} style={pane} />
       ))}
-      <div className={`absolute rounded-box border-2 border-accent ${MOVES}`} style={{ left, top, width, height }} />
+      <div className={`absolute overflow-hidden ${MOVES}`} style={{ left, top, width, height }}>
+        {/* The panes end at straight edges; this dims the four corners outside the ring. */}
+        <div className="size-full rounded-box border-2 border-accent shadow-[0_0_0_20px_var(--backdrop)]" />
+      </div>
     </div>
   )
 }

@@ -47,7 +47,11 @@ type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'use
 
 /** What the application sent by itself is nobody's words. */
 const isSpoken = (row: ChatRow): row is SpokenRow =>
-  ((row.kind === 'user' && row.source !== 'controller') || row.kind === 'assistant') && row.text.trim() !== ''
+  ((row.kind === 'user' && row.source !== 'controller' && !RUNTIMES_OWN.test(row.text)) || row.kind === 'assistant') &&
+  row.text.trim() !== ''
+
+/** A message that the runtime wrote to the companion: a helper's report, a skill, an alert. */
+const RUNTIMES_OWN = /^\s*<(?:task-notification|skill_content|system-\w+)(?![\w-])/
 
 function onOneLine(text: string): string {
   return shortLine(withChannelWords(text), MAX_TEXT)

@@ -1,4 +1,7 @@
+import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+
+const saves = new OneAtATime()
 
 /** Makes a companion a favourite, or no longer. */
 export function StarButton({ agentId, name }: { agentId: string; name: string }) {
@@ -6,10 +9,13 @@ export function StarButton({ agentId, name }: { agentId: string; name: string })
   const starred = useAppStore(({ settings }) => settings?.favouriteAgents.includes(agentId) ?? false)
 
   function toggle() {
-    const { settings, saveSettings } = store.getState()
-    const others = (settings?.favouriteAgents ?? []).filter(id => id !== agentId)
-    // A failure leaves the favourites as they were, which the star shows.
-    saveSettings({ favouriteAgents: starred ? others : [...others, agentId] }).catch(() => {})
+    // The next star goes into the list that has this one.
+    void saves.run(async () => {
+      const { settings, saveSettings } = store.getState()
+      const others = (settings?.favouriteAgents ?? []).filter(id => id !== agentId)
+      // A failure leaves the favourites as they were, which the star shows.
+      await saveSettings({ favouriteAgents: starred ? others : [...others, agentId] }).catch(() => {})
+    })
   }
 
   return (
