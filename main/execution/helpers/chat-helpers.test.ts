@@ -15,7 +15,7 @@ test('a helper is seen at work, and its end is known though the connection or th
   const chatId = mainChatId(agentId)
   const task = (prompt: string, background = false) =>
     `!call Task ${JSON.stringify({ description: 'Look', prompt, run_in_background: background })}\n!say Good.`
-  await say(agentId, task('!call Read {"file_path":"none"}\n!say Found.'))
+  await say(agentId, task('!call Read {}\n!say Found.'))
   expect(helpers.helpersFor(chatId)).toMatchObject([
     {
       status: 'completed',
