@@ -44,3 +44,13 @@ test('a message from a channel is told in words', () => {
   const whole = `<channel-notification source="telegram" sender_name="Ana &amp; Bo">\n${body}\n</channel-notification>`
   expect(withChannelWords(whole)).toBe('Ana & Bo: Look <3\n(cat.png)')
 })
+
+test.each(['<channel-notification>', '<channel-notification ', '<attached-file name="a">'])(
+  'a text with %s over and over is read quickly',
+  opening => {
+    const whole = `${opening.repeat(1_000_000 / opening.length)}</channel-notification></attached-file>`
+    const began = process.cpuUsage()
+    withChannelWords(withoutAttachedFiles(whole))
+    expect(process.cpuUsage(began).user).toBeLessThan(2_000_000)
+  },
+)

@@ -1,10 +1,14 @@
 // The text form in which a person's message names the files, pictures and GIFs that go with it: written for the
 // companion and for the row that the window shows at once, read back where the transcript shows the message.
+import { withinElements } from '../../ground/within-elements.ts'
 import type { Attachment } from '../records/chat.ts'
 
 const GIF = /<sent-gif title="([^"]*)" url="([^"]*)" \/>/g
 const FILE = /<attached-file name="([^"]*)">\n?([\s\S]*?)\n?<\/attached-file>/g
 const IMAGE = /<attached-image name="([^"]*)" \/>/g
+
+const replaceFiles = (text: string, change: (whole: string, name: string, body: string) => string) =>
+  withinElements(text, '</attached-file>', closed => closed.replace(FILE, change))
 
 const quoted = (value: string) =>
   `"${value.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;')}"`
@@ -38,11 +42,10 @@ export function parseUserText(whole: string): UserText {
   const images: UserText['images'] = []
   const gifs: UserText['gifs'] = []
   // The files go first: what stands in one is not the message's own.
-  const text = whole
-    .replace(FILE, (_, name: string, body: string) => {
-      files.push({ name: unquoted(name), text: body })
-      return ''
-    })
+  const text = replaceFiles(whole, (_, name, body) => {
+    files.push({ name: unquoted(name), text: body })
+    return ''
+  })
     .replace(GIF, (_, title: string, url: string) => {
       gifs.push({ title: unquoted(title), url: unquoted(url) })
       return ''
@@ -59,22 +62,29 @@ export function parseUserText(whole: string): UserText {
 export const withNamedGifs = (text: string) => text.replace(GIF, (_, title: string) => `GIF: ${unquoted(title)}`)
 
 /** For whoever looks for other markup: an attached log may hold any of it. */
-export const withoutAttachedFiles = (text: string) => text.replace(FILE, '')
+export const withoutAttachedFiles = (text: string) => replaceFiles(text, () => '')
 
-const CHANNEL_MESSAGE = /<channel-notification\b([^>]*)>([\s\S]*?)<\/channel-notification>/g
-const CHANNEL_FILE = /<attachment\b([^>]*)>/g
+const CHANNEL_MESSAGE = /<channel-notification\b([^<>]*)>([\s\S]*?)<\/channel-notification>/g
+const CHANNEL_FILE = /<attachment\b([^<>]*)>/g
+
+const replaceChannelMessages = (text: string, change: (whole: string, about: string, body: string) => string) =>
+  withinElements(text, '</channel-notification>', closed => closed.replace(CHANNEL_MESSAGE, change))
 
 const attributeIn = (attributes: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(attributes)?.[1]
 
 /** Through which channel a message came, as the gateway names it; undefined for one that was written here. */
 export function channelOf(text: string): string | undefined {
-  const [message] = withoutAttachedFiles(text).matchAll(CHANNEL_MESSAGE)
-  return message && (attributeIn(message[1]!, 'source') || 'channel')
+  let channel: string | undefined
+  replaceChannelMessages(withoutAttachedFiles(text), (_, about) => {
+    channel ??= attributeIn(about, 'source') || 'channel'
+    return ''
+  })
+  return channel
 }
 
 /** The text with each message from Telegram or Discord told in words: who wrote, what, and the names of their files. */
 export const withChannelWords = (text: string) =>
-  text.replace(CHANNEL_MESSAGE, (_, about: string, body: string) => {
+  replaceChannelMessages(text, (_, about, body) => {
     const words = body.replace(CHANNEL_FILE, (_, file: string) => `(${attributeIn(file, 'name') ?? 'a file'})`).trim()
     const sender = attributeIn(about, 'sender_name')
     return unquoted(sender ? `${sender}: ${words}` : words)

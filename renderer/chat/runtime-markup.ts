@@ -63,7 +63,7 @@ export function parseChannelMessages(whole: string): ChannelMessage[] {
   return blocksOf(withoutAttachedFiles(whole), CHANNEL).map(({ attributes, body }) => {
     const sender = decoded(attribute(attributes, 'sender_name') ?? '')
     const attachments: ChannelAttachment[] = []
-    const text = body.replace(/<attachment(?![\w-])([^>]*)>/g, (_, attributes: string) => {
+    const text = body.replace(/<attachment(?![\w-])([^<>]*)>/g, (_, attributes: string) => {
       attachments.push(channelAttachment(attributes))
       return ''
     })
@@ -96,8 +96,13 @@ const field = (body: string, name: string) => {
 }
 
 /** The picture that a tool says it saved. */
-export const savedImage = (result: string) =>
-  /image saved as: ([^\n]*\.(?:png|jpe?g|webp))\s*$/im.exec(result)?.[1]?.trim()
+export function savedImage(result: string): string | undefined {
+  for (const line of result.split('\n')) {
+    const path = /image saved as: (.*)/i.exec(line)?.[1]?.trim()
+    if (path && /\.(?:png|jpe?g|webp)$/i.test(path)) return path
+  }
+  return undefined
+}
 
 export function parseTaskNotifications(whole: string): TaskNotification[] {
   if (!whole.includes(`<${TASK}>`)) return []

@@ -3,13 +3,15 @@ import { type ApprovalRecord, createTranscript, type MessageRecord, type Transcr
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
+import { withinElements } from '../../../ground/within-elements.ts'
 import { isReminderNote } from '../../schedules/reminders/reminder-wording.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000
 const SYSTEM_REMINDERS = /<system-reminder>[\s\S]*?<\/system-reminder>\s*/g
 
 /** The text without what the runtime added for the companion alone. */
-export const withoutReminders = (text: string) => text.replace(SYSTEM_REMINDERS, '').trim()
+export const withoutReminders = (text: string) =>
+  withinElements(text, '</system-reminder>', closed => closed.replace(SYSTEM_REMINDERS, '')).trim()
 
 /** The dates of the messages, by id, go onto the rows that came from them. */
 export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string>): ChatRow {

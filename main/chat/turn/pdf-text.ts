@@ -52,7 +52,7 @@ async function pdfText(bytes: Uint8Array): Promise<PdfText> {
       const lines = items.map(item => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : ''))
       const text = lines
         .join('')
-        .replace(/[ \t]+\n/g, '\n')
+        .replace(/(?<![ \t])[ \t]+\n/g, '\n')
         .trim()
       if (text === '') continue
       pieces.push(`--- Page ${number} ---\n${text}`)

@@ -15,7 +15,7 @@ const connectorKey = (name: string) =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '_')
-    .replace(/^_+|_+$/g, '') || 'connector'
+    .replace(/^_+|(?<!_)_+$/g, '') || 'connector'
 
 /** The names, in the order of the entries. */
 export function nameTools(entries: NamedTool[]): string[] {

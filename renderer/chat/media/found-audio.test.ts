@@ -28,8 +28,8 @@ test.each([
   expect(savedAudio(text)).toBe(path)
 })
 
-test('a long result without audio in its paths is read quickly', () => {
+test.each(['-/a', 'http://a', '/a'])('a long result with %j over and over is read quickly', unit => {
   const began = process.cpuUsage()
-  findAudio(`${'-/a'.repeat(7000)} .mp3`)
-  expect(process.cpuUsage(began).user).toBeLessThan(1_000_000)
+  findAudio(`${unit.repeat(200_000 / unit.length)} .mp3`)
+  expect(process.cpuUsage(began).user).toBeLessThan(2_000_000)
 })

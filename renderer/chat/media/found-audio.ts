@@ -9,10 +9,8 @@ const MOST_SOURCES = 6
 const EXTENSION = '(?:mp3|wav|ogg|oga|opus|m4a|aac|flac|webm)'
 const DELIMITER = `[\\s"'<>),.]|$`
 const DATA = /data:audio\/[a-z0-9.+-]+;base64,[a-z0-9+/=]+/gi
-const URL_AUDIO = new RegExp(
-  `https?://[^\\s"'<>)\\]]+?\\.${EXTENSION}(?:\\?[^\\s"'<>)\\]]*)?(?=\\]|${DELIMITER})`,
-  'gi',
-)
+const URL = /https?:\/\/[^\s"'<>)\]]+/gi
+const URL_AUDIO = new RegExp(`^.+?\\.${EXTENSION}(?:\\?.*)?(?=${DELIMITER})`, 'i')
 /** Where a path from the root of a disk begins: never inside a word, a web address or a relative path. */
 const ROOT = String.raw`(?:(?<![a-z0-9_~])[a-z]:[\\/]|(?<![a-z0-9_:/\\.~])/(?![/\\]))`
 const BARE_PATH = String.raw`${ROOT}(?:[^\n\t"'<>|*?:;, ]| (?![/\\])){0,4096}?\.${EXTENSION}(?=[;:]|${DELIMITER})`
@@ -29,7 +27,13 @@ export function findAudio(text: string | null | undefined): AudioSource[] {
   const found = new Map<string, AudioSource>()
   const add = (kind: AudioSource['kind'], value: string) => found.has(value) || found.set(value, { kind, value })
   for (const [value] of text.matchAll(DATA)) add('data', value)
-  for (const [value] of text.matchAll(URL_AUDIO)) add('url', value)
+  for (const [address] of text.matchAll(URL)) {
+    // Several may stand together with only a comma between them.
+    for (const piece of address.split(/,(?=https?:\/\/)/i)) {
+      const [value] = URL_AUDIO.exec(piece) ?? []
+      if (value) add('url', value)
+    }
+  }
   const quoted = [...text.matchAll(QUOTED_AUDIO)]
   for (const [, path] of quoted) add('file', path!)
   for (const { 0: path, index } of text.matchAll(FILE_AUDIO)) {
