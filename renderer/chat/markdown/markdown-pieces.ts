@@ -8,7 +8,7 @@ const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m
 const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
 /** HTML that ends with a mark of its own, not with a blank line. */
 const LONG_HTML = /^ {0,3}<(?:script|pre|style|textarea|!|\?)/i
-const FENCE = /^((?:\s*(?:[-*+]|\d{1,9}[.)])\s+)*\s*)(`{3,}(?=[^`]*$)|~{3,})/
+const FENCE = /^(\s*(?:(?:[-*+]|\d{1,9}[.)])\s+)*)(`{3,}(?=[^`]*$)|~{3,})/
 
 interface Fence {
   marks: string

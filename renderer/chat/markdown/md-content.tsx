@@ -9,6 +9,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { SizedImage } from '../media/chat-picture.tsx'
 import { useCodeColours } from './code-colours.ts'
+import { isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
@@ -57,6 +58,29 @@ const elementsWithoutImages: Components = { ...elements, img: ({ alt }) => <Chat
 /** A text that takes so long, as a table without end does, is shown as it is while it goes on growing. */
 const TOO_SLOW_MS = 300
 
+/** The latest ones that can't be formatted in time: whoever opens their chat again doesn't wait again. */
+const tooSlowTexts = new Set<string>()
+
+function noteTooSlow(text: string): void {
+  tooSlowTexts.add(text)
+  if (tooSlowTexts.size > 20) tooSlowTexts.delete(tooSlowTexts.values().next().value!)
+}
+
+const LONG = 4000
+
+/** A long text is tried in part first: with some, twice the length takes eight times as long. */
+function canBeFormatted(text: string): boolean {
+  if (isTooDense(text) || tooSlowTexts.has(text)) return false
+  for (let length = LONG; length < text.length; length *= 2) {
+    const began = performance.now()
+    Markdown({ children: text.slice(0, length), remarkPlugins })
+    if (performance.now() - began < TOO_SLOW_MS) continue
+    noteTooSlow(text)
+    return false
+  }
+  return true
+}
+
 const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDContentProps> & { plainCode: boolean }) {
   const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
   const tooSlow = useRef(false)
@@ -64,6 +88,7 @@ const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDC
     if (tooSlow.current) return null
     const began = performance.now()
     try {
+      if (!canBeFormatted(text)) return null
       return Markdown({
         children: text,
         remarkPlugins,
