@@ -4,7 +4,7 @@ import { accountWithDesk } from './fixture/account.ts'
 import { Application } from './fixture/application.ts'
 
 test('a running chat moves to another computer, is answered and stopped there, and comes home after a restart', async () => {
-  const { cloud, call, agentId, desk, env, end } = await accountWithDesk()
+  const { call, agentId, desk, env, end } = await accountWithDesk()
   onTestFinished(end)
   const application = await Application.start({ env })
   const button = (name: string | RegExp) => application.page.getByRole('button', { name, exact: true })
@@ -30,7 +30,7 @@ test('a running chat moves to another computer, is answered and stopped there, a
   await application.openMainChat()
   await write('!ask Write {"path":"notes.md"} => Written', '!say Done here.')
   await button('Allow').waitFor()
-  await button('Where this conversation runs').click()
+  await button(/^Running in this app/).click()
   await place(/^Study/).waitFor()
   await place(/^Desk/).click()
   await button(/^Stop: This conversation is moving/).waitFor()
@@ -61,7 +61,6 @@ test('a running chat moves to another computer, is answered and stopped there, a
   await application.start()
   await application.openMainChat()
   await said('Thinking there.').waitFor()
-  cloud.setRuntimeStatus(agentId, 'default', null)
   await button(/Desk.* Open this to change where it runs\.$|^Running on Desk/).click()
   await place(/^This app/).click()
   await button(/^The next message is set to run here/).waitFor()

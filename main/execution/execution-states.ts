@@ -63,6 +63,11 @@ export class ExecutionStates {
     return computer ? { kind: 'computer', ...computer } : { kind: 'desktop' }
   }
 
+  /** Whether the connection is, or was, this application's own runtime. */
+  isHere(connectionId: string | null): boolean {
+    return this.#settings.isOwnRuntime(connectionId)
+  }
+
   /** The computer that was chosen for all chats; null when there is none. */
   executionTarget(): { deviceId: string; name: string } | null {
     const { backend, executionComputer } = this.#settings.getConnectionConfig()

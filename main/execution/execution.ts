@@ -202,10 +202,12 @@ export class Execution implements ExecutionBase {
     const now = this.live.clock.now()
     const entry = soleStatus(reply, scope)
     if (!entry || this.#isBusyHere(chatId) || !isFreshSnapshot(reply, now, FRESH_SNAPSHOT_MS)) return NOT_ELIGIBLE
+    const owner = harnessConnection(entry)
     return {
       canMoveExecution: isIdle(entry),
       canFollowCurrentOwner:
-        harnessConnection(entry) !== null &&
+        owner !== null &&
+        !this.states.isHere(owner) &&
         isFreshTime(reply.snapshot_at ?? entry.last_activity_at, now) &&
         !this.live.turns.has(chatId),
     }

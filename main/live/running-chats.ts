@@ -9,7 +9,7 @@ import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import { isRecord } from '../../ground/is-record.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
-import { isEmptyList, isIdleLoop, observeRuntimeIdle } from '../runtime/control-probes.ts'
+import { deviceStatus, isEmptyList, isIdleLoop, observeRuntimeIdle } from '../runtime/control-probes.ts'
 import { systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { type FollowedNeeds, FollowedReply } from './followed-reply.ts'
@@ -28,7 +28,11 @@ const NEW_CHATS_MS = 30_000
 export interface RunningNeeds extends LiveChats, FollowedNeeds {
   control: ControlConnection
   helpers: HelperFeed
-  connection: { readonly client: AgentClient | null; ensureClient(): Promise<AgentClient> }
+  connection: {
+    readonly client: AgentClient | null
+    readonly cloudLink: object | null
+    ensureClient(): Promise<AgentClient>
+  }
 }
 
 /** What the runtime last told of a chat. */
@@ -50,6 +54,8 @@ export class RunningChats {
   readonly #followed = new Map<string, FollowedReply>()
   /** Completes when all chats that there were are known. */
   #listing: Promise<void> = Promise.resolve()
+  /** Completes when it is known under which connection id the runtime goes on Ruror Oviva. */
+  #naming: Promise<void> | null = null
   /** When each companion's chats were last looked through. */
   #lookedAt = new Map<string, number>()
   #stopLooking = () => {}
@@ -108,6 +114,16 @@ export class RunningChats {
     this.#listing = this.#listing.then(() => asking)
   }
 
+  /** Whether a connection that Ruror Oviva names is this application's own runtime, also as it was called before. */
+  async isHere(connectionId: string): Promise<boolean> {
+    const { settings } = this.#live
+    if (!settings.isOwnRuntime(connectionId) && connectionId.startsWith('app-server')) {
+      await this.#listing
+      await this.#naming
+    }
+    return settings.isOwnRuntime(connectionId)
+  }
+
   /** Whose chat it is; null for one that was never heard of. */
   agentOf(chatId: string): string | null {
     return this.#heard.get(chatId)?.agentId ?? null
@@ -164,6 +180,7 @@ export class RunningChats {
     this.#client = client
     this.#heard = new Map()
     this.#lookedAt = new Map()
+    this.#naming = null
     client.onMessage(frame => {
       if (this.#client === client) this.#hear(frame)
     })
@@ -208,6 +225,7 @@ export class RunningChats {
           if (name && !agentNames.has(id)) agentNames.set(id, name)
           return id
         })
+    if (ids[0]) this.#naming ??= this.#learnName(ids[0])
     await this.#ask(
       client,
       ids.map(id => [mainChatId(id), id]),
@@ -235,6 +253,14 @@ export class RunningChats {
     while (unknown.length > 0 && this.#client === client) {
       await Promise.all(unknown.splice(0, ASKED_AT_ONCE).map(chat => this.#saysIdle(client, ...chat)))
     }
+  }
+
+  /** Any chat's status tells it. */
+  async #learnName(agentId: string): Promise<void> {
+    const { connection, control, settings } = this.#live
+    if (!connection.cloudLink) return
+    const status = await deviceStatus(control, runtimeScope(mainChatId(agentId), agentId)).catch(() => null)
+    if (status?.current_connection_id) settings.noteOwnRuntime(status.current_connection_id)
   }
 
   #saysIdle(client: AppServerClient, chatId: string, agentId: string): Promise<boolean> {

@@ -3,6 +3,8 @@ import type { ExecutionState } from '../../bridge/records/execution.ts'
 import type { SettingsFile } from './settings-file.ts'
 import type { ForeignRecord, StoredSettings } from './stored-settings.ts'
 
+const OWN_RUNTIMES_KEPT = 8
+
 type Parked = NonNullable<StoredSettings['setAside']>[string]
 
 /**
@@ -29,6 +31,17 @@ export function executionSettings(file: SettingsFile, currentRevision: () => str
       file.change({ deviceId })
       return deviceId
     },
+
+    /** Ruror Oviva still names a runtime's connection for a while after the next one was started. */
+    noteOwnRuntime(connectionId: string): void {
+      const known = file.load().ownRuntimes ?? []
+      if (known[0] === connectionId) return
+      const others = known.filter(id => id !== connectionId)
+      file.change({ ownRuntimes: [connectionId, ...others].slice(0, OWN_RUNTIMES_KEPT) })
+    },
+
+    isOwnRuntime: (connectionId: string | null) =>
+      connectionId !== null && (file.load().ownRuntimes ?? []).includes(connectionId),
 
     loadConversationExecution(scope: string): Record<string, ExecutionState> {
       const stored = file.load().conversationExecution

@@ -98,6 +98,8 @@ export interface StoredSettings {
   computerName?: string
   /** Under which the account knows this computer, where the person's own Letta gave it none. */
   deviceId?: string
+  /** The connection ids that this application's own runtimes had, the newest first. */
+  ownRuntimes?: string[]
 
   gifs?: boolean
   gifFilter?: GifFilter

@@ -6,12 +6,10 @@ const RELOAD_MS = 5000
 /** So long after its last background tool ended, a chat may still get the outcome. */
 const AFTERMATH_MS = 120_000
 const MARK_MS = 4000
-const CHAT_LIST_MS = 10_000
 
 export function useFreshChat(): void {
   useReloads()
   useNewestMark()
-  useChatList()
 }
 
 /** While something may write at any time, the chat is read again and again. */
@@ -66,15 +64,4 @@ function useNewestMark() {
       window.removeEventListener('focus', look)
     }
   }, [bridge, store, activeId])
-}
-
-/** Channels open chats of their own. */
-function useChatList() {
-  const refresh = useAppStore(state => state.refreshConversations)
-  const channelsUsed = useAppStore(({ settings }) => settings?.channelsUsed ?? false)
-  useEffect(() => {
-    if (!channelsUsed) return
-    const timer = setInterval(() => void refresh(), CHAT_LIST_MS)
-    return () => clearInterval(timer)
-  }, [refresh, channelsUsed])
 }

@@ -32,7 +32,7 @@ export function whereabouts(
 ): Whereabouts {
   const here = places.find(place => place.current)
   if (here) {
-    const tooltip = `Running on ${here.name}`
+    const tooltip = here.kind === 'app' ? 'Running in this app' : `Running on ${here.name}`
     return { marked: here, tooltip, label: `${tooltip}. Open to move this conversation.` }
   }
   const next = places.find(place => place.selectedDestination)

@@ -3,6 +3,7 @@
 import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
+import { listExecutionPlaces } from '../../execution/places/place-facts.ts'
 import { cloudRoad, sent } from '../road.fixture.ts'
 import { stopTurn } from './stop-turn.ts'
 
@@ -28,6 +29,25 @@ test('a chat that another computer holds is taken from it only when the person c
 
   await road.execution.setConversationExecution(chatId, { kind: 'desktop' })
   expect((await say(agentId, '!say Here.')).end.error).toBeUndefined()
+})
+
+test("what the application's own runtime has, also under the name that it had before, is here", async () => {
+  const { cloud, newCompanion, send, say, road, live } = await cloudRoad()
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  await say(agentId, '!say Hello.')
+  const { desktopConnectionId } = road.execution.states.getExecutionState(chatId)
+  await live.connection.reconnect()
+  for (const id of [agentId, await newCompanion('Ana')]) {
+    cloud.setRuntimeStatus(id, 'default', { active_harness: { ...harness, connection_id: desktopConnectionId! } })
+    expect(await road.execution.getConversationExecution(mainChatId(id))).toMatchObject({
+      requiresDestination: false,
+      canFollowCurrentOwner: false,
+    })
+    const places = await listExecutionPlaces(road.execution, mainChatId(id))
+    expect(places[0]).toEqual({ id: 'app', kind: 'app', name: 'Run in this app', online: true, current: false })
+    sent(await send(id, '!say Still here.'))
+  }
 })
 
 test('a chat that is busy elsewhere keeps the message until it is free, or until the person stops it', async () => {

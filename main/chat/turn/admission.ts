@@ -14,6 +14,7 @@ import {
 } from '../../execution/computers/prepared-execution.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import type { Execution } from '../../execution/execution.ts'
+import type { RuntimeStatusReply } from '../../execution/owner/owner-evidence.ts'
 import { followsUnplaced, lastReplyCovers, wasTakenFrom } from '../../execution/owner/owner-routing.ts'
 import { admissionOwnerForSend } from '../../execution/owner/ownership.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
@@ -71,6 +72,7 @@ export async function admit(
   chatId: string,
   isNewChat: boolean,
   signal: AbortSignal,
+  justRead?: RuntimeStatusReply,
 ): Promise<Admission | 'follow'> {
   const { live, states } = execution
   const checkSource = sourceCheck(live, signal)
@@ -82,9 +84,10 @@ export async function admit(
   if (status === 'blocked') throw new Error(detail ?? 'Execution ownership is uncertain. Nothing was sent.')
 
   const isOnCloud = live.connection.cloudLink !== null
-  const askOwner = async () => (isOnCloud ? admissionOwnerForSend(live, chatId, signal) : null)
+  const askOwner = async (known?: RuntimeStatusReply) =>
+    isOnCloud ? admissionOwnerForSend(live, chatId, signal, known) : null
   const needsConsent = isOnCloud && !isNewChat
-  const owner = needsConsent ? await askOwner() : null
+  const owner = needsConsent ? await askOwner(justRead) : null
   const state = stateNow()
   // It was last seen in a sandbox, and nobody can be asked whether it's still there.
   if (
@@ -113,7 +116,8 @@ export async function admit(
       const own = runner ? [runner.connectionId ?? reported] : [stateNow().desktopConnectionId, reported]
       return now !== null && now !== state.moveFrom?.connectionId && !own.includes(now)
     }
-    if (belongsToOthers(await askOwner())) throw new Error(OTHERS)
+    // Nothing had to be prepared here, so that answer is still of now.
+    if (belongsToOthers(runner || !needsConsent ? await askOwner() : owner)) throw new Error(OTHERS)
     const validate = async (reported?: string) => {
       checkSource()
       await runner?.validateSource()

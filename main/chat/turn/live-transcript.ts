@@ -4,6 +4,7 @@ import type { LoopStatus, MessageRecord, StreamMessage } from '#letta-client'
 import type { ActivityPhase } from '../../../bridge/records/chat.ts'
 import type { Live } from '../../live/live.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
+import { toConversationSummary } from '../conversation-summary.ts'
 import { compactionRow, toChatRow } from '../history/chat-rows.ts'
 
 const ROW_FLUSH_MS = 40
@@ -92,6 +93,19 @@ export function showFinalRows(live: Live, transcript: LiveTranscript, finishedWe
   transcript.retired = []
   const keys = finishedWell ? [...new Set(retired).difference(sent)] : []
   if (keys.length > 0) live.emit({ type: 'turn.rows.removed', conversationId, keys })
+}
+
+/** Brings a chat to the top of the list; one that a bot or another program made appears there. */
+export async function showNewest(live: Live, chatId: string): Promise<void> {
+  const summary = live.conversations.get(chatId) ?? (await readConversation(live, chatId))
+  const conversation = { ...summary, updatedAt: live.clock.now() }
+  live.conversations.set(chatId, conversation)
+  live.emit({ type: 'conversation.updated', conversation })
+}
+
+async function readConversation(live: Live, chatId: string) {
+  const { conversations } = await live.connection.ensureClient()
+  return toConversationSummary(live, await conversations.retrieve(chatId))
 }
 
 /** For the notification of a finished reply. */

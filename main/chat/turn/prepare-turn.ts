@@ -47,12 +47,12 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   send.reserve(known.id)
   const isNewChat = input.conversationId === null
   if (isNewChat) execution.states.recordDesktopExecution(known.id)
-  await waitWhileBusyElsewhere(execution, known, signal)
+  const justRead = await waitWhileBusyElsewhere(execution, known, signal)
   fences.assertRecoveryAdmission(known.agentId)
   // The chat may have been busy with a reply that moved to another computer when it ended.
   await execution.moves.catchUp(known.id)
   const content = messageContent(text, attachments)
-  const admission = await admit(execution, known.id, isNewChat, signal)
+  const admission = await admit(execution, known.id, isNewChat, signal, justRead)
   if (admission === 'follow') {
     checkSource()
     return sendToCurrentDestination(road, known, content, send)
@@ -85,10 +85,11 @@ async function beginReply(
   if (isHuman) live.settings.setAgentId(known.agentId)
   const ownFolder = isHuman && isHere ? input.cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
-  await waitWhileBusyElsewhere(execution, conversation, signal)
-  const gathered: AgentTool[] = runner ? [] : await connectorTools(road, conversation.agentId, signal)
+  // Another place took its time to be made ready.
+  if (runner) await waitWhileBusyElsewhere(execution, conversation, signal)
+  const lent: AgentTool[] | Promise<AgentTool[]> = runner ? [] : connectorTools(road, conversation.agentId, signal)
+  const [gathered] = await Promise.all([lent, validate()])
   checkSource()
-  await validate()
   if (!runner) gathered.unshift(...(await followupTools(road, conversation, send)))
 
   const client = runner?.client ?? (await live.connection.ensureClient())

@@ -129,6 +129,7 @@ async function checkPlace({ live }: MessageRoad, turn: RunningTurn): Promise<voi
     if (live.settings.isOnOwnServer()) noteServersFolder(live, turn.conversationId, status?.current_working_directory)
     // Another place is never this application's own runtime, whatever it calls itself.
     if (reported && !(turn.executionClient && /^app-server(-|$)/.test(reported))) turn.executionConnectionId = reported
+    if (reported && !turn.executionClient && live.connection.cloudLink) live.settings.noteOwnRuntime(reported)
   }
   await turn.validateExecutionSource(turn.executionConnectionId)
 }

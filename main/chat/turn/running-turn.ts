@@ -8,7 +8,7 @@ import type { DesktopAcceptance, PendingApproval, Timer, Turn } from '../../live
 import { every } from '../../system/every.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
-import { noteLastReply, setActivity, settleApprovals, showFinalRows } from './live-transcript.ts'
+import { noteLastReply, setActivity, settleApprovals, showFinalRows, showNewest } from './live-transcript.ts'
 import { tellReleased } from './released-chat.ts'
 
 const RESULT_GRACE_MS = 5000
@@ -117,7 +117,7 @@ export class RunningTurn implements Turn {
       ...(told && this.mayGoOn && { mayGoOn: true as const }),
     }
     live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: this.stopped })
-    this.#showNewest()
+    showNewest(live, conversationId).catch(() => {})
   }
 
   detach(): void {
@@ -201,15 +201,6 @@ export class RunningTurn implements Turn {
   #showBackgroundTools(): void {
     const { conversationId, pendingTools } = this
     this.#road.live.emit({ type: 'turn.background', conversationId, tools: pendingTools })
-  }
-
-  #showNewest(): void {
-    const { conversations, clock, emit } = this.#road.live
-    const known = conversations.get(this.conversationId)
-    if (!known) return
-    const conversation = { ...known, updatedAt: clock.now() }
-    conversations.set(conversation.id, conversation)
-    emit({ type: 'conversation.updated', conversation })
   }
 
   #logEnd(failure: string | undefined): void {

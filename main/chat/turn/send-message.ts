@@ -36,6 +36,9 @@ export async function sendMessageForIpc(
     if (isUnsettled || (mayHaveLeft && !(failure instanceof NeverSent))) {
       throw new Refusal(sentence, { outcome: 'unknown', cause: failure })
     }
+    // The chip and "Send now" go on naming the former place until the window knows who has the chat.
+    const needsPlace = failure instanceof Refusal && failure.reason === 'destination-required'
+    if (needsPlace && chatId !== null) execution.getConversationExecution(chatId).catch(() => {})
     return notSubmitted(live, input, failure)
   }
 }

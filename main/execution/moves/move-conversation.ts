@@ -5,7 +5,7 @@ import type { ExecutionPlace, MoveReply } from '../../../bridge/requests/executi
 import type { CloudLink } from '../../live/cloud-link.ts'
 import { accountCheck } from '../account.ts'
 import type { Execution } from '../execution.ts'
-import { admissionOwner } from '../owner/ownership.ts'
+import { readOwner } from '../owner/ownership.ts'
 import { channelEvidence, refusalFromRoutes } from '../places/channel-routes.ts'
 import type { ChoiceOptions } from '../places/choose-place.ts'
 import { channelScope, listPlaces } from '../places/place-facts.ts'
@@ -24,7 +24,7 @@ export async function moveConversation(execution: Execution, chatId: string, pla
     )
   }
   const sameAccount = accountCheck(live)
-  const owner = await admissionOwner(live, chatId)
+  const owner = await readOwner(live, chatId)
   // What the menu showed may be long out of date.
   const place = (await listPlaces(execution, chatId, owner)).find(({ id }) => id === placeId)
   if (!sameAccount()) throw new Error(CONNECTION_CHANGED)
@@ -36,8 +36,9 @@ export async function moveConversation(execution: Execution, chatId: string, pla
     execution: await execution.setConversationExecution(chatId, target, options),
   })
   if (place.kind === 'follow') return choose({ kind: 'follow-owner' })
-  if (place.kind === 'app') return choose({ kind: 'desktop' }, { requireUnowned: true })
-  if (owner) return { kind: 'moved', move: await startMove(execution, chatId, place) }
+  if (place.kind === 'app') return choose({ kind: 'desktop' })
+  if (owner && !(owner.isHere && owner.isIdle))
+    return { kind: 'moved', move: await startMove(execution, chatId, place) }
   return choose(placeTarget(place), { requireUnowned: true, assertStillValid: () => assertNoRoutes(execution, chatId) })
 }
 

@@ -4,7 +4,8 @@ import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { Execution } from '../execution.ts'
 import { isStoppedByPerson, stopReason } from '../stop-reason.ts'
-import { AdmissionUnsettled, busyElsewhere, statusReadNeedsThePerson } from './ownership.ts'
+import type { RuntimeStatusReply } from './owner-evidence.ts'
+import { AdmissionUnsettled, isBusyElsewhere, readRuntimeStatus, statusReadNeedsThePerson } from './ownership.ts'
 
 const BUSY_CHECK_MS = 4000
 const BUSY_ELSEWHERE_ACTIVITY =
@@ -13,14 +14,18 @@ const STOPPED = "Not sent: you stopped it while this chat was busy somewhere els
 const NOT_CHECKED =
   "Couldn't check whether this chat is already running elsewhere. Nothing was sent to the selected computer; try again when Letta is reachable."
 
-/** Holds a message back, for as long as it takes, while Ruror Oviva reports the chat busy at another place. */
+/**
+ * Holds a message back, for as long as it takes, while Ruror Oviva reports the chat busy at another place. Gives the
+ * status by which it's free, so that whoever asks next for its owner needn't read it again.
+ */
 export async function waitWhileBusyElsewhere(
   execution: Execution,
   { id: conversationId, agentId }: Pick<ConversationSummary, 'id' | 'agentId'>,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<RuntimeStatusReply | undefined> {
   const { live, states } = execution
-  if (!live.connection.cloudLink) return
+  const link = live.connection.cloudLink
+  if (!link) return undefined
   const scope = runtimeScope(conversationId, agentId)
   let waited = false
   const throwIfStopped = () => {
@@ -29,14 +34,17 @@ export async function waitWhileBusyElsewhere(
   try {
     for (;;) {
       throwIfStopped()
-      const busy = await unlessAborted(busyElsewhere(live, scope), signal).catch(failure => {
+      const reply = await unlessAborted(readRuntimeStatus(link, scope), signal).catch(failure => {
         throwIfStopped()
         // Without a chosen computer the reply runs here, and whoever has the chat is asked about again.
-        if (!states.executionTarget()) return false
+        if (!states.executionTarget()) return undefined
         throw statusReadNeedsThePerson(failure) ? new Error(NOT_CHECKED) : new AdmissionUnsettled(NOT_CHECKED)
       })
       throwIfStopped()
-      if (!busy) break
+      if (!reply || !(await isBusyElsewhere(live, reply, scope))) {
+        if (waited) live.emit({ type: 'turn.activity', conversationId, activity: 'Starting', phase: 'starting' })
+        return reply
+      }
       live.preparingActivity.set(conversationId, BUSY_ELSEWHERE_ACTIVITY)
       if (!waited) {
         console.log(`[turn] ${conversationId}: busy elsewhere, holding the message`)
@@ -47,7 +55,6 @@ export async function waitWhileBusyElsewhere(
       live.emit({ type: 'turn.activity', conversationId, activity: BUSY_ELSEWHERE_ACTIVITY })
       await wait(BUSY_CHECK_MS, undefined, { signal }).catch(throwIfStopped)
     }
-    if (waited) live.emit({ type: 'turn.activity', conversationId, activity: 'Starting', phase: 'starting' })
   } finally {
     live.preparingActivity.delete(conversationId)
     if (waited) execution.announce(conversationId)

@@ -8,7 +8,7 @@ import { withOwnerRouting } from './owner-routing.ts'
 const places = (cloudLink: object | null, target = 'desktop') =>
   ({
     live: { connection: { cloudLink }, turns: new Map(), destinationTurns: new Map() },
-    states: { conversationTarget: () => ({ kind: target }) },
+    states: { conversationTarget: () => ({ kind: target }), isHere: (id: string | null) => id === 'app-server-0' },
   }) as unknown as ExecutionFacts
 
 const seen = (connectionId: string) => ({
@@ -25,6 +25,8 @@ test.each<[string, Partial<ExecutionState>, boolean, boolean]>([
   ['ran here last and is idle', { ...desktop, detail: IDLE }, false, false],
   ['ran here last, but the evidence is stale', { ...desktop, detail: 'Stale.' }, true, false],
   ['runs here', { ...desktop, ...seen('app-server-1') }, false, false],
+  ['runs here, where nobody wrote before', seen('app-server-0'), false, false],
+  ['ran here last, under another name', { ...desktop, ...seen('app-server-0') }, false, false],
   ['ran here last and was taken over', { ...desktop, ...seen('other') }, true, false],
   ['was taken from its owner on purpose', { moveFrom: { connectionId: 'other' }, ...seen('other') }, false, false],
   ['has a message on its way', { status: 'blocked', pendingDelivery }, false, true],

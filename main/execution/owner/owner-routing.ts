@@ -6,7 +6,10 @@ import type { ExecutionState, ExecutionView } from '../../../bridge/records/exec
 import type { ExecutionFacts } from '../execution-base.ts'
 import { harnessConnection, IDLE, isSandbox, type RuntimeStatusReply, soleStatus } from './owner-evidence.ts'
 
-/** Adds who the chat's next message goes to; `currentOwner` is the connection that has the conversation now. */
+/**
+ * Adds who the chat's next message goes to; `currentOwner` is the connection that has the conversation now. This
+ * application's own runtime counts as nobody: what it has is here.
+ */
 export function withOwnerRouting(
   execution: ExecutionFacts,
   state: ExecutionState,
@@ -14,11 +17,12 @@ export function withOwnerRouting(
 ): ExecutionView {
   const { live, states } = execution
   const { conversationId: chatId, status, provenance, detail } = state
-  const owner = status === 'confirmed' ? currentOwner : null
+  const other = states.isHere(currentOwner) ? null : currentOwner
+  const owner = status === 'confirmed' ? other : null
   // "Unknown" also stands for a chat that is known to be idle; its detail tells the two apart.
   const isUncertain = status === 'blocked' || (status === 'unknown' && detail !== undefined && detail !== IDLE)
 
-  const isPlaced = wasTakenFrom(state, currentOwner) || (!isUncertain && lastReplyCovers(state, owner))
+  const isPlaced = wasTakenFrom(state, other) || (!isUncertain && lastReplyCovers(state, owner))
   const isFreeHere = !isUncertain && owner === null && states.conversationTarget(chatId).kind === 'desktop'
   const isToldToFollow = state.selected.kind === 'follow-owner' && provenance === 'owner'
   const followsByItself = !isUncertain && !isPlaced && followsUnplaced(execution, state, owner)

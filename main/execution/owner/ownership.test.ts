@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
-import { AdmissionUnsettled, admissionOwner, busyElsewhere } from './ownership.ts'
+import { AdmissionUnsettled, admissionOwner, isBusyElsewhere } from './ownership.ts'
 
 test('who has a conversation is believed only with clear and fresh evidence', async () => {
   const cloud = await startCloud()
@@ -32,8 +32,7 @@ test('who has a conversation is believed only with clear and fresh evidence', as
   }
 
   const scope = { agent_id, conversation_id: 'default' }
-  cloud.fail('GET /v1/agents/*/runtime-status', { text: JSON.stringify({ agent_id, statuses: [busy, idle] }) })
-  expect(await busyElsewhere(live, scope)).toBe(true)
+  expect(await isBusyElsewhere(live, { agent_id, statuses: [busy, idle] }, scope)).toBe(true)
   for (const [status, passes] of [
     [401, false],
     [429, true],

@@ -13,6 +13,7 @@ import {
   harnessConnection,
   isFreshSnapshot,
   isFreshTime,
+  isQuiet,
   isUnowned,
   OLDEST_EVIDENCE_MS,
   onlyBackgroundWork,
@@ -50,31 +51,48 @@ export function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise
 /** Refused for a reason that the person has to mend, so that asking again is no use. */
 export const statusReadNeedsThePerson = isRefusal
 
-/** Whether somebody works in the conversation now. */
-export async function busyElsewhere(live: Live, scope: RuntimeScope): Promise<boolean> {
-  const link = live.connection.cloudLink
-  if (!link) return false
-  const [entry] = statusesOf(await readRuntimeStatus(link, scope), scope.conversation_id)
+/** Whether somebody else works in the conversation, by its status. What runs here has its own queue. */
+export async function isBusyElsewhere(live: Live, reply: RuntimeStatusReply, scope: RuntimeScope): Promise<boolean> {
+  const [entry] = statusesOf(reply, scope.conversation_id)
   if (!entry || onlyBackgroundWork(entry)) return false
+  const owner = harnessConnection(entry)
+  if (owner !== null && (await live.running.isHere(owner))) return false
   const { state, active_run_ids: runs } = entry
   return state !== 'IDLE' || (Array.isArray(runs) && runs.length > 0)
 }
 
-/** The connection that has the chat's conversation; null when it's idle and nobody's. */
-export async function admissionOwner(live: Live, chatId: string): Promise<string | null> {
+/** Who has a conversation. */
+export interface Owner {
+  connectionId: string
+  /** It is this application's own runtime. */
+  isHere: boolean
+  /** Nothing runs: the conversation is only held. */
+  isIdle: boolean
+}
+
+/** The connection of somebody else that has the chat's conversation; null when nobody else has it. */
+export async function admissionOwner(live: Live, chatId: string, known?: RuntimeStatusReply): Promise<string | null> {
+  const owner = await readOwner(live, chatId, known)
+  return owner && !owner.isHere ? owner.connectionId : null
+}
+
+/** Null when the conversation is idle and nobody's. `known` is a status that was read just now. */
+export async function readOwner(live: Live, chatId: string, known?: RuntimeStatusReply): Promise<Owner | null> {
   const link = live.connection.cloudLink
   const isSameAccount = accountCheck(live)
   if (!link) throw new Error('Cloud ownership cannot be checked.')
   const scope = await executionScope(live, chatId)
-  const reply = await readRuntimeStatus(link, scope).catch(failure => {
+  const reading = known ? Promise.resolve(known) : readRuntimeStatus(link, scope)
+  const reply = await reading.catch(failure => {
     if (statusReadNeedsThePerson(failure) || !isSameAccount()) throw failure
     throw new AdmissionUnsettled(describeError(failure), { cause: failure })
   })
   if (!isSameAccount()) throw new Error('Cannot verify execution ownership; nothing was sent.')
-  return ownerIn(reply, scope, live.clock.now())
+  const owner = ownerIn(reply, scope, live.clock.now())
+  return owner && { ...owner, isHere: await live.running.isHere(owner.connectionId) }
 }
 
-function ownerIn(reply: RuntimeStatusReply | null, scope: RuntimeScope, now: number): string | null {
+function ownerIn(reply: RuntimeStatusReply | null, scope: RuntimeScope, now: number): Omit<Owner, 'isHere'> | null {
   if (reply?.agent_id !== scope.agent_id || !Array.isArray(reply.statuses)) {
     throw new AdmissionUnsettled('Cannot verify execution ownership; nothing was sent.')
   }
@@ -86,20 +104,25 @@ function ownerIn(reply: RuntimeStatusReply | null, scope: RuntimeScope, now: num
   if (!isFreshTime(reply.snapshot_at ?? entry.last_activity_at, now)) {
     throw new AdmissionUnsettled('Execution ownership is stale; nothing was sent.')
   }
-  const owner = harnessConnection(entry)
-  if (owner === null) {
+  const connectionId = harnessConnection(entry)
+  if (connectionId === null) {
     throw new AdmissionUnsettled('Execution ownership has no verified listener identity; nothing was sent.')
   }
-  return owner
+  return { connectionId, isIdle: isQuiet(entry) }
 }
 
 /** Asks again for a moment after a reply of this chat ended here: the service may still report that one. */
-export async function admissionOwnerForSend(live: Live, chatId: string, signal: AbortSignal): Promise<string | null> {
+export async function admissionOwnerForSend(
+  live: Live,
+  chatId: string,
+  signal: AbortSignal,
+  known?: RuntimeStatusReply,
+): Promise<string | null> {
   const { clock, turnEndedAt } = live
   const began = clock.now()
   for (let attempt = 0; ; attempt++) {
     try {
-      return await admissionOwner(live, chatId)
+      return await admissionOwner(live, chatId, attempt === 0 ? known : undefined)
     } catch (failure) {
       const pause = ADMISSION_RETRY_MS[attempt]
       const now = clock.now()

@@ -101,8 +101,10 @@ async function ownerOfIdle(
   if (!entry || !isIdle(entry)) {
     throw new Error('Letta has not confirmed this exact conversation is idle. Its destination was not changed.')
   }
+  const owner = harnessConnection(entry)
+  if (owner !== null && (await live.running.isHere(owner))) return null
   if (requireUnowned && entry.active_harness !== null) throw new Error(OWNED)
-  return harnessConnection(entry)
+  return owner
 }
 
 /** A chat that comes home has the folder of the computer that it ran on, and that path means nothing here. */

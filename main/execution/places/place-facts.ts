@@ -6,25 +6,25 @@ import type { Live } from '../../live/live.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import { listExecutionComputers } from '../computers/registry.ts'
 import type { Execution } from '../execution.ts'
-import { admissionOwner } from '../owner/ownership.ts'
+import { type Owner, readOwner } from '../owner/ownership.ts'
 import { channelEvidence, refusalFromRoutes } from './channel-routes.ts'
 import { executionPlaces, type PlaceFacts } from './place-list.ts'
 
-/** The connection that has the conversation: null for nobody, undefined when that couldn't be read. */
-type Owner = string | null | undefined
+/** Undefined when it couldn't be read. */
+type OwnerRead = Owner | null | undefined
 
 /** For the menu. What can't be read becomes a refusal or an absence, never a failure. */
 export const listExecutionPlaces = (execution: Execution, chatId: string): Promise<ExecutionPlace[]> =>
   listPlaces(
     execution,
     chatId,
-    admissionOwner(execution.live, chatId).catch(() => undefined),
+    readOwner(execution.live, chatId).catch(() => undefined),
   )
 
 export async function listPlaces(
   execution: Execution,
   chatId: string,
-  ownerRead: Owner | Promise<Owner>,
+  ownerRead: OwnerRead | Promise<OwnerRead>,
 ): Promise<ExecutionPlace[]> {
   const { live, states } = execution
   const [owner, computers] = await Promise.all([ownerRead, listExecutionComputers(live).catch(() => [])])
@@ -43,7 +43,7 @@ export async function listPlaces(
     backendIsCloud: live.settings.getConnectionConfig().backend === 'cloud',
     conversationIsNew: scope === null,
     channelRefusal,
-    ownerState: owner === undefined ? 'unknown' : owner === null ? 'idle' : 'live',
+    ownerState: ownerState(execution, chatId, owner),
     heldHere: live.isHeld(chatId),
   })
 }
@@ -60,10 +60,16 @@ async function routesRefusal(execution: Execution, scope: RuntimeScope, chatId: 
   return refusalFromRoutes(routes, scope, chatId)
 }
 
-function freshlyRunning({ observed, status }: ExecutionState, owner: Owner): ExecutionObservation | null {
+function ownerState({ live }: Execution, chatId: string, owner: OwnerRead): PlaceFacts['ownerState'] {
+  if (owner === undefined) return 'unknown'
+  if (owner && !owner.isHere) return owner.isIdle ? 'held' : 'elsewhere'
+  return live.running.isRunning(chatId) && !live.turns.get(chatId)?.executionClient ? 'here' : 'idle'
+}
+
+function freshlyRunning({ observed, status }: ExecutionState, owner: OwnerRead): ExecutionObservation | null {
   // The application's own runtime has the device of this computer's listener, and is another place.
   if (observed?.connectionId.startsWith('app-server')) return null
-  const counts = owner === undefined ? status === 'confirmed' : observed?.connectionId === owner
+  const counts = owner === undefined ? status === 'confirmed' : observed?.connectionId === owner?.connectionId
   return counts ? observed : null
 }
 

@@ -36,7 +36,7 @@ test.each<[string, Partial<PlaceFacts>, string]>([
   [
     'another computer runs',
     {
-      ownerState: 'live',
+      ownerState: 'elsewhere',
       heldHere: true,
       observedDeviceId: 'desk',
       computers: idle.computers.slice(1),
@@ -44,6 +44,12 @@ test.each<[string, Partial<PlaceFacts>, string]>([
     },
     "follow This chat is still | app This conversation is running | this-pc This computer isn't registered | cloud | computer:desk This conversation is already | computer:own",
   ],
+  [
+    'another computer only holds',
+    { ownerState: 'held', observedDeviceId: 'desk', computers: idle.computers.slice(1, 2) },
+    'follow | app | this-pc | cloud | computer:desk This conversation is already',
+  ],
+  ['runs here', { ownerState: 'here', computers: [] }, 'app This conversation is already | this-pc | cloud'],
   [
     'has a bot',
     { channelRefusal: 'A bot.', computers: [], chosen: { kind: 'desktop' } },

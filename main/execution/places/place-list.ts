@@ -7,8 +7,10 @@ export const NEEDS_CLOUD = 'Moving a conversation while it runs needs Ruror Oviv
 const NOT_VERIFIED =
   "Tallowmere couldn't verify whether this conversation is running. Check again before choosing where it runs."
 const APP_REFUSALS = {
-  live: 'This conversation is running somewhere right now. Continue it there, or wait until it finishes.',
+  elsewhere: 'This conversation is running somewhere right now. Continue it there, or wait until it finishes.',
   unknown: NOT_VERIFIED,
+  here: null,
+  held: null,
   idle: null,
 }
 
@@ -24,7 +26,8 @@ export interface PlaceFacts {
   backendIsCloud: boolean
   conversationIsNew: boolean
   channelRefusal: string | null
-  ownerState: 'live' | 'idle' | 'unknown'
+  /** Somebody else may hold a conversation in which nothing runs: the person may take it home. */
+  ownerState: 'here' | 'elsewhere' | 'held' | 'idle' | 'unknown'
   /** A reply or a send of this application has the chat. */
   heldHere: boolean
 }
@@ -58,9 +61,10 @@ function waysToStay({ ownerState, heldHere, chosen }: PlaceFacts): Entry[] {
     kind: 'app',
     name: 'Run in this app',
     selected: chosen?.kind === 'desktop',
+    current: ownerState === 'here',
     refusal: APP_REFUSALS[ownerState],
   }
-  return ownerState === 'live' ? [follow, app] : [app]
+  return ownerState === 'elsewhere' || ownerState === 'held' ? [follow, app] : [app]
 }
 
 function destinations({ computers, listener, observedDeviceId, observedIsCloud, chosen }: PlaceFacts): Entry[] {

@@ -11,6 +11,7 @@ import { organiseChats } from './organise-chats.ts'
 import { RenameDialog } from './rename-dialog.tsx'
 import { ResumeDialog } from './resume-dialog.tsx'
 import { moveByArrows, useRowKeys } from './row-keys.ts'
+import { useFreshList } from './use-fresh-list.ts'
 
 /** The chats of one companion: found, filtered, and archived several at a time. */
 export function ChatList({ agentId }: { agentId: string }) {
@@ -27,6 +28,7 @@ export function ChatList({ agentId }: { agentId: string }) {
   const ready = useAppStore(isReady)
   const activeId = useAppStore(state => state.activeId)
   const now = useMinutes()
+  useFreshList()
 
   // Typing doesn't wait for a long list.
   const { pinned, rest } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)

@@ -24,6 +24,7 @@ import {
   settleApprovals,
   showCompaction,
   showFinalRows,
+  showNewest,
 } from '../live-transcript.ts'
 import { STOP_GRACE_MS, STOPPED_BY_USER } from '../stop-turn.ts'
 import { approvalRequest, awaitAnswer } from '../turn-approvals.ts'
@@ -154,7 +155,9 @@ export class WatchedDestination implements DestinationWatch {
       live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
     execution.announce(conversationId)
-    if (this.connectionId === null) void this.#showStored()
+    if (this.connectionId !== null) return
+    void this.#showStored()
+    if (!this.#released) showNewest(live, conversationId).catch(() => {})
   }
 
   #answersGuest(): boolean {
