@@ -19,6 +19,11 @@ export interface ModelEntry {
   updateArgs?: { reasoning_effort?: string; context_window?: number }
 }
 
+const WHERE_MODELS_COME_FROM = {
+  ollama: 'Ollama has no model yet. Pull one first, for example with “ollama pull qwen3:4b”, then connect it.',
+  lmstudio: 'LM Studio has no model yet. Download one there first, then connect it.',
+}
+
 const PRACTICE_EFFORTS = ['minimal', 'low', 'medium', 'high']
 
 export class Models {
@@ -52,6 +57,14 @@ export class Models {
       ...entriesFor(handle, 'Built-in companion', contextWindow, []),
     ]
     return this.connections.settling ? { entries, available_handles: [] } : { entries }
+  }
+
+  /** Refuses a server on this computer that runs without a model; one that doesn't answer may be started later. */
+  async refuseEmpty(connection: SavedConnection): Promise<void> {
+    const list = new ModelList(endpointOf(connection), this.facts)
+    if (list.server !== 'ollama' && list.server !== 'lmstudio') return
+    await list.look(true)
+    if (list.known.listing?.models.length === 0) throw new Error(WHERE_MODELS_COME_FROM[list.server])
   }
 
   /** By handle, or by the id of an entry. */
@@ -98,7 +111,9 @@ export class Models {
     const { known } = list
     return (known.listing?.models ?? []).flatMap(({ name, label, efforts }) => {
       const isRefused = known.lessons(name).without?.includes('reasoning_effort')
-      return entriesFor(`${provider}/${name}`, label || name, known.window(name), isRefused ? [] : efforts)
+      const takesTools = (known.lessons(name).tools ?? known.listed(name).tools) !== false
+      const shown = `${label || name}${takesTools ? '' : ' (no tools)'}`
+      return entriesFor(`${provider}/${name}`, shown, known.window(name), isRefused ? [] : efforts)
     })
   }
 }

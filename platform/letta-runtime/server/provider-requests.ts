@@ -10,7 +10,9 @@ const providers = async (runtime: Runtime) => ({ providers: await runtime.connec
 export const providerRequests: Handlers = {
   list_connect_providers: ({ runtime }) => providers(runtime),
   async connect_provider({ runtime, frame }) {
-    await runtime.connections.connect(text(frame, 'provider_id'), record(frame.fields))
+    await runtime.connections.connect(text(frame, 'provider_id'), record(frame.fields), connection =>
+      runtime.models.refuseEmpty(connection),
+    )
     return await providers(runtime)
   },
   async disconnect_provider({ runtime, frame }) {

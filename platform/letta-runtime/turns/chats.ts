@@ -75,7 +75,7 @@ export class Chats {
 
   private async reflect(loop: ChatLoop, from: number, guest: Guest | undefined): Promise<void> {
     // What strangers say is no matter for the memory.
-    if (guest?.known === false) return
+    if (guest?.known === false) return this.runtime.reflections.leaveOut(loop.scope)
     const { wasSummarised } = loop
     loop.wasSummarised = false
     // The panel says so too.

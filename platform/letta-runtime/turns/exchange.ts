@@ -65,6 +65,8 @@ export interface Exchange {
   makeRoom(refusal: TooLong): Promise<void>
   /** What is being streamed now, so that a crash doesn't lose it; null when it is stored. */
   draft(message: AssistantMessage | null): void
+  /** The person finds it in their chat, where nobody else reads it. */
+  isTheirs: boolean
   /** What the person should know beside the answer; said once. */
   remark(): string | undefined
   /** Has the runtime write a message of its own into the chat. */
@@ -93,7 +95,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
         throw new ModelFailure(`${exchange.model.name} ended its turn without an answer.`)
-      if (calls.length === 0) return
+      if (calls.length === 0) return await closeSilent(exchange)
       if (step >= MAX_STEPS)
         throw new ModelFailure(`The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
       cutOffs = cutOff ? cutOffs + 1 : 0
@@ -156,6 +158,23 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   const unnamed = { api: 'none', provider: 'none', model: 'none', usage: {} }
   const failed = { stopReason: 'error', errorMessage, timestamp: Date.now() }
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
+}
+
+/** These say something to the person themselves, as those of an application may. */
+const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion']
+
+/** A model may have nothing to add to its last tool; but a question that got no word at all looks like a fault. */
+async function closeSilent(exchange: Exchange): Promise<void> {
+  const { messages, start, model, store, tools, isTheirs } = exchange
+  const turn = messages.slice(start)
+  const last = turn.at(-1)
+  const kind = last?.role === 'toolResult' && tools.find(({ name }) => name === last.toolName)?.kind
+  if (!isTheirs || !model.limits || !kind || kind === 'client' || SPEAKS.includes(last.toolName)) return
+  if (turn.some(message => message.role === 'assistant' && plainText(message).trim() !== '')) return
+  const remark = `${model.name} ended its turn without a word.`
+  const by = { api: model.api, provider: model.provider, model: model.name, usage: {}, stopReason: 'stop' }
+  const message = { id: store.newMessageId(), ...by, timestamp: Date.now(), metadata: { provider: { remark } } }
+  await append(exchange, [{ role: 'assistant', content: [], ...message }])
 }
 
 const toolResult = (store: Store, call: ToolCallPart, { content, isError = false }: ToolResult): StoredMessage => ({

@@ -43,6 +43,19 @@ test('a turn goes on while something new comes between the same calls', async ()
   expect(textOf(await client.say(chat, 'Try until it works'))).toBe('Done.')
 })
 
+test('a question that ends without a word after a tool says so', async () => {
+  let words = ''
+  const { client, chat } = await chatWith(request =>
+    request.messages.at(-1)!.role === 'tool' ? words : { tool: 'LS', input: { path: '.' } },
+  )
+  const last = async () => ((await client.history(chat)).at(-1) as Json).content
+  expect((await client.say(chat, 'What is here?')).at(-1)).toMatchObject({ success: true })
+  expect(await last()).toContain('large ended its turn without a word.')
+  words = 'Nothing.'
+  await client.say(chat, 'And now?')
+  expect(await last()).toBe('Nothing.')
+})
+
 test('of many helpers a few work at a time, and all of them report', async () => {
   const server = await TestServer.start()
   const client = await server.connect()

@@ -112,13 +112,12 @@ export async function newExchange(
       void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
     },
     draft: message => place.note?.draft(message),
+    // Some conversations are a program's own.
+    isTheirs: own && !place.guest && !conversation.hidden && typeof conversation.system !== 'string',
     remark() {
       const { limits, handle, name } = exchange.model
       const window = windowOf(runtime, agent, conversation)
-      // Only a person at this computer can set it, and some conversations are a program's own.
-      const isRead =
-        own && place.from && !place.guest && !conversation.hidden && typeof conversation.system !== 'string'
-      if (!isRead || !limits || !isTight(window)) return undefined
+      if (!exchange.isTheirs || !place.from || !limits || !isTight(window)) return undefined
       return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(name, window, limits.remedy) : undefined
     },
     notify: text => loop.notify(text),

@@ -44,6 +44,13 @@ export class Reflections {
     })
   }
 
+  /** A stranger spoke there: what was said until then is no matter for the memory. */
+  leaveOut({ agent_id, conversation_id }: Scope): void {
+    this.progress.change(all => {
+      for (const isGuest of [false, true]) delete all[keyOf(agent_id, isGuest)]?.chats[conversation_id]
+    })
+  }
+
   /**
    * Counts a reply that began at `from`; gives what there is to reflect on when it is time for it. What guests have said
    * is counted apart, since it is read with their rights.

@@ -1,10 +1,11 @@
 // Asks a provider's model through the library. A request that is refused for something that can be left out is put again
 // without it at once; every other failure goes to the turn, which tries again where the person sees it.
+import { hash } from 'node:crypto'
 import type { AssistantMessage as LibraryAnswer } from '@earendil-works/pi-ai'
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript'
 import { unlessAborted } from '../../../../ground/unless-aborted.ts'
 import { estimateMessages, estimateTokens } from '../../store/message-size.ts'
-import type { AssistantMessage } from '../../store/store.ts'
+import type { AssistantMessage, ImagePart } from '../../store/store.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
@@ -42,6 +43,7 @@ const SILENCES: Record<string, string> = {
   ECONNRESET: 'it hung up',
 }
 
+const MOST_REFUSED = 200
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 const BROKEN_OFF =
@@ -54,7 +56,10 @@ interface Question {
   lessons: Lessons
   key: string | undefined
   sendsReasoning: boolean
-  picturesFrom: number
+  /** The marks of pictures that it gets no more. */
+  hidden: Set<string>
+  /** How often pictures were refused. */
+  refusedPictures: number
 }
 
 export async function* ask(list: ModelList, name: string, request: ModelRequest): AsyncGenerator<ModelEvent> {
@@ -68,7 +73,8 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     lessons,
     key: await keyAfter(),
     sendsReasoning: true,
-    picturesFrom: 0,
+    hidden: new Set(lessons.refusedPictures),
+    refusedPictures: 0,
   }
   let isRenewed = false
   for (;;) {
@@ -83,9 +89,8 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     if (lesson) question.lessons = { ...question.lessons, ...lesson }
     else if (question.sendsReasoning && refusesReasoning(refusal)) question.sendsReasoning = false
     else if (refusesPicture(refusal, sent)) {
-      // First without the earlier ones, then without any.
-      const newest = request.messages.findLastIndex(({ role }) => role === 'user')
-      question.picturesFrom = question.picturesFrom < newest ? newest : Infinity
+      hideLargest(question)
+      question.lessons = { ...question.lessons, refusedPictures: [...question.hidden].slice(-MOST_REFUSED) }
     } else if (refusal.status === 401 && !isRenewed) {
       isRenewed = true
       const renewed = await keyAfter(question.key)
@@ -96,6 +101,18 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
   // Only what has helped is kept.
   const { window: _, ...helped } = question.lessons
   if (question.lessons !== lessons) known.learn(name, helped)
+}
+
+const markOf = ({ data }: ImagePart) => hash('sha256', data).slice(0, 16)
+
+/** Nobody says which picture was refused, and mostly it is for its size. Each time twice as many go. */
+function hideLargest(question: Question): void {
+  const { request, hidden } = question
+  const left = request.messages
+    .flatMap(({ content }) => (Array.isArray(content) ? content.filter(part => part.type === 'image') : []))
+    .filter(picture => !hidden.has(markOf(picture)))
+    .sort((one, other) => other.data.length - one.data.length)
+  for (const picture of left.slice(0, 2 ** question.refusedPictures++)) hidden.add(markOf(picture))
 }
 
 function learnSize({ list: { known }, name, request }: Question, failure: TooLong): TooLong {
@@ -225,7 +242,9 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
     isOwn: answer =>
       sendsReasoning && answer.api === model.api && answer.provider === list.endpoint.name && answer.model === name,
     takesTools,
-    picturesFrom: (lessons.pictures ?? listed.pictures) === false ? Infinity : question.picturesFrom,
+    sees: picture =>
+      (lessons.pictures ?? listed.pictures) !== false &&
+      !(question.hidden.size > 0 && question.hidden.has(markOf(picture))),
   })
   const tools = takesTools ? request.tools : []
   const context = normalizeContext({

@@ -330,6 +330,8 @@ test('a picture that is refused ends neither the chat nor the seeing of other pi
     expect(textOf(await client.say(chat, [{ ...PICTURE, source: { ...PICTURE.source, data } }]))).toBe('Ah.')
   }
   expect(chats().at(-1)!.text).toMatch(/Here was a picture.*TINY/)
+  // It isn't sent again only to be refused again.
+  expect(chats()).toHaveLength(3)
 })
 
 test('a stop ends an answer that hangs, and the model knows afterwards how far it came', async () => {

@@ -17,8 +17,7 @@ export interface Reader {
   /** Whether its reasoning and signatures are good for this model. */
   isOwn(answer: AssistantMessage): boolean
   takesTools: boolean
-  /** The place of the first message whose pictures it gets. */
-  picturesFrom: number
+  sees(picture: ImagePart): boolean
 }
 
 const NO_PICTURE: TextPart = { type: 'text', text: '[Here was a picture, which you can’t see.]' }
@@ -38,9 +37,9 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
   /** The ids under which the calls of the last answer went. */
   const calls = new Map<string, string>()
 
-  for (const [place, message] of messages.entries()) {
-    const seen = (parts: (TextPart | ImagePart)[]) =>
-      place >= reader.picturesFrom ? parts : parts.map(part => (part.type === 'image' ? NO_PICTURE : part))
+  const seen = (parts: (TextPart | ImagePart)[]) =>
+    parts.map(part => (part.type === 'image' && !reader.sees(part) ? NO_PICTURE : part))
+  for (const message of messages) {
     if (message.role === 'assistant') {
       const answer = sentAnswer(message, reader)
       const ids = (of: AssistantMessage) => of.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : []))

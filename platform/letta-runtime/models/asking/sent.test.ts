@@ -18,7 +18,7 @@ const result = (toolCallId: string, said: string): StoredMessage => ({
   timestamp: 3,
 })
 const sent = (isOwn: boolean, ...messages: StoredMessage[]) =>
-  sentMessages([said('Hi'), ...messages], { isOwn: () => isOwn, takesTools: true, picturesFrom: 0 })
+  sentMessages([said('Hi'), ...messages], { isOwn: () => isOwn, takesTools: true, sees: () => true })
 
 test.each([true, false])('calls have names that are taken, and results their order and a text (own: %s)', isOwn => {
   const calls = answered('calls', [call('a', 'functions.Read<|channel|>'), call('b'), call('c')])

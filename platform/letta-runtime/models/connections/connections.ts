@@ -86,7 +86,12 @@ export class Connections {
     }))
   }
 
-  async connect(providerId: string, fields: Record<string, unknown>): Promise<void> {
+  /** `check` may refuse it, and then nothing changes. */
+  async connect(
+    providerId: string,
+    fields: Record<string, unknown>,
+    check: (connection: SavedConnection) => Promise<void> = async () => {},
+  ): Promise<void> {
     const provider = providerOf(providerId)
     if (provider.is_oauth) throw new Error(`${provider.display_name} is connected by signing in.`)
     if (!provider.fields) throw new Error(`${provider.display_name} is always connected.`)
@@ -109,13 +114,15 @@ export class Connections {
           : `${provider.display_name} needs the ${label}.`,
       )
     }
-    await this.save({
+    const connection: SavedConnection = {
       providerId,
       name: provider.provider_name ?? providerId,
       authType: 'api',
       ...(apiKey && { apiKey }),
       ...(baseUrl && { baseUrl }),
-    })
+    }
+    await check(connection)
+    await this.save(connection)
   }
 
   /** One connection a provider: a new one takes the place of the old. */

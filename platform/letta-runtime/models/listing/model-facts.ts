@@ -31,6 +31,8 @@ export interface Lessons {
   window?: number | undefined
   tools?: false
   pictures?: false
+  /** The marks of those that were too large for it, or couldn't be read. */
+  refusedPictures?: string[]
   /** Its answers begin with thoughts of which only the end is marked. */
   thinksFirst?: boolean
   api?: 'openai-completions' | 'openai-responses'

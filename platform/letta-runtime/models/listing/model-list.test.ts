@@ -149,3 +149,23 @@ test('a server that is started later is listed at the next look, and answers whe
   expect(textOf(await client.say(await chatWith('late'), 'Hello'))).toBe('Here.')
   expect(chats()).toHaveLength(1)
 })
+
+test('a server without a model isn’t connected, and a model without tools is listed as one', async () => {
+  const models: object[] = []
+  const routes: Routes = {
+    '/v1/models': () => json({ object: 'list', data: models.length > 0 ? models : null }),
+    '/api/ps': () => json({ models: [] }),
+    '/api/show': () => json({ capabilities: ['completion'] }),
+  }
+  const { client, url } = await connected('llama-cpp', '/v1', routes)
+  const connect = () => client.ask('connect_provider', { provider_id: 'ollama', fields: { baseUrl: url } })
+  expect(await connect()).toMatchObject({ success: false, error: expect.stringContaining('ollama pull') })
+  const { providers } = await client.request('list_connect_providers', { target: 'local' })
+  expect(providers.find(({ id }: { id: string }) => id === 'ollama').connected_providers).toEqual([])
+  models.push({ id: 'gemma:2b' })
+  expect(await connect()).toMatchObject({ success: true })
+  const { entries } = await client.request('list_models', { force: true })
+  expect(entries.find(({ handle }: { handle: string }) => handle === 'ollama/gemma:2b').label).toBe(
+    'gemma:2b (no tools)',
+  )
+})
