@@ -116,7 +116,8 @@ export async function newExchange(
     isTheirs: own && !place.guest && !conversation.hidden && typeof conversation.system !== 'string',
     remark() {
       const { limits, handle, name } = exchange.model
-      const window = windowOf(runtime, agent, conversation)
+      // What the person has set themselves is no news.
+      const window = exchange.model.contextWindow
       if (!exchange.isTheirs || !place.from || !limits || !isTight(window)) return undefined
       return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(name, window, limits.remedy) : undefined
     },

@@ -217,6 +217,8 @@ function meant(written: AssistantMessage['content'], chat: ChatPieces, { list, n
     list.known.learn(name, { thinksFirst: false })
     return written.map(part => (part.type === 'thinking' ? { type: 'text' as const, text: part.thinking } : part))
   }
+  // The vendors know their models' templates.
+  if (list.endpoint.vendor) return written
   const content = asMeant(
     written,
     request.tools.map(tool => tool.name),

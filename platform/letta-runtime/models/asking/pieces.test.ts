@@ -51,3 +51,13 @@ test.each([
   expect(failure).toBeInstanceOf(TooLong)
   expect(failure).toMatchObject({ size, needed })
 })
+
+test.each([
+  ['Loading model', true],
+  ['Model qwen3 is currently loading', true],
+  ['Model unloaded.', true],
+  ['llama runner process has terminated: error loading model: out of memory', false],
+])('whether “%s” passes with time: %s', (message, isLoading) => {
+  const refusal = { status: 503, body: JSON.stringify({ error: { message } }) }
+  expect(failureOf(refusal, { title: 'Ollama' } as Endpoint, undefined)).toMatchObject({ isLoading })
+})

@@ -81,6 +81,8 @@ function numberIn(text: string, pattern: RegExp): number | undefined {
 }
 
 const LOADING = /\bloading (?:the )?model|model .{0,80}\b(?:is|still) .{0,20}loading|model (?:was |has been )?unloaded/i
+/** "Error loading model: out of memory" is no matter of time. */
+const LOADING_FAILED = /\b(?:error|fail|unable|memory|corrupt)/i
 const NO_CREDIT =
   /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
 const PASSES =
@@ -102,7 +104,7 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
     const until = resetsAt ? ` until ${new Date(resetsAt * 1_000).toLocaleString('en-GB', form)}` : ''
     return new ModelFailure(sentence(`${title} has no credit or usage left for you${until}`, said))
   }
-  if (LOADING.test(said)) {
+  if (LOADING.test(said) && !LOADING_FAILED.test(said)) {
     return new ModelFailure(`${title} was still loading the model.`, { retryable: true, isLoading: true })
   }
   if (status === undefined) {

@@ -10,6 +10,8 @@ const LS = '{"name": "LS", "arguments": {"path": "."}}'
 test.each([
   ['I should greet them. </think>\n\nHello!', [thinks('I should greet them.'), says('Hello!')]],
   ['<think>Hm.</think> Hello!', null],
+  ['The tag `</think>` ends it.', null],
+  [`Such a call is written so:\n\`\`\`\n<tool_call>${LS}</tool_call>\n\`\`\``, null],
   [`I'll look.\n<tool_call>\n${LS}\n</tool_call>`, [says("I'll look."), call('LS', { path: '.' })]],
   [`<tool_call>${LS}</tool_call><tool_call>${LS}</tool_call>`, [call('LS', { path: '.' }), call('LS', { path: '.' })]],
   [`Hm.</think><tool_call>${LS}`, [thinks('Hm.'), call('LS', { path: '.' })]],

@@ -7,7 +7,7 @@ import { plainCallId } from './sent-messages.ts'
 type Content = AssistantMessage['content']
 type Call = Extract<Content[number], { type: 'toolCall' }>
 
-const END = '</think>'
+const END = /(?<!`)<\/think>(?!`)/
 const CALLS = /<tool_call>([\s\S]*?)(?:<\/tool_call>|$)/g
 /** Nothing but the call: anything else that looks like one may be what the person asked to see. */
 const ALONE = /^(?:```(?:json|tool_call)?\s*)?(\{[\s\S]*\})\s*(?:```)?$/
@@ -27,9 +27,9 @@ const sameOr = (before: Content, after: Content) =>
 
 /** A template that has already written the first tag leaves only the second to the model. */
 function thoughtsApart(part: Content[number]): Content {
-  const end = part.type === 'text' ? part.text.indexOf(END) : -1
+  const end = part.type === 'text' ? part.text.search(END) : -1
   if (part.type !== 'text' || end < 0 || part.text.slice(0, end).includes('<think>')) return [part]
-  const text = part.text.slice(end + END.length).trimStart()
+  const text = part.text.slice(end).replace(END, '').trimStart()
   return [
     { type: 'thinking', thinking: part.text.slice(0, end).trim() },
     ...(text ? [{ type: 'text', text } as const] : []),
@@ -39,7 +39,8 @@ function thoughtsApart(part: Content[number]): Content {
 function callsApart(part: Content[number], offered: string[]): Content {
   if (part.type !== 'text') return [part]
   const { text } = part
-  const marked = [...text.matchAll(CALLS)].map(([, written]) => callIn(written!))
+  // In a fence or as code it is an example.
+  const marked = /`[^`]*<tool_call>/.test(text) ? [] : [...text.matchAll(CALLS)].map(([, written]) => callIn(written!))
   const calls = marked.length > 0 ? marked : [callIn(ALONE.exec(text.trim())?.[1] ?? '')]
   // An unmarked one has to be right in every respect.
   if (marked.length === 0 && (calls[0]!.arguments[UNREADABLE] || !offered.includes(calls[0]!.name))) return [part]
