@@ -35,7 +35,7 @@ export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps)
     <section
       aria-labelledby={title}
       onKeyDown={onKeyDown}
-      className="flex max-h-[40vh] flex-col gap-3 rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
+      className="flex max-h-[40vh] flex-col gap-3 overflow-y-auto overflow-x-hidden rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
     >
       {questions ? (
         <>
@@ -87,7 +87,8 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   const what = useId()
   // Again after an answer that didn't arrive.
   useEffect(() => {
-    if (!sending && isKeyboardFree()) allow.current?.focus()
+    // In a low window the buttons lie below what they are about, which has to stay in sight.
+    if (!sending && isKeyboardFree()) allow.current?.focus({ preventScroll: true })
   }, [sending])
 
   const everything = JSON.stringify(input, null, 2)
@@ -110,7 +111,10 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         </h2>
         {queued > 0 && <span className="shrink-0 text-quiet text-sm">{queued} more waiting</span>}
       </div>
-      <div ref={scrollsByKeys} className="flex min-h-0 flex-col gap-2 overflow-y-auto">
+      <div
+        ref={scrollsByKeys}
+        className="flex min-h-0 flex-col gap-2 overflow-y-auto [@media(max-height:600px)]:shrink-0"
+      >
         <Code id={what}>{summary || everything}</Code>
         {proposed && <Code>{String(input[proposed])}</Code>}
         {summary && more.length > 0 && <Code>{JSON.stringify(Object.fromEntries(more), null, 2)}</Code>}
@@ -118,12 +122,17 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
           <Disclosure summary="Show everything this would be given">{() => <Code>{everything}</Code>}</Disclosure>
         )}
       </div>
-      <div className="flex flex-wrap gap-2">
+      <div className="flex shrink-0 flex-wrap gap-2">
         <Button ref={allow} look="first" aria-describedby={what} {...button({ behavior: 'allow' })}>
           Allow
         </Button>
         {suggestions.map(({ id, text }) => (
-          <Button key={id} title={text} {...button({ behavior: 'allow', suggestionIds: [id] })} className="max-w-64">
+          <Button
+            key={id}
+            title={text}
+            {...button({ behavior: 'allow', suggestionIds: [id] })}
+            className="max-w-[min(16rem,100%)]"
+          >
             <span className="truncate">{text}</span>
           </Button>
         ))}
