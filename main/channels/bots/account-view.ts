@@ -1,7 +1,6 @@
 // A bot as a companion sees it: what the gateway says of it, joined with the application's record.
 import type { ChannelAccount, ChannelId } from '../../../bridge/records/channels.ts'
 import { fieldsOf, isRecord } from '../../../ground/is-record.ts'
-import { connectionLabel } from '../../settings/connection-settings.ts'
 import { type Bots, listOf, textOf } from './bots.ts'
 import { friendlyChannelError } from './start-failures.ts'
 
@@ -42,7 +41,7 @@ export function toAccount({ settings, records, startRetries }: Bots, reported: u
     chatMode: settings.channelChatMode(accountId),
     connection,
     here,
-    connectionLabel: here ? null : connectionLabel(connection),
+    connectionLabel: here ? null : records.labelOf(connection),
     ownerAgentId: owner,
     boundAgentId: bound,
     mine: owner === viewer && here,

@@ -28,6 +28,9 @@ export interface BotOwnershipRecord {
 export const UNFINISHED_MOVE =
   "This bot was being moved to another companion and the move didn't finish, so it's switched off. Finish the move, or undo it, before changing anything else here."
 
+/** A bot's connection names the sign-in too: `cloud:<address>#<sign-in>`. Two accounts are two homes. */
+const serviceOf = (connection: string | null) => connection?.split('#')[0]
+
 export const NO_RECORD: BotOwnershipRecord = { connection: null, owner: 'tallowmere', wanted: false }
 
 export class BotRecords {
@@ -37,7 +40,12 @@ export class BotRecords {
     this.#settings = settings
   }
 
-  connectionKey = () => this.#settings.connectionKey()
+  connectionKey = (): string => {
+    const { backend, connectionRevision } = this.#settings.getSettings()
+    const key = this.#settings.connectionKey()
+    return backend === 'cloud' ? `${key}#${connectionRevision}` : key
+  }
+
   get = (accountId: string) => this.#settings.channelBot<BotOwnershipRecord>(accountId)
   all = () => Object.entries(this.#settings.channelBots<BotOwnershipRecord>())
   set = (accountId: string, record: BotOwnershipRecord) => this.#settings.setChannelBot(accountId, record)
@@ -64,6 +72,20 @@ export class BotRecords {
       transfer: record?.transfer ?? null,
     }
   }
+
+  /** Those of the same service that an earlier sign-in set up, perhaps with another account. */
+  ofOtherSignIns = () => {
+    const current = this.connectionKey()
+    return this.all().filter(
+      ([, { connection }]) => connection !== current && serviceOf(connection) === serviceOf(current),
+    )
+  }
+
+  /** The words for where a bot belongs. */
+  labelOf = (connection: string | null): string =>
+    connection !== this.connectionKey() && serviceOf(connection) === serviceOf(this.connectionKey())
+      ? `another account on ${connectionLabel(connection)}`
+      : connectionLabel(connection)
 
   /** The companion whose bot it is on this connection; none while it is being moved. */
   ownerHere(accountId: string): string | null {
@@ -109,7 +131,7 @@ export class BotRecords {
   }
 
   elsewhereMessage(connection: string | null): string {
-    const [there, here] = [connection, this.connectionKey()].map(connectionLabel)
+    const [there, here] = [connection, this.connectionKey()].map(this.labelOf)
     return `This bot is set up for ${there}; it runs when Tallowmere is connected there. To use it on ${here} instead, connect to ${there}, remove the bot from its companion's channels, then come back and add it here.`
   }
 }

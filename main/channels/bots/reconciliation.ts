@@ -39,6 +39,7 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
       return null
     }))
 
+  await bringHome(bots, companions)
   const listed: BotAddress[] = []
   let wasAllRead = true
   for (const channelId of CHANNEL_IDS) {
@@ -54,6 +55,28 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
       const entry = isCurrent() && (await freshAccount(bots, bot))
       if (!entry || !isCurrent()) return
       await reconcileOneBot({ bots, retries, connection, companions }, bot, entry, wasAllRead && isOnOneChannel)
+    })
+  }
+}
+
+/**
+ * After a new sign-in an account is known by its companions: where one of them has a bot, all bots of that earlier sign-in
+ * are at home. Older records name no sign-in, so each needs a companion of its own.
+ */
+async function bringHome({ records, withBot }: Bots, companions: Pass['companions']): Promise<void> {
+  const others = records.ofOtherSignIns()
+  const known = others.length > 0 && (await companions())
+  if (!known) return
+  const isKnown = ({ agentId = '' }: BotOwnershipRecord) => known.has(agentId)
+  const homes = new Set(
+    others.flatMap(([, record]) => (isKnown(record) && record.connection?.includes('#') ? [record.connection] : [])),
+  )
+  const connection = records.connectionKey()
+  for (const [accountId] of others) {
+    await withBot(accountId, () => {
+      const record = records.get(accountId)
+      const isHome = record && (isKnown(record) || (record.connection && homes.has(record.connection)))
+      if (isHome && records.connectionKey() === connection) records.change(accountId, { connection })
     })
   }
 }
