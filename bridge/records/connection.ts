@@ -18,9 +18,11 @@ export type ConnectionState = {
   | { status: 'error'; backend: Backend; error: string; activeRemoteConversationIds?: string[] }
 )
 
-/** A chat in which a reply runs, whoever asked for it. */
+/** A chat in which a reply runs, whoever asked for it, or a helper. */
 export interface ChatAtWork {
   conversationId: string
+  running: boolean
+  helpers: number
   activity: string | null
   activityPhase?: ActivityPhase | undefined
   /** What waits for the person. */

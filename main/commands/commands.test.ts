@@ -5,6 +5,7 @@ import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { eventually } from '../../platform/eventually.fixture.ts'
 import { loadHistory } from '../chat/history/history.ts'
 import { cloudRoad } from '../chat/road.fixture.ts'
+import { stopTurn } from '../chat/turn/stop-turn.ts'
 import { respondApproval } from '../chat/turn/turn-approvals.ts'
 import { runtimeScope } from '../live/runtime-scope.ts'
 import { CommandRun } from './command-run.ts'
@@ -102,6 +103,18 @@ test.each(['reconnects', 'crashes'])(
     expect(next).toEqual({ ...DONE, output: 'Rolled a 4' })
   },
 )
+
+test('Stop ends the reply that a command has set off', async () => {
+  const { commands, newCompanion, live, road, eventsOf } = await commandsFixture()
+  const chatId = mainChatId(await newCompanion())
+  const telling = commands.runChatCommand(chatId, 'tell', '!say Well.; !silent')
+  await eventually(() => expect(live.commandRuns.has(chatId)).toBe(true))
+  await eventually(() => expect(eventsOf('turn.activity').at(-1)?.activity).toBe('Working on /tell'))
+  expect(eventsOf('conversation.execution').at(-1)?.state.controls).toEqual({ stop: 'available' })
+  await stopTurn(road, chatId)
+  expect(await telling).toEqual({ ...ANSWERED, output: 'Running /tell...' })
+  expect(await live.running.isAtWork()).toBe(false)
+})
 
 test('a reply that a command sets off is followed to its end, and the person is asked meanwhile', async () => {
   const { commands, newCompanion, live, road, event, eventsOf, events } = await commandsFixture(quickClock(100))

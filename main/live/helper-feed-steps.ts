@@ -11,9 +11,6 @@ const SILENT = ['ping', 'usage_statistics', 'stop_reason']
 
 type Told = Record<string, unknown>
 
-export const isRunning = ({ status }: { status?: unknown }) =>
-  ['running', 'pending', 'queued', 'started'].includes(String(status))
-
 export const newHelper = (id: string, now: number): ChatHelper => ({
   id,
   type: 'helper',

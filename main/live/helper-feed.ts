@@ -2,13 +2,14 @@
 // agents' clients, tells the window, and outlives a restart of the application.
 import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { isHelperAtWork } from '../../bridge/chat/helper-status.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ChatHelper } from '../../bridge/records/chat.ts'
 import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isRecord } from '../../ground/is-record.ts'
 import type { HelperRecords } from '../runtime/helper-aware-socket.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
-import { foldEntry, foldStep, isRunning, newHelper, speaksOfWork } from './helper-feed-steps.ts'
+import { foldEntry, foldStep, newHelper, speaksOfWork } from './helper-feed-steps.ts'
 
 const MAX_HELPERS_PER_CHAT = 40
 const SAVE_DELAY_MS = 1000
@@ -52,12 +53,20 @@ export class HelperFeed implements HelperRecords {
     return this.#helpers.get(chatId) ?? []
   }
 
+  countAtWork(chatId: string): number {
+    return this.helpersFor(chatId).filter(isHelperAtWork).length
+  }
+
+  chatsAtWork(): string[] {
+    return [...this.#helpers.keys()].filter(chatId => this.hasRunningHelpers(chatId))
+  }
+
   hasRunningHelpers(chatId: string): boolean {
-    return this.helpersFor(chatId).some(isRunning)
+    return this.helpersFor(chatId).some(isHelperAtWork)
   }
 
   lastHelperActivity(chatId: string): number | null {
-    const running = this.helpersFor(chatId).filter(isRunning)
+    const running = this.helpersFor(chatId).filter(isHelperAtWork)
     return running.length > 0 ? Math.max(...running.map(helper => helper.updatedAt ?? 0)) : null
   }
 
@@ -98,7 +107,7 @@ export class HelperFeed implements HelperRecords {
   }
 
   #endRunning(chatId: string, concerns: (helper: ChatHelper) => boolean, end: Partial<ChatHelper>): void {
-    const ending = this.helpersFor(chatId).filter(helper => isRunning(helper) && concerns(helper))
+    const ending = this.helpersFor(chatId).filter(helper => isHelperAtWork(helper) && concerns(helper))
     for (const helper of ending) Object.assign(helper, end, { updatedAt: this.#clock.now() })
     if (ending.length > 0) this.#announce(chatId)
   }

@@ -5,6 +5,7 @@
 // each chat, and from then on tells every change. A reply that nobody here began is followed to its end, so that it is
 // shown, asked about and stopped like any other.
 import type { AgentClient, AppServerClient, Frame } from '#letta-client'
+import { isHelperAtWork } from '../../bridge/chat/helper-status.ts'
 import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import { isRecord } from '../../ground/is-record.ts'
@@ -14,7 +15,6 @@ import { systemClock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { type FollowedNeeds, FollowedReply } from './followed-reply.ts'
 import type { HelperFeed } from './helper-feed.ts'
-import { isRunning } from './helper-feed-steps.ts'
 import type { LiveChats } from './live-chats.ts'
 import { readPages } from './record-pages.ts'
 import { runtimeScope } from './runtime-scope.ts'
@@ -52,6 +52,8 @@ export class RunningChats {
   #client: AppServerClient | null = null
   #heard = new Map<string, Heard>()
   readonly #followed = new Map<string, FollowedReply>()
+  /** Chats in which the runtime had helpers: it doesn't tell when there are none any more. */
+  readonly #withHelpers = new Set<string>()
   /** Completes when all chats that there were are known. */
   #listing: Promise<void> = Promise.resolve()
   /** Completes when it is known under which connection id the runtime goes on Ruror Oviva. */
@@ -151,6 +153,7 @@ export class RunningChats {
     for (const reply of [...this.#followed.values()]) reply.close(reason)
     this.#followed.clear()
     this.#heard.clear()
+    for (const chatId of this.#withHelpers) this.#noteHelpers(chatId, [])
   }
 
   /**
@@ -251,8 +254,20 @@ export class RunningChats {
     const unknown = chats.filter(([chatId]) => !this.#heard.has(chatId))
     for (const [chatId, agentId] of unknown) this.#heard.set(chatId, { agentId, ...NOTHING })
     while (unknown.length > 0 && this.#client === client) {
-      await Promise.all(unknown.splice(0, ASKED_AT_ONCE).map(chat => this.#saysIdle(client, ...chat)))
+      const asked = unknown.splice(0, ASKED_AT_ONCE)
+      await Promise.all(asked.map(chat => this.#saysIdle(client, ...chat)))
+      for (const [chatId] of asked) {
+        if (this.#withHelpers.has(chatId) && this.#heard.get(chatId)?.hasHelpers === false)
+          this.#noteHelpers(chatId, [])
+      }
     }
+  }
+
+  #noteHelpers(chatId: string, helpers: unknown[]): void {
+    const isAtWork = helpers.some(helper => isRecord(helper) && isHelperAtWork(helper))
+    if (isAtWork) this.#withHelpers.add(chatId)
+    else this.#withHelpers.delete(chatId)
+    this.#live.helpers.settleFromSnapshot(chatId, helpers)
   }
 
   /** Any chat's status tells it. */
@@ -276,8 +291,8 @@ export class RunningChats {
     if (type === 'update_loop_status') heard.replies = !isIdleLoop(loop_status)
     else if (type === 'update_queue') heard.queues = !isEmptyList(queue)
     else if (type === 'update_subagent_state' && Array.isArray(subagents)) {
-      heard.hasHelpers = subagents.some(helper => isRecord(helper) && isRunning(helper))
-      this.#live.helpers.applySnapshot(chatId, subagents)
+      heard.hasHelpers = subagents.some(helper => isRecord(helper) && isHelperAtWork(helper))
+      this.#noteHelpers(chatId, subagents)
     } else return
     this.#heard.set(chatId, heard)
     this.#attend(chatId, heard)

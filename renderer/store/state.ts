@@ -85,6 +85,8 @@ export interface ChatState {
   liveChannelCallIds?: string[]
   /** Tools that still run after the reply ended. */
   backgroundTools?: number
+  /** Helpers that work, also when no reply runs: a dream is one. */
+  helpersAtWork?: number
   backgroundEndedAt?: number
 
   /** The first goes first. */

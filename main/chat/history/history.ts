@@ -80,13 +80,13 @@ function replyIn(live: Live, chatId: string): LiveTranscript | undefined {
 
 /** All chats in which something runs, for a page that has just begun to listen. */
 export function chatsAtWork(live: Live): ChatAtWork[] {
-  const { turns, destinationTurns, destinationWatches, preparingTurns, commandsRunning, running } = live
+  const { turns, destinationTurns, destinationWatches, preparingTurns, commandsRunning, running, helpers } = live
   const held = [turns, destinationTurns, destinationWatches, preparingTurns, commandsRunning]
-  const chats = new Set([...held.flatMap(map => [...map.keys()]), ...running.followedChats])
+  const others = [...running.followedChats, ...helpers.chatsAtWork()]
+  const chats = new Set([...held.flatMap(map => [...map.keys()]), ...others])
   return [...chats]
-    .map(conversationId => ({ conversationId, ...stateOf(live, conversationId) }))
-    .filter(chat => chat.running)
-    .map(({ running: _running, usage: _usage, ...chat }) => chat)
+    .map(id => ({ conversationId: id, ...stateOf(live, id), helpers: helpers.countAtWork(id) }))
+    .map(({ usage: _usage, ...chat }) => chat)
 }
 
 type ChatNow = Pick<HistoryPage, 'running' | 'activity' | 'activityPhase' | 'approvals' | 'usage'>

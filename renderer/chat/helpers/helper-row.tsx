@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { isHelperAtWork } from '../../../bridge/chat/helper-status.ts'
 import type { ChatHelper } from '../../../bridge/records/chat.ts'
 import { counted } from '../../ui/counted.ts'
 import { Chevron } from '../../ui/disclosure.tsx'
@@ -6,8 +7,6 @@ import { relativeTime } from '../../ui/relative-time.ts'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { secondsLabel } from '../tool-calls/activity-wording.ts'
 import { HelperStep } from './helper-step.tsx'
-
-export const isAtWork = ({ status }: ChatHelper) => ['running', 'pending', 'queued', 'started'].includes(status)
 
 const typeLabel = (type: string) => type.replace(/[-_]+/g, ' ')
 
@@ -18,7 +17,7 @@ export function helperStatus(helper: ChatHelper): { words: string; look?: string
   const { status, error, steps, toolCalls } = helper
   const count = steps.filter(({ kind }) => kind === 'tool').length || toolCalls
   const after = count > 0 ? ` · ${counted(count, 'step')}` : ''
-  if (isAtWork(helper)) return { words: `working${after}`, look: 'text-accent' }
+  if (isHelperAtWork(helper)) return { words: `working${after}`, look: 'text-accent' }
   const failed = status === 'failed' || status === 'error' || error
   if (failed && status !== 'unobserved') return { words: "didn't finish", look: 'text-bad' }
   if (status === 'ended') return { words: `ended${after}` }
@@ -49,7 +48,7 @@ export function HelperRow({ helper }: { helper: ChatHelper }) {
           </span>
         </span>
         <span className="mt-0.5 shrink-0 text-hint text-sm">
-          {isAtWork(helper) ? <Spinner size={14} /> : relativeTime(updatedAt)}
+          {isHelperAtWork(helper) ? <Spinner size={14} /> : relativeTime(updatedAt)}
         </span>
       </button>
       {open && (

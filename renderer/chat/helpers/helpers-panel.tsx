@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
+import { isHelperAtWork } from '../../../bridge/chat/helper-status.ts'
 import type { ChatHelper } from '../../../bridge/records/chat.ts'
 import { requestFailure } from '../../store/request-failure.ts'
-import { useBridge } from '../../store/use-app-store.tsx'
+import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { CloseIcon } from '../../ui/icons.tsx'
@@ -9,7 +10,7 @@ import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
 import { EmptyPane } from '../../ui/states/empty-state.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Loading } from '../../ui/states/loading.tsx'
-import { HelperRow, isAtWork } from './helper-row.tsx'
+import { HelperRow } from './helper-row.tsx'
 
 interface HelpersPanelProps {
   /** Null for a new chat. */
@@ -22,8 +23,8 @@ export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
   const { helpers, state, load } = useHelpers(conversationId)
   const onKeyDown = useInnerPart(onClose)
   const groups = [
-    { name: 'Working', members: helpers.filter(isAtWork) },
-    { name: 'Previous', members: helpers.filter(helper => !isAtWork(helper)) },
+    { name: 'Working', members: helpers.filter(isHelperAtWork) },
+    { name: 'Previous', members: helpers.filter(helper => !isHelperAtWork(helper)) },
   ]
   return (
     <section
@@ -44,7 +45,10 @@ export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
           if (members.length === 0) return null
           return (
             <div key={name}>
-              <h3 className="px-2 pt-2 pb-1 font-medium text-quiet text-sm">{name}</h3>
+              <div className="flex items-center justify-between px-2 pt-2 pb-1">
+                <h3 className="font-medium text-quiet text-sm">{name}</h3>
+                {name === 'Working' && conversationId && <StopHelpers conversationId={conversationId} />}
+              </div>
               <ul>
                 {members.map(helper => (
                   <HelperRow key={helper.id} helper={helper} />
@@ -55,6 +59,19 @@ export function HelpersPanel({ conversationId, onClose }: HelpersPanelProps) {
         })}
       </div>
     </section>
+  )
+}
+
+/** During a reply the composer's Stop ends them with it. */
+function StopHelpers({ conversationId }: { conversationId: string }) {
+  const bridge = useBridge()
+  const replying = useAppStore(({ chats }) => chats[conversationId]?.running ?? false)
+  const setNotice = useAppStore(state => state.setNotice)
+  if (replying) return null
+  return (
+    <Button small onClick={() => void bridge.stopTurn(conversationId).catch(error => setNotice(requestFailure(error)))}>
+      Stop
+    </Button>
   )
 }
 

@@ -96,7 +96,7 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
 function statusOf({ chats, unread }: AppState, id: string): 'waiting' | 'running' | 'replied' | undefined {
   const chat = chats[id]
   if (chat?.running) return chat.approvals.length > 0 ? 'waiting' : 'running'
-  return unread[id]
+  return unread[id] ?? (chat?.helpersAtWork ? 'running' : undefined)
 }
 
 /** What goes on in a chat; else how long it has been quiet. */

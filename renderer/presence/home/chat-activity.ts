@@ -13,7 +13,7 @@ export const recentChats = (chats: ConversationSummary[]) =>
 export function activityOf({ chats, unread, connection }: AppState, id: string) {
   const elsewhere = connection?.status !== 'ready' && connection?.activeRemoteConversationIds?.includes(id)
   return {
-    running: Boolean(chats[id]?.running || elsewhere),
+    running: Boolean(chats[id]?.running || chats[id]?.helpersAtWork || elsewhere),
     asks: (chats[id]?.approvals.length ?? 0) > 0,
     mark: unread[id],
   }

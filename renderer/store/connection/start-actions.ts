@@ -18,7 +18,7 @@ const resultOf = <Value>(read: PromiseSettledResult<Value>, otherwise: Value | n
   read.status === 'fulfilled' ? read.value : otherwise
 
 export function startActions(tools: StoreTools): StartActions {
-  const { bridge, clock, get, set, chat, sameEpoch, sameCompanion, unsent } = tools
+  const { bridge, clock, get, set, chat, changeChat, sameEpoch, sameCompanion, unsent } = tools
   const retry = loadRetry(tools, () => void get().refreshAgents())
   /** A choice that the main process doesn't remember yet. */
   let unsavedChoice: string | null = null
@@ -50,7 +50,9 @@ export function startActions(tools: StoreTools): StartActions {
 
   /** At once, since what comes after this answer comes as events. */
   function showWork(connection: ConnectionState) {
-    for (const { conversationId, activity, activityPhase, approvals } of workOf(connection)) {
+    for (const { conversationId, running, activity, activityPhase, approvals, helpers } of workOf(connection)) {
+      if (helpers > 0) changeChat(conversationId, { helpersAtWork: helpers })
+      if (!running) continue
       const { handleEvent } = get()
       handleEvent({ type: 'turn.started', conversationId })
       handleEvent({ type: 'turn.activity', conversationId, activity, ...(activityPhase && { phase: activityPhase }) })

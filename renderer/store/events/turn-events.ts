@@ -1,4 +1,5 @@
 // What a turn does to its chat's record.
+import { isHelperAtWork } from '../../../bridge/chat/helper-status.ts'
 import type { AppEvent } from '../../../bridge/events.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import { newChannelCalls, unansweredCalls } from '../rows/channel-calls.ts'
@@ -66,6 +67,10 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }:
         backgroundTools: tools,
         ...(tools === 0 && { backgroundEndedAt: clock.now() }),
       }),
+    'helpers.changed': ({ conversationId, helpers }) => {
+      const helpersAtWork = helpers.filter(isHelperAtWork).length
+      if (helpersAtWork !== (chat(conversationId).helpersAtWork ?? 0)) changeChat(conversationId, { helpersAtWork })
+    },
     'turn.detached': ({ conversationId }) => {
       turns.noteTurnChange(conversationId)
       changeChat(conversationId, { ...NO_TURN, queuePauseReason: 'detached' })

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
+import { chatsAtWork } from '../../history/history.ts'
 import { withRoad } from '../../road.fixture.ts'
 import { stopTurn } from '../stop-turn.ts'
 import { respondApproval } from '../turn-approvals.ts'
@@ -37,6 +38,18 @@ test('a scheduled reply is shown, asks for its permission, and tells of its end'
   expect([live.lastReplyFor(chatId), eventsOf('turn.started').length]).toEqual(['The tea is ready.', 1])
   expect(shown(chatId).map(row => row.kind)).toEqual(['user', 'assistant', 'tool_call', 'assistant'])
   expect(await live.running.isAtWork()).toBe(false)
+})
+
+test('a helper that works on after its reply is known, and stopped', async () => {
+  const { live, agentId, chatId, road, say } = await household()
+  const task = { description: 'Look', prompt: '!say Hm.\n!silent', run_in_background: true }
+  await say(agentId, `!call Task ${JSON.stringify(task)}\n!say It is on its way.`)
+  await eventually(() => expect(live.helpers.countAtWork(chatId)).toBe(1))
+  expect([await live.running.isAtWork(agentId), live.turns.size]).toEqual([true, 0])
+  expect(chatsAtWork(live)).toMatchObject([{ conversationId: chatId, running: false, helpers: 1 }])
+  await stopTurn(road, chatId)
+  await eventually(() => expect(live.helpers.countAtWork(chatId)).toBe(0))
+  expect(await live.running.isAtWork(agentId)).toBe(false)
 })
 
 test('a scheduled reply is stopped', async () => {
