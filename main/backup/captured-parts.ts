@@ -10,9 +10,18 @@ export interface CaptureArtifact {
   /** What the note of a failure is about, where more is known than that a part was left out. */
   code?: BackupNoteCode
   /** Files that belong to it, read and stored one at a time. When one can't be read, the snapshot gets none of it. */
-  parts?: { path: string; kind: string; read(): Promise<Uint8Array>; release?(bytes: Uint8Array): void }[]
+  parts?: ArtifactPart[]
   /** Captures it once more, for parts that have changed before they were read. */
   again?(): Promise<CaptureArtifact>
+}
+
+export interface ArtifactPart {
+  path: string
+  kind: string
+  /** Stands for the same bytes as long as it's the same object. */
+  file?: object
+  read(): Promise<Uint8Array>
+  release?(bytes: Uint8Array): void
 }
 
 export interface ExtrasSection {

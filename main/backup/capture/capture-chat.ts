@@ -108,15 +108,10 @@ class ChatReading {
 
   /** A backend answers from the chat's beginning when the message to read on from is gone. */
   async readToEnd(): Promise<'complete' | 'cursor is gone'> {
+    let reading = this.#readPage(this.#contextOf(0, this.count), this.lastId)
     for (let page = 0; ; page++) {
-      const context: SourceContext = {
-        operation: 'messages.list',
-        chat: this.kind,
-        page: page + 1,
-        count: this.count,
-        limit: PAGE,
-      }
-      const { messages, hasMore } = await this.#readPage(page, context)
+      const context = this.#contextOf(page, this.count)
+      const { messages, hasMore } = await reading
       const fault = (code: SourceCode) => new BackupSourceError({ ...context, returned: messages.length }, code)
       if (page === MAX_PAGES_PER_CONVERSATION && messages.length > 0) throw fault('page_limit')
       const more = hasMore ?? messages.length >= PAGE
@@ -126,6 +121,12 @@ class ChatReading {
       const flaw = this.#flawOf(rows)
       if (flaw === 'read before' && this.isCarried && page === 0) return 'cursor is gone'
       if (flaw) throw fault(flaw === 'read before' ? 'cursor_repeated' : flaw)
+      const last = idOf(rows.at(-1))
+      if (more && last !== undefined) {
+        // The backend looks for the next page while this one is stored.
+        reading = this.#readPage(this.#contextOf(page + 1, this.count + rows.length), last)
+        reading.catch(() => {})
+      }
       await this.#take(rows)
       if (!more) break
       if (rows.length === 0) throw fault('cursor_stalled')
@@ -134,12 +135,16 @@ class ChatReading {
     return 'complete'
   }
 
-  async #readPage(page: number, context: SourceContext): Promise<BackupMessagePage> {
+  #contextOf(page: number, count: number): SourceContext {
+    return { operation: 'messages.list', chat: this.kind, page: page + 1, count, limit: PAGE }
+  }
+
+  async #readPage(context: SourceContext, after: string | undefined): Promise<BackupMessagePage> {
     const { listMessages, pageRetryDelaysMs, signal } = this.#tools
-    const query = { limit: PAGE, order: 'asc' as const, ...(this.lastId !== undefined && { after: this.lastId }) }
+    const query = { limit: PAGE, order: 'asc' as const, ...(after !== undefined && { after }) }
     const answer = await readPageWithRetry(() => listMessages(this.#chat.id, query), context, pageRetryDelaysMs, signal)
     const identity = answer?.identity
-    if (page === 0 && !this.isCarried && identity === COMPONENT_IDENTITY) this.identity = identity
+    if (context.page === 1 && !this.isCarried && identity === COMPONENT_IDENTITY) this.identity = identity
     if (!Array.isArray(answer?.messages) || identity !== this.identity) {
       throw new BackupSourceError(context, 'invalid_response')
     }

@@ -150,10 +150,16 @@ async function captureArtifact(draft: SnapshotDraft, artifact: CaptureArtifact):
   if (!bytes) return draft.note('nothing-returned', `${path}: no artifact data was returned.`)
   const stored: SnapshotEntry[] = []
   for (const part of parts) {
+    const partPath = safePath(part.path)
+    const entry = part.file && (await draft.storedBefore(partPath, part.kind, part.file))
+    if (entry) {
+      stored.push(entry)
+      continue
+    }
     const content = await part.read().catch((failure: Error) => failure)
     if (content instanceof ChangedMeanwhile && artifact.again) return captureArtifact(draft, await artifact.again())
     if (content instanceof Error) return draft.note(code, `${path}: ${content.message}`)
-    stored.push(await draft.store(safePath(part.path), part.kind, content))
+    stored.push(await draft.store(partPath, part.kind, content, part.file))
     part.release?.(content)
   }
   await draft.put(safePath(path), kind, bytes)

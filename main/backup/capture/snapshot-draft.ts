@@ -45,10 +45,22 @@ export class SnapshotDraft {
   }
 
   /** Stores a piece that is entered later, or never. */
-  async store(path: string, kind: string, bytes: Uint8Array): Promise<SnapshotEntry> {
+  async store(path: string, kind: string, bytes: Uint8Array, file?: object): Promise<SnapshotEntry> {
     this.#signal?.throwIfAborted()
     const { hash } = await this.#store.putObject(bytes)
+    if (file) this.#store.memory.pieces.set(file, { hash, size: bytes.length })
     return { path, hash, size: bytes.length, kind }
+  }
+
+  /** The entry for a file of this computer whose piece an earlier backup has stored, when that is still sound. */
+  async storedBefore(path: string, kind: string, file: object): Promise<SnapshotEntry | null> {
+    const piece = this.#store.memory.pieces.get(file)
+    if (!piece) return null
+    const isSound = await this.#store.checkObject(piece.hash).then(
+      length => length === piece.size,
+      () => false,
+    )
+    return isSound ? { path, ...piece, kind } : null
   }
 
   /** Enters a piece that is stored already. */

@@ -1,7 +1,7 @@
 // Takes one companion's files out of the store of a runtime that may be running. Nothing is written there.
 import { existsSync, lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
 import { byCodeUnits } from '../digests.ts'
 import { isOsJunkFile } from '../os-junk.ts'
@@ -27,18 +27,25 @@ export interface NativeCaptureOptions {
   /** Fails while the companion may be writing. */
   assertQuiescent(): Promise<void> | void
   signal?: AbortSignal | undefined
+  /** The files of an earlier capture that passed: what hasn't changed since isn't read again. */
+  earlier?: DiskFile[] | undefined
+}
+
+interface CapturedArchive extends NativeArchive {
+  files: DiskFile[]
 }
 
 /** The files are looked at twice, and count only when nothing has changed in between. */
-export async function captureNativeState(options: NativeCaptureOptions): Promise<NativeArchive> {
+export async function captureNativeState(options: NativeCaptureOptions): Promise<CapturedArchive> {
   const { storageDir, runtimeVersion, assertQuiescent, signal } = options
   if (runtimeVersion !== NATIVE_RUNTIME_VERSION) refuse(`unsupported runtime ${runtimeVersion}`)
   const sourceAgentId = localId(options.agentId)
   await assertQuiescent()
-  const files = await readOwned(storageDir, sourceAgentId, signal)
-  const archive: NativeArchive = { version: 1, runtimeVersion, sourceAgentId, files }
+  const files = await readOwned(storageDir, sourceAgentId, signal, options.earlier)
+  const archive: CapturedArchive = { version: 1, runtimeVersion, sourceAgentId, files }
   const index = await indexArchive(archive)
-  for (const prefix of index.prefixes) {
+  const changed = changedChats(files, options.earlier ?? [])
+  for (const prefix of index.prefixes.filter(prefix => changed.has(prefix))) {
     signal?.throwIfAborted()
     await readConversation(index, prefix)
   }
@@ -46,6 +53,13 @@ export async function captureNativeState(options: NativeCaptureOptions): Promise
   const again = await readOwned(storageDir, sourceAgentId, signal, files)
   if ((await fingerprint(files)) !== (await fingerprint(again))) changedMeanwhile('source changed during capture')
   return archive
+}
+
+/** The folders of the chats of which any file is new, different or gone. */
+function changedChats(files: DiskFile[], earlier: DiskFile[]): Set<string> {
+  const [now, before] = [new Set(files), new Set(earlier)]
+  const changed = [...files.filter(file => !before.has(file)), ...earlier.filter(file => !now.has(file))]
+  return new Set(changed.map(({ path }) => dirname(path)))
 }
 
 /** The companion's record, then the files of each of its chats. Those of an `earlier` look are read again if they changed. */

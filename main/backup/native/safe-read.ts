@@ -1,8 +1,8 @@
 // Reads the runtime's files without following a link, and without being misled by one that is swapped meanwhile.
 import { createHash } from 'node:crypto'
-import { type BigIntStats, constants, lstatSync } from 'node:fs'
-import { type FileHandle, open } from 'node:fs/promises'
+import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, read } from 'node:fs'
 import { dirname, join, parse, resolve, sep } from 'node:path'
+import { promisify } from 'node:util'
 import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
 import { objectHash } from '../digests.ts'
 import { freeNow } from '../free-now.ts'
@@ -23,21 +23,26 @@ export function directory(path: string): void {
   }
 }
 
-type Use<Result> = (file: FileHandle, status: BigIntStats) => Promise<Result>
+type Use<Result> = (file: number, status: BigIntStats) => Promise<Result>
 
-/** The runtime replaces its files, and one that is replaced between the look and the opening is looked at again. */
+const readAt = promisify(read)
+
+/**
+ * The runtime replaces its files, and one that is replaced between the look and the opening is looked at again. All of it
+ * happens in one step, so that this is rare.
+ */
 async function withSafeFile<Result>(path: string, use: Use<Result>): Promise<Result> {
   for (let tries = 1; ; tries++) {
     await breathe()
     directory(dirname(path))
     const before = plainStatus(path, lstatSync(path, { bigint: true }))
-    const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+    const file = openSync(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
     try {
-      const status = plainStatus(path, await file.stat({ bigint: true }))
+      const status = plainStatus(path, fstatSync(file, { bigint: true }))
       const isSame = ({ dev, ino }: BigIntStats) => dev === status.dev && ino === status.ino
       if (isSame(before) && isSame(lstatSync(path, { bigint: true }))) return await use(file, status)
     } finally {
-      await file.close()
+      closeSync(file)
     }
     if (tries === MAX_TRIES) changedMeanwhile(`file is replaced again and again: ${path}`)
   }
@@ -85,25 +90,25 @@ export async function diskFile(path: string, absolute: string, known?: DiskFile)
 }
 
 /** In one go, beside the event loop: `readFile` would come back for every half megabyte. */
-async function readWhole(file: FileHandle, status: BigIntStats): Promise<Buffer> {
+async function readWhole(file: number, status: BigIntStats): Promise<Buffer> {
   const length = Number(status.size)
   const bytes = Buffer.allocUnsafe(length)
   let size = 0
   while (size < length) {
-    const { bytesRead } = await file.read(bytes, size, length - size, size)
+    const { bytesRead } = await readAt(file, bytes, size, length - size, size)
     if (bytesRead === 0) break
     size += bytesRead
   }
   return bytes.subarray(0, size)
 }
 
-async function measure(file: FileHandle, status: BigIntStats): Promise<{ size: number; sha256: string }> {
+async function measure(file: number, status: BigIntStats): Promise<{ size: number; sha256: string }> {
   const length = Number(status.size)
   const hash = createHash('sha256')
   const buffer = Buffer.allocUnsafe(Math.min(length, SLICE_BYTES))
   let size = 0
   while (size < length) {
-    const { bytesRead } = await file.read(buffer, 0, Math.min(buffer.length, length - size), size)
+    const { bytesRead } = await readAt(file, buffer, 0, Math.min(buffer.length, length - size), size)
     if (bytesRead === 0) break
     hash.update(buffer.subarray(0, bytesRead))
     size += bytesRead

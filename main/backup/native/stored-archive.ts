@@ -29,6 +29,7 @@ export function nativeArtifact({ version, runtimeVersion, sourceAgentId, files }
     parts: files.map(file => ({
       read: () => fileBytes(file),
       ...file,
+      file,
       path: artifactPathOf(file.path),
       kind: FILE_KIND,
     })),

@@ -11,6 +11,7 @@ import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'
 import { notesOf, type SnapshotEntry } from '../store/snapshot-format.ts'
+import type { StoreMemory } from '../store/store-memory.ts'
 import { backupInfo, type RunServices, runBackup } from './run-backup.ts'
 
 const FAILED_CHECK_NOTE: BackupNote = {
@@ -37,6 +38,7 @@ export class BackupRuns {
   readonly #throwAwayRuns = new Set<Promise<unknown>>()
   readonly #temporaryFolders = new Set<string>()
   readonly #queue = new OneAtATime()
+  readonly #memories = new Map<string, StoreMemory>()
   #lifetime = new AbortController()
 
   constructor(services: RunServices) {
@@ -100,7 +102,7 @@ export class BackupRuns {
       signal.throwIfAborted()
       const onProgress = (done: number, total: number, what: string) =>
         this.send({ type: 'backup.progress', agentId, done, total, what })
-      return await runBackup(this.#services, { agentId, full, onProgress, signal })
+      return await runBackup(this.#services, { agentId, full, onProgress, signal, memories: this.#memories })
     } catch (error) {
       this.#noteFailure(agentId, error)
       throw error

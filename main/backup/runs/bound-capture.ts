@@ -12,9 +12,10 @@ import { backupExtras, type Surroundings } from '../sources/backup-extras.ts'
 import type { BackupConversation, BackupSources } from '../sources/backup-sources.ts'
 import { gitBundle } from '../sources/memory-bundle.ts'
 import { type ArtifactSources, captureRecoveryArtifacts } from '../sources/recovery-artifacts.ts'
+import type { StoreMemory } from '../store/store-memory.ts'
 
 /** Everything that a companion is read from. */
-export interface CompanionReaders extends CloudAccount, Omit<ArtifactSources, 'signal'> {
+export interface CompanionReaders extends CloudAccount, Omit<ArtifactSources, 'signal' | 'memory'> {
   sources: BackupSources
   identity: ConnectionIdentity
   surroundings: Surroundings
@@ -27,12 +28,13 @@ interface Binding {
   /** A throw-away capture stands for the companion's present state, so that must not change meanwhile. */
   mustStayUnchanged: boolean
   signal: AbortSignal
+  memory: StoreMemory
 }
 
 /** Reads the companion's record and its list of chats, and gives the readers of all the rest. */
 export async function bindCapture(readers: CompanionReaders, binding: Binding): Promise<CaptureSources> {
   const { settings, sources, identity, surroundings } = readers
-  const { agentId, signal } = binding
+  const { agentId, signal, memory } = binding
   const { folder } = settings.backupSettings()
   const reference = identity.recoveryConnectionReference()
   const startedAt = new Date().toISOString()
@@ -97,7 +99,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
             kind: 'recovery-connection',
             bytes: Buffer.from(JSON.stringify(reference)),
           },
-          ...(await captureRecoveryArtifacts({ ...readers, signal }, agentId, memoryDir, chats)),
+          ...(await captureRecoveryArtifacts({ ...readers, signal, memory }, agentId, memoryDir, chats)),
         ],
         'artifacts.capture',
       ),

@@ -1,7 +1,7 @@
 // Backups of a companion of this computer, from files that the running runtime wrote.
 
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../platform/eventually.fixture.ts'
@@ -153,6 +153,23 @@ test('a run builds on the last sound backup, never on a damaged or an old one', 
   const mended = await run()
   expect([sound.mode, mended.mode, (await sound.check()).ok]).toEqual(['incremental', 'full-history', true])
   expect(mended.entry(chunk)).toEqual(sound.entry(chunk))
+})
+
+test('a backup with little new doesn’t read again what hasn’t changed, and a full one does', async () => {
+  const { backUp, store, say, newCompanion } = await backupsFixture()
+  const agentId = await newCompanion()
+  await say(agentId, '!say Hello.')
+  const { entries } = await backUp(agentId, true)
+  const early = new Date(Date.now() - DAY)
+  for (const { hash } of entries) utimesSync(store.objectPath(hash), early, early)
+  const { entry } = await backUp(agentId)
+  // As no system does it: the time stays.
+  const unread = store.objectPath(entry('memory/MEMORY.md').hash)
+  flipByte(unread)
+  utimesSync(unread, early, early)
+  const { check } = await backUp(agentId)
+  expect((await check()).corrupt).toEqual(['memory/MEMORY.md'])
+  expect((await (await backUp(agentId, true)).check()).ok).toBe(true)
 })
 
 test('a backup that doesn’t read back doesn’t count, and says so until it passes', async () => {

@@ -6,6 +6,7 @@ import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { collectSnapshot } from '../capture/collect-snapshot.ts'
 import type { BackupStore } from '../store/backup-store.ts'
 import { notesOf, type SnapshotHeader } from '../store/snapshot-format.ts'
+import type { StoreMemory } from '../store/store-memory.ts'
 import { bindCapture, type CompanionReaders } from './bound-capture.ts'
 
 /** An incremental backup doesn't see what was edited or deleted. */
@@ -22,6 +23,8 @@ interface Run {
   /** A throw-away run goes into this store, and changes nothing else. */
   transientStore?: BackupStore
   full?: boolean
+  /** By folder and companion. */
+  memories?: Map<string, StoreMemory>
   onProgress?(done: number, total: number, what: string): void
   /** Its reason is a `BackupError`. */
   signal: AbortSignal
@@ -31,16 +34,21 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
   const { settings } = services
   const { agentId, transientStore, signal } = run
   const isRoutine = !transientStore
+  let memoryKey = ''
   let phase = 'Backup preflight'
   try {
     const store = transientStore ?? services.openStore()
+    memoryKey = `${store.root} ${agentId}`
     const { includePictures, keepDays } = settings.backupSettings()
-    const sources = await bindCapture(services, { agentId, mustStayUnchanged: !isRoutine, signal })
+    const isFull = run.full || isFullDue(settings.backupSettings(), agentId)
+    if (!isFull) store.memory = run.memories?.get(memoryKey) ?? store.memory
+    const { memory } = store
+    const sources = await bindCapture(services, { agentId, mustStayUnchanged: !isRoutine, signal, memory })
     const log = `[backup] ${sources.agent.name}:`
 
     phase = 'Backup capture'
     const baselineId = isRoutine ? await baselineFor(settings, store, agentId, signal) : null
-    const mode = backupMode(settings.backupSettings(), agentId, baselineId, run.full)
+    const mode = baselineId && !isFull ? 'incremental' : 'full'
     console.log(`${log} ${mode} backup${baselineId ? ` (building on ${baselineId})` : ''}`)
     const header = await collectSnapshot(store, sources, {
       mode,
@@ -58,6 +66,7 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
       throw error
     })
     if (!isRoutine) return backupInfo(header)
+    run.memories?.set(memoryKey, memory)
 
     phase = 'Backup retention cleanup'
     const { skipped } = await store.prune(keepDays, Date.now(), signal)
@@ -67,6 +76,8 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     console.log(`${log} ${conversations} conversations, ${newMessages} new messages, ${memoryFiles} memory files`)
     return backupInfo(header)
   } catch (error) {
+    // Something may be damaged: the next run reads all of it again.
+    run.memories?.delete(memoryKey)
     const cause = signal.aborted ? signal.reason : error
     throw new BackupError(`${phase}: ${safeBackupError(cause)}`, failureCode(cause))
   }
@@ -82,10 +93,13 @@ export function backupInfo(header: SnapshotHeader): BackupInfo {
 /** Checked whole before anything is built on it, so that damage is never carried forward. */
 async function baselineFor(settings: Settings, store: BackupStore, agentId: string, signal: AbortSignal) {
   const candidate = settings.backupSettings().verified[agentId] ?? (await store.listSnapshots(agentId)).at(-1)?.id
-  const check = candidate ? await store.verify(agentId, candidate, { signal }).catch(() => null) : null
+  const isSound =
+    candidate !== undefined &&
+    ((await store.isStillSound(agentId, candidate, signal)) ||
+      (await store.verify(agentId, candidate, { signal }).catch(() => null))?.ok === true)
   signal.throwIfAborted()
   const { verified } = settings.backupSettings()
-  const baselineId = check?.ok ? candidate : undefined
+  const baselineId = isSound ? candidate : undefined
   if (verified[agentId] !== baselineId) {
     if (baselineId) verified[agentId] = baselineId
     else delete verified[agentId]
@@ -94,9 +108,9 @@ async function baselineFor(settings: Settings, store: BackupStore, agentId: stri
   return baselineId ?? null
 }
 
-function backupMode(config: BackupConfig, agentId: string, baselineId: string | null, full = false) {
-  const sinceFull = Date.now() - Date.parse(config.lastFull[agentId] ?? '')
-  return !full && baselineId && sinceFull >= 0 && sinceFull < FULL_BACKUP_EVERY_MS ? 'incremental' : 'full'
+function isFullDue({ lastFull }: BackupConfig, agentId: string): boolean {
+  const sinceFull = Date.now() - Date.parse(lastFull[agentId] ?? '')
+  return !(sinceFull >= 0 && sinceFull < FULL_BACKUP_EVERY_MS)
 }
 
 async function readBack(store: BackupStore, { agentId, id }: SnapshotHeader, log: string, signal: AbortSignal) {

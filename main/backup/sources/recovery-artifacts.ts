@@ -9,6 +9,7 @@ import { cloudAgents, cloudRestClient } from '../cloud/cloud-rest.ts'
 import { captureNativeState } from '../native/capture-native-state.ts'
 import { ChangedMeanwhile } from '../native/native-rules.ts'
 import { nativeArtifact, withoutNativeState } from '../native/stored-archive.ts'
+import type { StoreMemory } from '../store/store-memory.ts'
 import type { BackupConversation } from './backup-sources.ts'
 
 /** Somebody may sit before a question for hours, and other companions' backups wait behind this one. */
@@ -19,6 +20,7 @@ export interface ArtifactSources {
   cloudAccess: CloudAccess
   runtimeVersion(): string | null
   signal: AbortSignal
+  memory?: Pick<StoreMemory, 'nativeFiles'>
   /** How long a reply is waited for, and how often the chats are read. */
   patience?: typeof PATIENCE
 }
@@ -55,7 +57,7 @@ async function nativeState(
   memoryDir: string | null,
   tries = 1,
 ): Promise<CaptureArtifact> {
-  const { live, runtimeVersion, signal, patience = PATIENCE } = sources
+  const { live, runtimeVersion, signal, memory, patience = PATIENCE } = sources
   if (!memoryDir) return withoutNativeState('The native source directory is unavailable.')
   const again = tries < patience.tries ? () => nativeState(sources, agentId, memoryDir, tries + 1) : undefined
   try {
@@ -68,12 +70,14 @@ async function nativeState(
       agentId,
       runtimeVersion: runtimeVersion(),
       signal,
+      earlier: memory?.nativeFiles,
       async assertQuiescent() {
         if (await live.running.isAtWork(agentId)) {
           throw new ChangedMeanwhile("Wait for the companion's active turn before capturing native state.")
         }
       },
     })
+    if (memory) memory.nativeFiles = archive.files
     return { ...nativeArtifact(archive), ...(again && { again }) }
   } catch (error) {
     if (error instanceof ChangedMeanwhile && again) return again()

@@ -49,6 +49,21 @@ export class BackupStore extends PinningStore {
     return checkSnapshot(this, await this.readSnapshotPatiently(agentId, snapshotId), options)
   }
 
+  /** Whether a snapshot that has passed its check is still as it was then. Reads what has changed since. */
+  async isStillSound(agentId: string, snapshotId: string, signal?: AbortSignal): Promise<boolean> {
+    const { sound } = this.memory
+    if (sound?.agentId !== agentId || sound.id !== snapshotId) return false
+    for (const piece of sound.pieces) {
+      signal?.throwIfAborted()
+      try {
+        await this.checkObject(piece)
+      } catch {
+        return false
+      }
+    }
+    return true
+  }
+
   /** Never fails: what it had to hold back stands in the result. */
   prune(keepDays: number, now = Date.now(), signal?: AbortSignal): Promise<Cleanup> {
     return prune(this, keepDays, now, signal)

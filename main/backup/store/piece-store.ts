@@ -11,6 +11,7 @@ import { freeNow } from '../free-now.ts'
 import { writeAtomic } from './folder-files.ts'
 import { type FolderKeys, purposeKey } from './folder-keys.ts'
 import { SEAL_BYTES, sealInSlices, unsealFile } from './sealing.ts'
+import { StoreMemory } from './store-memory.ts'
 
 /** A file could change once more within its system's smallest step of time. */
 const SETTLED_MS = 2000
@@ -24,8 +25,7 @@ export class PieceStore {
   usesFile?: string
   protected readonly key: Buffer
   readonly #idKey: Buffer
-  /** When the files changed last whose pieces this store has read back whole. */
-  readonly #proven = new Map<string, number>()
+  memory = new StoreMemory()
 
   constructor({ root, storeId, version, key }: FolderKeys) {
     this.root = root
@@ -74,7 +74,7 @@ export class PieceStore {
 
   /** Proves a piece as `getObject` does, without holding it, and gives its length. Reads none a second time. */
   async checkObject(id: string): Promise<number> {
-    const provenAt = this.#proven.get(id)
+    const provenAt = this.memory.proven.get(id)
     const status = provenAt === undefined ? null : await stat(this.objectPath(id)).catch(() => null)
     return status && status.mtimeMs === provenAt ? status.size - SEAL_BYTES : this.#read(id, freeNow)
   }
@@ -93,7 +93,7 @@ export class PieceStore {
       throw isMissing(error) ? new BackupError(`A piece of the backup is missing (${id.slice(0, 12)}…).`) : error
     })
     if (hash.digest('hex') !== id) throw new BackupError(`A piece of the backup is damaged (${id.slice(0, 12)}…).`)
-    if (changedAt < Date.now() - SETTLED_MS) this.#proven.set(id, changedAt)
+    if (changedAt < Date.now() - SETTLED_MS) this.memory.proven.set(id, changedAt)
     return length
   }
 

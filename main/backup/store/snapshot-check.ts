@@ -76,6 +76,7 @@ export async function checkSnapshot(
     INTEGRITY_ONLY,
   ]
   const ok = missing.length + corrupt.length + semanticErrors.length === 0
+  if (ok) store.memory.sound = { agentId: snapshot.agentId, id: snapshot.id, pieces: [...pieces.lengths.keys()] }
   return { ok, checked: pieces.lengths.size, missing, corrupt, semanticErrors, warnings }
 }
 

@@ -7,7 +7,7 @@ import { isAbsolute, join } from 'node:path'
 import type { ReadbackArtifact } from '../../../bridge/records/recovery.ts'
 import { byCodeUnits, objectHash } from '../../backup/digests.ts'
 import { captureNativeState } from '../../backup/native/capture-native-state.ts'
-import { fileBytes, NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
+import { NATIVE_RUNTIME_VERSION } from '../../backup/native/native-archive.ts'
 import { isSafeRestorePath } from '../../backup/safe-paths.ts'
 import { localStoreDir } from '../../memory/memory-folder.ts'
 import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
@@ -72,10 +72,7 @@ export async function readLocalRecoveryCopy(options: ReadbackOptions): Promise<R
 
   const runtimeVersion = NATIVE_RUNTIME_VERSION
   const native = await captureNativeState({ storageDir, agentId, runtimeVersion, assertQuiescent, signal })
-  for (const file of native.files) {
-    if ('sha256' in file) add(file.path, file.sha256, file.size)
-    else await addBytes(file.path, await fileBytes(file))
-  }
+  for (const { path, sha256, size } of native.files) add(path, sha256, size)
 
   for (const name of RECOVERY_PROVENANCE) {
     const path = join(recordsFolderOf(runtimeHome, agentId), name)

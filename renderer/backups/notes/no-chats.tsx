@@ -16,5 +16,5 @@ export function whereChatsAre(backups: BackupInfo[]): string {
 }
 
 export const NoChats = () => (
-  <p className="font-medium text-warn">{`No chat comes back from this backup. ${useContext(WhereChatsAre)}`}</p>
+  <p className="font-medium text-sm text-warn leading-normal">{`No chat comes back from this backup. ${useContext(WhereChatsAre)}`}</p>
 )
