@@ -6,7 +6,8 @@ const BEING_MADE =
 const CHANGE_RUNS = 'Wait for the current settings or data change before recovery.'
 
 test('recovery waits for no change and lets none in, whichever way either ends', async () => {
-  const gate = new MutationGate()
+  const told: boolean[] = []
+  const gate = new MutationGate(restoring => told.push(restoring))
   const never = async () => expect.unreachable()
 
   for (const outcome of ['done', 'failed']) {
@@ -28,4 +29,5 @@ test('recovery waits for no change and lets none in, whichever way either ends',
     expect(await running.catch((error: Error) => error.message)).toBe(outcome)
     expect(() => gate.assertRecoveryCanStart()).not.toThrow()
   }
+  expect(told).toEqual([true, false, true, false])
 })

@@ -1,48 +1,13 @@
 // Companions on a server of the person's own, behind a line that breaks.
 
-import { once } from 'node:events'
 import { realpathSync } from 'node:fs'
-import type { AddressInfo } from 'node:net'
-import { connect, createServer, type Socket } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
+import { lineTo } from '../../../platform/line.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
 import { sent, withRoad } from '../road.fixture.ts'
 import { respondApproval } from './turn-approvals.ts'
-
-/** Passes everything on to a port, until the line is cut. */
-async function lineTo(port: number) {
-  const sockets = new Set<Socket>()
-  let isCut = false
-  const door = createServer(here => {
-    if (isCut) return here.destroy()
-    const there = connect(port, '127.0.0.1')
-    for (const [one, other] of [
-      [here, there],
-      [there, here],
-    ] as const) {
-      sockets.add(one)
-      one.on('error', () => {})
-      one.on('close', () => other.destroy())
-      one.pipe(other)
-    }
-  })
-  door.listen(0, '127.0.0.1')
-  await once(door, 'listening')
-  onTestFinished(() => void door.close())
-  return {
-    port: (door.address() as AddressInfo).port,
-    cut() {
-      isCut = true
-      for (const socket of sockets) socket.destroy()
-      sockets.clear()
-    },
-    mend() {
-      isCut = false
-    },
-  }
-}
 
 async function ownServer() {
   const server = await TestServer.start()

@@ -10,16 +10,17 @@ const doing = (verb: string) => {
   return `${capitalized(stem)}ing`
 }
 
-export type CallState = CallProgress | 'done' | 'failed'
+export type CallState = CallProgress | 'done' | 'failed' | 'open'
 
-/** Without a result in a chat that doesn't run, nobody knows more than that it began. */
+/** Without a result in a chat that doesn't run here, it was cut off, or waits for somebody at another computer. */
 export const callState = ({ result }: ToolRow, progress?: CallProgress): CallState =>
-  result ? (result.isError ? 'failed' : 'done') : (progress ?? 'failed')
+  result ? (result.isError ? 'failed' : 'done') : (progress ?? 'open')
 
 /** `label` tells in the past tense what was done, and begins with `verb`. Without a verb it always holds. */
 export function labelByNow(label: string, verb: string | undefined, state: CallState): string {
   if (state === 'done' || !verb) return label
   const what = /\s.*/s.exec(label)?.[0] ?? ''
   if (state === 'running') return doing(verb) + what
-  return `${state === 'asked' ? 'Wants' : 'Tried'} to ${verb}${what}`
+  const began = { asked: 'Wants', open: 'Asked', failed: 'Tried' }[state]
+  return `${began} to ${verb}${what}`
 }

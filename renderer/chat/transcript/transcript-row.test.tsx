@@ -123,7 +123,7 @@ test('a call without a result turns only while its chat runs', async () => {
   cleanup()
   await show(tool('Bash', {}))
   expect(screen.getByTitle('No result')).toBeTruthy()
-  fireEvent.click(screen.getByRole('button', { name: /Tried to run a command/ }))
+  fireEvent.click(screen.getByRole('button', { name: /Asked to run a command/ }))
   expect(document.querySelector('pre')).toBeNull()
 })
 
