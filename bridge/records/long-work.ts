@@ -3,7 +3,6 @@ export type LongRequest =
   | 'runHistoryImport'
   | 'createAgent'
   | 'installSkill'
-  | 'backUpNow'
   | 'restoreBackupCopy'
   | 'confirmRecoveryHandover'
   | 'rollbackRecoveryHandover'

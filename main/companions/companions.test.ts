@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { LettaConnectionError } from '#letta-client'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import type { ModelSummary } from '../../bridge/records/agents.ts'
@@ -137,6 +138,25 @@ describe('a creation that takes longer than its answer is waited for', () => {
     const memoryOf = (agent_id: string) => live.control.request('read_memory_file', { agent_id, path: 'new.md' })
     await expect(memoryOf(older)).rejects.toThrow('File not found')
     await memoryOf(newer)
+  })
+
+  test('is found when the answer was lost with its connection, and fails at once when it was never made', async () => {
+    const { companions, create, look, live } = await slowFixture()
+    const client = await live.connection.ensureClient()
+    const lost = new LettaConnectionError('The connection to Letta was lost.')
+    vi.spyOn(client, 'createAgent').mockImplementationOnce(async fields => {
+      await create(fields)
+      throw lost
+    })
+    const making = companions.createAgent({ name: 'Bo' })
+    await look()
+    expect((await making).name).toBe('Bo')
+    expect((await listAgents(live)).filter(({ name }) => name === 'Bo')).toHaveLength(1)
+
+    vi.spyOn(client, 'createAgent').mockRejectedValueOnce(lost)
+    const failing = expect(companions.createAgent({ name: 'Cy' })).rejects.toThrow('was lost')
+    await look()
+    await failing
   })
 
   test('fails as it did when nothing appears, at once when nobody knows who was there before', async () => {

@@ -45,10 +45,14 @@ export class Companions {
   /** The new companion is also the selected one. What fails after its creation leaves it there. */
   async createAgent(input: NewAgent): Promise<CreatedAgent> {
     const { settings, clock } = this.#live
-    const client = await this.#live.connection.ensureClient()
+    await this.#live.connection.ensureClient()
     const account = settings.getSettings().connectionRevision
     const models = await this.#models()
-    const create = await patientCreation(client, clock)
+    const create = await patientCreation(async () => {
+      const client = await this.#live.connection.ensureClient()
+      if (settings.getSettings().connectionRevision === account) return client
+      throw new Error('Another account is connected now.')
+    }, clock)
     const fields = {
       name: input.name.trim() || 'My agent',
       model: input.model ? (handleForModel(models, input.model) ?? input.model) : undefined,
@@ -57,6 +61,8 @@ export class Companions {
     }
     const { id, model } = await createWithKnownModel(create, fields)
     if (settings.getSettings().connectionRevision === account) settings.setAgentId(id)
+    // The connection may be another one since the creation.
+    const client = await this.#live.connection.ensureClient()
 
     if (await isLocalRuntime(this.#live)) {
       if (model) settings.noteLocalModel(model)

@@ -96,8 +96,8 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
             plan={restore.plan}
             result={restore.result}
             onHandover={restore.readCopies}
-            busy={busy !== null}
-            progress={own === 'restore' ? restore.progress : null}
+            busy={busy !== null || restore.isRestoring}
+            progress={restore.isRestoring ? restore.progress : null}
             onConfirm={restore.confirm}
             onClose={restore.close}
           />

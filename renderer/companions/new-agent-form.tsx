@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { Button } from '../ui/button.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { Failure } from '../ui/states/failure.tsx'
 import { Page } from './page.tsx'
 import { StartingModel } from './starting-model.tsx'
@@ -10,7 +11,7 @@ import { useCreation } from './use-creation.ts'
 export function NewAgentForm({ onClose, onBack }: { onClose: () => void; onBack: () => void }) {
   const [name, setName] = useState('')
   const [model, setModel] = useState<string | null>(null)
-  const { busy, error, create } = useCreation(onClose)
+  const { busy, making, error, create } = useCreation(onClose)
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -35,6 +36,7 @@ export function NewAgentForm({ onClose, onBack }: { onClose: () => void; onBack:
           onClose={onClose}
         />
         <Failure>{error}</Failure>
+        {making && making !== name.trim() && <Note>{making} is still being created.</Note>}
         <div className="flex flex-wrap justify-end gap-2">
           <Button look="plain" disabled={busy} onClick={onBack} className="-ml-3.5 mr-auto">
             ← Other ways to start

@@ -225,6 +225,35 @@ test('a form that fails stays open with what was typed', async () => {
   expect([failure(), calls('removeConnector')]).toEqual(['It needs uv.', [['new']]])
 })
 
+test('a late failure of a sign-in leaves the connector that works by now, and "Cancel" leaves none', async () => {
+  const listed: Connector[] = []
+  let signIn = Promise.withResolvers<void>()
+  const { calls, replies } = await open([], {
+    listConnectors: () => ({ connectors: structuredClone(listed), lettaError: null }),
+    saveConnector: () => listed[listed.push(connector('new', { agentIds: ['anna'] })) - 1]!,
+    signInConnector: () => signIn.promise,
+  })
+  const add = async () => {
+    await press(/^Add a server/)
+    type('Server URL', 'https://tools.example/mcp')
+    await press('Sign in', 'radio')
+    await press('Add')
+  }
+  await add()
+  // The browser's page was lost, and the person signed in on the card.
+  listed[0] = { ...listed[0]!, signedIn: true }
+  await after(() => signIn.reject(new Error('Sign-in timed out.')))
+  expect([failure(), calls('removeConnector')]).toEqual(['Sign-in timed out.', []])
+  await press('Cancel')
+
+  listed.length = 0
+  signIn = Promise.withResolvers()
+  replies.removeConnector = () => void (listed.length = 0)
+  await add()
+  await press('Cancel')
+  expect([screen.queryByRole('form'), calls('removeConnector')]).toEqual([null, [['new']]])
+})
+
 test('the home town is saved when it differs, and shows what is stored', async () => {
   const { calls, replies } = await open([])
   await after(() => fireEvent.click(within(screen.getByRole('region', { name: 'Weather' })).getByRole('switch')))

@@ -21,7 +21,6 @@ const wordsFor = (name: string): Record<LongRequest, Words> => ({
     done: value => `The skill "${(value as { name: string }).name}" was added.`,
     failed: "The skill wasn't added.",
   },
-  backUpNow: { done: () => `${name} was backed up.`, failed: `${name} wasn't backed up.`, settings: 'backups' },
   restoreBackupCopy: {
     done: () => 'The backup was restored as a copy, which is not in use yet.',
     failed: "The restore didn't finish.",

@@ -22,7 +22,7 @@ export function FromLink({ session: { busy, install } }: { session: SkillsSessio
   const [url, setUrl] = useState('')
   const canAdd = url.trim() !== '' && busy === null
   async function add() {
-    if (canAdd && (await install('url', { url: url.trim() }))) setUrl('')
+    if (canAdd && (await install('url', { url: url.trim() }))) setUrl(now => (now === url ? '' : now))
   }
   return (
     <FieldWithButton

@@ -3,6 +3,8 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { CatalogSkill, NewSkill, SkillSummary } from '../../bridge/requests/skills.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { useLongWork } from '../ui/use-long-work.ts'
+import { useReading } from '../ui/use-reading.ts'
 
 const LOOKED_UP_AT_ONCE = 20
 
@@ -12,30 +14,16 @@ export type SkillsSession = ReturnType<typeof useSkills>
 
 export function useSkills(agentId: string | null, name: string) {
   const bridge = useBridge()
-  const [installed, setInstalled] = useState<SkillSummary[] | null>(null)
-  const [loadFailed, setLoadFailed] = useState(false)
-  const [catalog, setCatalog] = useState<CatalogSkill[] | null>(null)
-  const [catalogError, setCatalogError] = useState<string | null>(null)
+  const added = useReading(agentId, () => bridge.listSkills(agentId!))
+  const collection = useReading('collection', bridge.listSkillCatalog, { alsoOffline: true })
+  const [installed, catalog] = [added.value, collection.value]
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   /** Names the one change that is under way. */
   const [busy, setBusy] = useState<string | null>(null)
   const [target, setTarget] = useState<NewSkill['target']>('agent')
   const programs = usePrograms(installed, catalog)
-
-  async function load(): Promise<void> {
-    try {
-      if (agentId) setInstalled(await bridge.listSkills(agentId))
-    } catch (failure) {
-      setError(requestFailure(failure))
-      setLoadFailed(true)
-    }
-  }
-  const open = useEffectEvent(() => {
-    void load()
-    bridge.listSkillCatalog().then(setCatalog, failure => setCatalogError(requestFailure(failure)))
-  })
-  useEffect(() => open(), [])
+  const installing = useLongWork('installSkill', agentId)
 
   /** `work` gives the words for its success. */
   async function change(key: string, work: (agentId: string) => Promise<string>): Promise<boolean> {
@@ -45,7 +33,7 @@ export function useSkills(agentId: string | null, name: string) {
     setNotice(null)
     try {
       setNotice(await work(agentId))
-      await load()
+      await added.read()
       return true
     } catch (failure) {
       setError(requestFailure(failure))
@@ -57,8 +45,11 @@ export function useSkills(agentId: string | null, name: string) {
 
   const install = (key: string, from: Pick<NewSkill, 'source' | 'url'>) =>
     change(key, async agentId => {
-      const added = await bridge.installSkill({ ...from, target, agentId })
-      return `Added "${added.name}" for ${target === 'agent' ? name : 'all agents on this computer'}.`
+      const end = await installing.run(() => bridge.installSkill({ ...from, target, agentId }), { shownFor: key })
+      if (!end) throw new Error('Another skill is being added. Wait for that to finish.')
+      if (!end.ok) throw new Error(end.error)
+      const { name: added } = end.value as { name: string }
+      return `Added "${added}" for ${target === 'agent' ? name : 'all agents on this computer'}.`
     })
 
   const remove = (skill: SkillSummary) =>
@@ -69,12 +60,12 @@ export function useSkills(agentId: string | null, name: string) {
 
   return {
     installed,
-    loadFailed,
+    loadFailed: added.error !== null,
     catalog,
-    catalogError,
-    error,
+    catalogError: collection.error,
+    error: error ?? added.error,
     notice,
-    busy,
+    busy: busy ?? (installing.running ? String(installing.shownFor ?? 'url') : null),
     target,
     programs,
     setTarget,

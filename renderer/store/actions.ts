@@ -4,7 +4,7 @@ import type { AppEvent } from '../../bridge/events.ts'
 import type { AgentSummary } from '../../bridge/records/agents.ts'
 import type { Attachment } from '../../bridge/records/chat.ts'
 import type { ExecutionTarget } from '../../bridge/records/execution.ts'
-import type { LongRequest, LongWork } from '../../bridge/records/long-work.ts'
+import type { LongRequest, LongWork, WorkEnd } from '../../bridge/records/long-work.ts'
 import type { AgentUpdate, NewAgent } from '../../bridge/requests/agents.ts'
 import type { ApprovalDecision } from '../../bridge/requests/chat.ts'
 import type { ChatPreferencePatch } from '../../bridge/requests/chat-preferences.ts'
@@ -12,7 +12,7 @@ import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import type { MemoryFile, MemorySaveOutcome } from '../../bridge/requests/memory.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
 import type { ComposerSnapshot } from './composer/composer.ts'
-import type { WorkProgress } from './long-work.ts'
+import type { ShownWork, WorkProgress } from './long-work.ts'
 import type { Address } from './sending/delivery.ts'
 import type { AskedQuestion } from './sending/question-answers.ts'
 import type { RuntimeCommand, SlashLine } from './sending/slash-commands.ts'
@@ -51,6 +51,7 @@ export interface OrganisationActions {
 }
 
 export interface CompanionActions {
+  /** Also fulfilled when the companion exists and something about it failed, which is a notice. */
   createAgent(input: NewAgent): Promise<void>
   /** Changes the selected companion. */
   updateAgent(update: AgentUpdate): Promise<AgentSummary>
@@ -70,12 +71,12 @@ export interface ConnectionActions {
 }
 
 export interface LongWorkActions {
-  /** Completes with the work, and never rejects. Nothing happens while such work runs for the companion already. */
-  runWork(about: Omit<LongWork, 'end'>, ask: () => Promise<unknown>): Promise<void>
+  /** Completes with the work's end, and never rejects. Null while such work runs for the companion already. */
+  runWork(about: Omit<ShownWork, 'end' | 'progress'>, ask: () => Promise<unknown>): Promise<WorkEnd | null>
   /** Takes over what an earlier page began. */
   adoptWork(works: LongWork[]): void
-  /** Without an `agentId` it is of whatever runs of that kind. */
-  workProgressed(of: { request: LongRequest; agentId?: string }, progress: WorkProgress): void
+  /** Of whatever runs of that kind. */
+  workProgressed(request: LongRequest, progress: WorkProgress): void
   seeWork(key: string): void
   /** Only what has ended can be forgotten. */
   forgetWork(key: string): void

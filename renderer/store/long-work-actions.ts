@@ -11,23 +11,25 @@ export function longWorkActions({ get, set }: StoreTools): LongWorkActions {
   return {
     async runWork(about, ask) {
       const known = get().longWork[workKey(about)]
-      if (known && !known.end) return
+      if (known && !known.end) return null
       put({ ...about, progress: null })
       const end = await ask().then(
         value => ({ ok: true as const, value }),
         failure => ({ ok: false as const, error: requestFailure(failure) }),
       )
       put({ ...get().longWork[workKey(about)]!, end })
+      return end
     },
 
     adoptWork(works) {
       for (const work of works) put({ progress: null, ...get().longWork[workKey(work)], ...work })
+      // It may have made a companion, of which nothing else tells.
+      if (works.some(({ end }) => end) && get().connection?.status === 'ready') void get().refreshAgents()
     },
 
-    workProgressed({ request, agentId }, progress) {
+    workProgressed(request, progress) {
       for (const work of Object.values(get().longWork)) {
-        const isIt = work.request === request && (agentId === undefined || work.agentId === agentId)
-        if (isIt && !work.end) put({ ...work, progress })
+        if (work.request === request && !work.end) put({ ...work, progress })
       }
     },
 

@@ -11,6 +11,8 @@ export interface WorkProgress {
 /** Work that takes minutes, as the window knows it. */
 export interface ShownWork extends LongWork {
   progress: WorkProgress | null
+  /** What the screen that began it needs to show it again. */
+  shownFor?: unknown
   /** A screen has shown how it ended. */
   isSeen?: boolean
 }

@@ -27,8 +27,10 @@ export function useLongWork<Name extends LongRequest>(request: Name, agentId: st
     progress: end ? null : (work?.progress ?? null),
     value: end?.ok ? (end.value as Awaited<ReturnType<Bridge[Name]>>) : null,
     error: end && !end.ok ? end.error : null,
-    run: (ask: () => ReturnType<Bridge[Name]>, name?: string) =>
-      store.getState().runWork({ request, agentId, ...(name && { name }) }, ask),
+    shownFor: work?.shownFor,
+    /** Null when such work runs already. */
+    run: (ask: () => Promise<unknown>, more: { name?: string; shownFor?: unknown } = {}) =>
+      store.getState().runWork({ request, agentId, ...more }, ask),
     forget: () => store.getState().forgetWork(key),
   }
 }

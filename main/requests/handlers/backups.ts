@@ -3,14 +3,7 @@ import type { backupRequests } from '../../../bridge/requests/backups.ts'
 import { chooseFiles } from '../choose-files.ts'
 import type { Services } from '../services.ts'
 
-export const backupHandlers = ({
-  settings,
-  recovery,
-  backupFolder,
-  backupRuns,
-  connectionCheck,
-  longWorks,
-}: Services) =>
+export const backupHandlers = ({ settings, recovery, backupFolder, backupRuns, connectionCheck }: Services) =>
   ({
     getBackupSettings: () => backupFolder.getBackupSettingsInfo(),
     updateBackupSettings(update) {
@@ -34,8 +27,7 @@ export const backupHandlers = ({
       recovery.assertRecoveryIdle()
       return backupFolder.newBackupRecoveryCode()
     },
-    backUpNow: (agentId: string, full?: boolean) =>
-      longWorks.run({ request: 'backUpNow', agentId }, () => backupRuns.backUpNow(agentId, full)),
+    backUpNow: (agentId: string, full?: boolean) => backupRuns.backUpNow(agentId, full),
     listBackups: agentId => backupRuns.listBackups(agentId),
     verifyBackup: (agentId, snapshotId) => backupRuns.verifyBackup(agentId, snapshotId),
     runCaptureDiagnostic: agentId => connectionCheck.runCaptureDiagnostic(agentId),

@@ -5,6 +5,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
+import { useLongWork } from '../../ui/use-long-work.ts'
 import { Notes, Unrestored } from '../notes/notes.tsx'
 import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
@@ -26,6 +27,8 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
   const [manual, setManual] = useState<ManualRecoveryPreview | null>(null)
   const [journal, setJournal] = useState<HandoverJournal | null>(null)
   const [approved, setApproved] = useState<RecoveryCapability[]>([])
+  const handover = useLongWork('confirmRecoveryHandover', null)
+  const rollback = useLongWork('rollbackRecoveryHandover', null)
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<{ text: string; isFailure?: boolean } | null>(null)
 
@@ -82,8 +85,13 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     })
 
   /** Also one that fails may have moved the selection, and nothing else tells the window of it. */
-  async function runHandover(request: () => Promise<HandoverJournal>): Promise<void> {
-    await perform(async () => setJournal(await request()))
+  async function runHandover(work: typeof handover | typeof rollback, request: () => Promise<HandoverJournal>) {
+    await perform(async () => {
+      const end = await work.run(request)
+      if (!end) throw new Error('Another handover is under way. Wait for that to finish.')
+      if (!end.ok) throw new Error(end.error)
+      setJournal(end.value as HandoverJournal)
+    })
     void followStoredSelection()
     onHandover()
   }
@@ -137,9 +145,9 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
           approved={approved}
           busy={busy}
           onApprove={setApproved}
-          onConfirm={() => runHandover(() => bridge.confirmRecoveryHandover(journal.token, approved))}
+          onConfirm={() => runHandover(handover, () => bridge.confirmRecoveryHandover(journal.token, approved))}
           onRefresh={() => perform(async () => setJournal(await bridge.getRecoveryHandover(journal.id)))}
-          onRollback={() => runHandover(() => bridge.rollbackRecoveryHandover(journal.id))}
+          onRollback={() => runHandover(rollback, () => bridge.rollbackRecoveryHandover(journal.id))}
         />
       )}
       {message && (

@@ -6,16 +6,20 @@ import {
   type RestoreResult,
 } from '../../../bridge/records/recovery.ts'
 import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
-import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
+import { useLongWork } from '../../ui/use-long-work.ts'
 import type { Act } from '../use-backup-folder.ts'
 
 /** A companion's preview, its restore and the copies made of it. `act` is the panel's, which shows a failure. */
 export function useRestore(agentId: string, act: Act) {
   const bridge = useBridge()
   const refreshAgents = useAppStore(state => state.refreshAgents)
-  const [plan, setPlan] = useState<RestorePlan | null>(null)
-  const [result, setResult] = useState<RestoreResult | null>(null)
+  const restoring = useLongWork('restoreBackupCopy', null)
+  // Who has left the tab meanwhile finds the restore again with its preview.
+  const begun = restoring.shownFor as RestorePlan | undefined
+  const isOurs = begun?.sourceAgentId === agentId
+  const [plan, setPlan] = useState<RestorePlan | null>(isOurs ? begun : null)
+  const result = !isOurs ? null : restoring.error === null ? restoring.value : failedResult(restoring.error)
   const [progress, setProgress] = useState<RecoveryProgress | null>(null)
   const [copies, setCopies] = useState<RecoveryCopyInfo[]>([])
 
@@ -33,7 +37,7 @@ export function useRestore(agentId: string, act: Act) {
 
   async function preview(snapshotId: string): Promise<void> {
     setPlan(null)
-    setResult(null)
+    if (isOurs) restoring.forget()
     setProgress(null)
     await act(`preview-${snapshotId}`, async () =>
       setPlan(await bridge.previewBackupRestore(agentId, snapshotId, { fallbacks: true })),
@@ -44,13 +48,33 @@ export function useRestore(agentId: string, act: Act) {
   async function confirm(): Promise<void> {
     if (!plan || result || plan.blockers.length > 0) return
     setProgress(null)
-    await act('restore', async () => setResult(await bridge.restoreBackupCopy(plan.token).catch(failedResult)))
+    await act('restore', async () => {
+      const end = await restoring.run(() => bridge.restoreBackupCopy(plan.token), { shownFor: plan })
+      if (!end) throw new Error('Another restore is under way. Wait for that to finish.')
+    })
     void readCopies()
     // Nothing else tells the window of the copy, finished or not.
     void refreshAgents()
   }
 
-  return { plan, result, progress, copies, readCopies, preview, confirm, close: () => setPlan(null) }
+  function close(): void {
+    setPlan(null)
+    if (isOurs) restoring.forget()
+  }
+
+  const underWay = isOurs && restoring.running
+  return {
+    plan,
+    result,
+    isRestoring: underWay,
+    progress:
+      underWay && restoring.progress ? ({ phase: 'restore', ...restoring.progress } as RecoveryProgress) : progress,
+    copies,
+    readCopies,
+    preview,
+    confirm,
+    close,
+  }
 }
 
-const failedResult = (failure: unknown): RestoreResult => ({ ...nothingRestored(), error: requestFailure(failure) })
+const failedResult = (error: string): RestoreResult => ({ ...nothingRestored(), error })

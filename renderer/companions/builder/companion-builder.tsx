@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button.tsx'
+import { Note } from '../../ui/layout/prose.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Page } from '../page.tsx'
 import { useCreation } from '../use-creation.ts'
@@ -14,7 +15,7 @@ import { StepBar } from './step-bar.tsx'
 /** Asks who a new companion is to be, and makes it with a memory written from the answers. */
 export function CompanionBuilder({ onClose, onBack }: { onClose: () => void; onBack: () => void }) {
   const { saved, change, discard } = useSavedDraft()
-  const { busy, error, create, clearError } = useCreation(onClose)
+  const { busy, making, error, create, clearError } = useCreation(onClose)
   const [shownFile, setShownFile] = useState('persona')
   const { draft, edits, step } = saved
   const name = draft.agentName.trim()
@@ -58,6 +59,7 @@ export function CompanionBuilder({ onClose, onBack }: { onClose: () => void; onB
       </div>
       <footer className="-mx-5 flex flex-col gap-2 border-line border-t px-5 pt-3">
         <Failure>{error}</Failure>
+        {making && making !== name.trim() && <Note>{making} is still being created.</Note>}
         <NeededHere step={step} missing={missing} />
         <div className="flex gap-2">
           {place === 0 ? (

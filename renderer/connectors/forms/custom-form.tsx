@@ -1,6 +1,6 @@
 // Adds any tool server: a web address, a program, or pasted JSON.
 
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ConnectorTool } from '../../../bridge/requests/connectors.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -39,6 +39,7 @@ export function CustomForm({ agentId, entry, onDone, onCancel }: FormProps & { e
   const [tested, setTested] = useState<ConnectorTool[] | null>(null)
   const change = (typed: Partial<ServerDraft>) => setDraft(draft => ({ ...draft, ...typed }))
   const isManual = draft.mode === 'manual'
+  const signIn = useRef<AbortController>(null)
 
   function test(): void {
     setIsTest(true)
@@ -50,8 +51,11 @@ export function CustomForm({ agentId, entry, onDone, onCancel }: FormProps & { e
     setIsTest(false)
     void run(async () => {
       if (!isManual) await bridge.addConnectorsFromJson(draft.json, [agentId])
-      else if (signsIn(draft)) await addOrNothing(bridge, inputOf(draft, agentId), id => bridge.signInConnector(id))
-      else await bridge.saveConnector(inputOf(draft, agentId))
+      else if (signsIn(draft)) {
+        signIn.current = new AbortController()
+        const { signal } = signIn.current
+        await addOrNothing(bridge, inputOf(draft, agentId), id => bridge.signInConnector(id), signal)
+      } else await bridge.saveConnector(inputOf(draft, agentId))
       onDone()
     })
   }
@@ -79,7 +83,11 @@ export function CustomForm({ agentId, entry, onDone, onCancel }: FormProps & { e
       action={busy && !isTest ? adding : 'Add'}
       ready={isReady(draft)}
       onSubmit={add}
-      onCancel={onCancel}
+      onCancel={() => {
+        signIn.current?.abort(new Error('Sign-in was cancelled.'))
+        onCancel()
+      }}
+      canGiveUp={!isTest && signsIn(draft)}
       extra={
         isManual &&
         !signsIn(draft) && (

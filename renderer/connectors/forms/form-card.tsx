@@ -20,6 +20,8 @@ interface FormCardProps {
   ready: boolean
   onSubmit: () => void
   onCancel: () => void
+  /** The work that runs ends with "Cancel". */
+  canGiveUp?: boolean
   /** A further button. */
   extra?: ReactNode
   children: ReactNode
@@ -34,6 +36,7 @@ export function FormCard({
   ready,
   onSubmit,
   onCancel,
+  canGiveUp = false,
   extra,
   children,
 }: FormCardProps) {
@@ -51,7 +54,7 @@ export function FormCard({
       {children}
       <Failure>{error}</Failure>
       <FormButtons apart={extra}>
-        <Button look="plain" disabled={busy} onClick={onCancel}>
+        <Button look="plain" disabled={busy && !canGiveUp} onClick={onCancel}>
           Cancel
         </Button>
         <Button type="submit" look="first" disabled={!ready || busy}>

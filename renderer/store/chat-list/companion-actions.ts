@@ -3,6 +3,7 @@ import type { CompanionActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { withCompanionModel } from '../conversation-list.ts'
 import { storeMemoryDraft } from '../memory-drafts.ts'
+import { requestFailure } from '../request-failure.ts'
 import type { AppState } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { without } from '../unread.ts'
@@ -22,14 +23,17 @@ export function companionActions({ bridge, get, set }: StoreTools): CompanionAct
     async createAgent(input) {
       const { backendIdentity } = get()
       try {
-        const agent = await bridge.createAgent(input)
+        const { notice, ...agent } = await bridge.createAgent(input)
         // It belongs to the account that it was made in.
         if (get().backendIdentity !== backendIdentity) return
         set(({ agents }) => ({ agents: [agent, ...agents.filter(({ id }) => id !== agent.id)] }))
+        if (notice) set({ notice })
         await get().selectAgent(agent.id)
       } catch (error) {
         await get().refreshAgents()
-        throw error
+        const message = requestFailure(error)
+        if (!message.includes('was created, but')) throw error
+        set({ notice: message })
       }
     },
 

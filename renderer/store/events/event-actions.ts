@@ -95,11 +95,9 @@ export function eventActions(tools: StoreTools): EventActions {
     'channels.service': ({ status }) =>
       set(({ channelService }) => (isOlder(status, channelService) ? {} : { channelService: status })),
     'memory.updated': memoryChanged,
-    'history.progress': ({ done, total }) => get().workProgressed({ request: 'runHistoryImport' }, { done, total }),
-    'backup.progress': ({ type, agentId, ...progress }) =>
-      get().workProgressed({ request: 'backUpNow', agentId }, progress),
+    'history.progress': ({ done, total }) => get().workProgressed('runHistoryImport', { done, total }),
     'recovery.progress': ({ type, phase, ...progress }) => {
-      if (phase === 'restore') get().workProgressed({ request: 'restoreBackupCopy' }, progress)
+      if (phase === 'restore') get().workProgressed('restoreBackupCopy', progress)
     },
   }
 
