@@ -4,6 +4,7 @@ import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { mainProgram, withoutElectron } from '../platform/electron/launch.ts'
 import { hasDisplay } from '../platform/electron/programs.ts'
+import { holdBuild } from './build-in-use.ts'
 import { electronBinary, electronFolder, root, shellHere } from './steps.ts'
 import { sandboxAdvice } from './systems.ts'
 
@@ -16,6 +17,7 @@ if (!shell || !existsSync(mainProgram)) {
   process.exit(1)
 }
 
+holdBuild(join(root, 'out'))
 const switches = process.argv.slice(2)
 
 function startElectron(): ChildProcess {

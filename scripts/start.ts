@@ -1,9 +1,13 @@
 // Opens the application from a fresh checkout: builds it and starts it, with Electron where its binary is there.
+import { join } from 'node:path'
 import { build } from './build.ts'
-import { installPrograms, runPackage, shellHere } from './steps.ts'
+import { isBuildHeld } from './build-in-use.ts'
+import { installPrograms, root, runPackage, shellHere } from './steps.ts'
 import { afterFailedDownload, withoutGit } from './systems.ts'
 
-const missing = installPrograms({ git: 'git', ...(shellHere() ? {} : { chromium: 'chromium' }) })
+/** What Electron brings along, and Chromium doesn't. */
+const besideChromium = { chromium: 'chromium', zenity: 'zenity', 'notify-send': 'libnotify-bin' }
+const missing = installPrograms({ git: 'git', ...(shellHere() === 'electron' ? {} : besideChromium) })
 // Neither Electron nor a Chromium to stand in for it: the last way is Electron's own download.
 if (!shellHere()) {
   console.log('Downloading Electron …')
@@ -13,5 +17,7 @@ if (!shellHere()) {
   }
 }
 if (missing.includes('git')) console.warn(withoutGit(process.platform))
-if (!build()) process.exit(1)
+if (isBuildHeld(join(root, 'out'))) {
+  console.log('Tallowmere is running already. To open what has changed since, quit it first.')
+} else if (!build()) process.exit(1)
 await import('./app.ts')

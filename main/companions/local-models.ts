@@ -25,7 +25,8 @@ export async function settleLocalModel(live: Live, agentId: string, listed: Mode
   if (model) {
     const updated = await client.agents.update(agentId, { model })
     live.reviseContext(agentId)
-    console.log(`[agents] ${agent.name || agentId}: ${current ?? 'no model'} isn't connected here; using ${model}`)
+    const why = current ? `${current} isn't connected here` : 'it has no model'
+    console.log(`[agents] ${agent.name || agentId}: ${why}; using ${model}`)
     const summary = toAgentSummary(live, { ...updated, name: updated.name || agent.name })
     showInMainChat(live, summary)
     live.emit({ type: 'agent.updated', agent: summary })

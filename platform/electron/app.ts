@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import type { App, Event } from 'electron'
 import { closeChromium } from './chromium/chromium.ts'
+import { takeDesktop } from './desktop.ts'
 import { applicationFolder, applicationName, applicationPackage, personsFolder, userDataFolder } from './folders.ts'
 import { handOver, hearSecondStarts, takeInstanceLock } from './instance-lock.ts'
 import { registerProtocol } from './protocol-client.ts'
@@ -29,6 +30,8 @@ type OpenWindow = {
   isDestroyed(): boolean
   /** Takes over the menu's keys and the theme. */
   refresh(): void
+  /** The next `show()` opens it where the person is then. */
+  leaveDisplay(): Promise<void>
 }
 
 export const windows = new Set<OpenWindow>()
@@ -68,8 +71,11 @@ class Application extends EventEmitter implements Slice {
 
   requestSingleInstanceLock(): boolean {
     const taken = takeInstanceLock()
-    hearSecondStarts(({ argv, workingDirectory }) => {
-      void ready.then(() => this.emit('second-instance', {}, argv, workingDirectory))
+    hearSecondStarts(async ({ argv, workingDirectory, desktop }) => {
+      await ready
+      // The person is there now: a window on another display, or on none, would be of no use to them.
+      if (takeDesktop(desktop)) await Promise.all([...windows].map(window => window.leaveDisplay()))
+      this.emit('second-instance', {}, argv, workingDirectory)
     })
     if (!taken) handingOver = handOver()
     return taken

@@ -155,6 +155,13 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
     void this.page?.setTheme(pageTheme()).catch(() => {})
   }
 
+  async leaveDisplay(): Promise<void> {
+    const { page } = this
+    this.page = undefined
+    this.#shown = false
+    await page?.close()
+  }
+
   #destroy(): void {
     this.#destroyed = true
     windows.delete(this)
@@ -182,6 +189,7 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
       navigation: url => this.#mayGoTo(url),
       painted: () => this.emit('ready-to-show'),
       crashed: () => this.#crashed(),
+      openedElsewhere: url => this.#openElsewhere(url),
       lost: chromiumEnded => this.#lost(chromiumEnded),
     })
     void this.page.setTheme(pageTheme()).catch(() => {})
@@ -191,13 +199,16 @@ export class BrowserWindow extends EventEmitter implements WindowSlice {
 
   #onReport(report: PageReport, sender: Sender): void {
     if (report.type === 'invoke') void answer(report, this.webContents, sender)
-    else if (report.type === 'new window')
-      this.webContents.openHandler?.({ url: report.url } as Parameters<OpenHandler>[0])
+    else if (report.type === 'new window') this.#openElsewhere(report.url)
     else if (report.type === 'navigation') this.#mayGoTo(report.url)
     else if (report.type === 'accelerator') Menu.application()?.choose(report.key)
     else if (report.type === 'answered') note({ kind: 'question', message: report.question })
     else if (report.type === 'resized') this.#keepLeastSize()
     else if (report.type === 'presence') this.#onPresence(report.presence)
+  }
+
+  #openElsewhere(url: string): void {
+    this.webContents.openHandler?.({ url } as Parameters<OpenHandler>[0])
   }
 
   /** Chromium's window knows no least size: one that was made smaller grows back, once the person has let go of it. */

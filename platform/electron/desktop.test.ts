@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
 import { Keyring } from './fixture/keyring.ts'
-import { Fixture, operate, temporaryFolder } from './fixture/start.ts'
+import { Fixture, operate } from './fixture/start.ts'
 
 async function startKeyring(folder: string): Promise<Keyring> {
   const keyring = await Keyring.start(folder)
@@ -44,7 +45,7 @@ test('secrets are sealed with a key of the keyring, and a locked keyring keeps i
 
   keyring.lock()
   const locked = await run(keyring)
-  expect(await operate(locked.page, 'storage')).toEqual([false, 'basic_text'])
+  expect(await operate(locked.page, 'storage')).toEqual([true, 'gnome_libsecret'])
   await expect(operate(locked.page, 'seal', 'x')).rejects.toThrow('Encryption is not available.')
   await expect(operate(locked.page, 'unseal', sealed)).rejects.toThrow('Encryption is not available.')
   await locked.fixture.end()

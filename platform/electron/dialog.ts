@@ -1,7 +1,10 @@
 // Error boxes and file dialogs through `zenity`.
 import { execFile, spawnSync } from 'node:child_process'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
 import type { Dialog, FileFilter, OpenDialogOptions, OpenDialogReturnValue, SaveDialogOptions } from 'electron'
 import { controlled, note, takePaths } from './controls.ts'
+import { applicationName } from './folders.ts'
 import { findProgram, hasDisplay } from './programs.ts'
 
 type Slice = Pick<Dialog, 'showErrorBox' | 'showOpenDialog' | 'showSaveDialog'>
@@ -10,6 +13,12 @@ const canShow = () => hasDisplay() && findProgram('zenity') !== undefined
 
 /** A dialog comes with or without the window that it belongs to. */
 const optionsOf = <Options>(args: unknown[]) => (args.length > 1 ? args[1] : args[0]) as Options
+
+/** It begins in the person's folder, where nothing else is said. */
+const beginning = ({ title, defaultPath = '' }: { title?: string; defaultPath?: string }) => [
+  `--title=${title ?? applicationName()}`,
+  `--filename=${defaultPath ? resolve(homedir(), defaultPath) : join(homedir(), '/')}`,
+]
 
 function choosePath(options: string[]): Promise<string | undefined> {
   if (!canShow())
@@ -49,8 +58,7 @@ async function showOpenDialog(...args: unknown[]): Promise<OpenDialogReturnValue
     return { canceled: filePaths.length === 0, filePaths }
   }
   const path = await choosePath([
-    ...(title ? [`--title=${title}`] : []),
-    ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+    ...beginning({ title, defaultPath }),
     ...(properties?.includes('openDirectory') ? ['--directory'] : []),
     ...filterArguments(filters),
   ])
@@ -67,8 +75,7 @@ async function showSaveDialog(...args: unknown[]): Promise<{ canceled: boolean; 
   const path = await choosePath([
     '--save',
     '--confirm-overwrite',
-    ...(title ? [`--title=${title}`] : []),
-    ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+    ...beginning({ title, defaultPath }),
     ...filterArguments(filters),
   ])
   return { canceled: path === undefined, filePath: path ?? '' }

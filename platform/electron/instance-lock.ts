@@ -4,9 +4,10 @@ import { mkdirSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { type Desktop, desktopHere } from './desktop.ts'
 import { userDataFolder } from './folders.ts'
 
-export type SecondStart = { argv: string[]; workingDirectory: string }
+export type SecondStart = { argv: string[]; workingDirectory: string; desktop: Desktop }
 
 const HAND_OVER_MS = 5_000
 let held: DatabaseSync | undefined
@@ -63,7 +64,7 @@ export function takeInstanceLock(): boolean {
 
 /** Sends this start's arguments to the holder; completes when it has them, or when it doesn't answer in time. */
 export function handOver(): Promise<void> {
-  const start: SecondStart = { argv: process.argv, workingDirectory: process.cwd() }
+  const start: SecondStart = { argv: process.argv, workingDirectory: process.cwd(), desktop: desktopHere() }
   const until = Date.now() + HAND_OVER_MS
   const path = socketIn(userDataFolder())
   return new Promise(resolve => {

@@ -1,6 +1,8 @@
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { globSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { Fixture, operate, temporaryFolder } from './fixture/start.ts'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
+import { Fixture, operate } from './fixture/start.ts'
 
 /** The processes that the application started, by its folder in their command line or environment. */
 function processesOf(folder: string): number[] {
@@ -69,6 +71,37 @@ test('what the page kept is there after a quit and a new start', async () => {
   await first.ended
   const next = await new Fixture({ folder }).page()
   expect(await next.textContent('body')).toContain('Kept text')
+})
+
+test('what the page kept is on the disk soon, whatever ends it then', async () => {
+  const fixture = new Fixture()
+  const page = await fixture.page()
+  await page.evaluate(() => localStorage.setItem('kept', 'Kept text'))
+  const logs = () => globSync(join(fixture.folder, 'Chromium/Default/Local Storage/leveldb/*.log'))
+  await expect
+    .poll(
+      () =>
+        logs()
+          .map(path => readFileSync(path, 'latin1'))
+          .join(),
+      { timeout: 4_000 },
+    )
+    .toContain('Kept')
+})
+
+test('a start from another display brings the window there', async () => {
+  const folder = temporaryFolder()
+  const first = new Fixture({ folder, env: { DISPLAY: '', WAYLAND_DISPLAY: '' }, args: ['--keep-window'] })
+  await first.hears('loaded')
+  await (await first.page()).evaluate(() => localStorage.setItem('kept', 'Kept text'))
+  const before = first.told.length
+  await new Fixture({ folder, env: { DISPLAY: ':77', WAYLAND_DISPLAY: '' } }).ended
+  await expect.poll(() => first.told.slice(before).map(([what]) => what)).toEqual(['second start', 'ready-to-show'])
+  const page = await first.page()
+  expect(await operate(page, 'variable', 'DISPLAY')).toBe(':77')
+  expect(await page.textContent('body')).toContain('Kept text')
+  await new Fixture({ folder, env: { DISPLAY: '', WAYLAND_DISPLAY: '' } }).ended
+  expect(await operate(page, 'variable', 'DISPLAY')).toBe(':77')
 })
 
 test('a crashed page is reported; a window lost with Chromium is closed, or kept to load the page anew', async () => {

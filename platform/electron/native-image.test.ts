@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { encode } from 'jpeg-js'
 import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from './fixture/start.ts'
+import { temporaryFolder } from '../temporary-folder.fixture.ts'
 import { nativeImage } from './native-image.ts'
 
 const RED = [255, 0, 0, 255]

@@ -17,14 +17,15 @@ const IV_BYTES = 12
 const TAG_BYTES = 16
 /** A keyring that is locked asks the person for its password. */
 const UNLOCK_MS = 60_000
-/** A keyring that didn't answer is not asked again for each of many secrets. */
-const RETRY_MS = 2_000
-/** Who has turned the question for the password away is left alone for a while. */
-const ASK_AGAIN_MS = 300_000
+/** What a look at the keyring has found is not asked again for each of many secrets. */
+const LOOK_AGAIN_MS = 2_000
+/** Who has turned the question for the password away is left alone for a while; who saves something expects it. */
+const ASK_AGAIN_MS = { read: 300_000, save: 2_000 }
 
 let mode: StorageMode = controlled() ? ((process.env.ELECTRON_STANDIN_STORAGE as StorageMode) ?? 'keyring') : 'desktop'
 let key: Buffer | undefined
-let failedAt = Number.NEGATIVE_INFINITY
+let keyring: 'away' | 'locked' | 'open' = 'away'
+let lookedAt = Number.NEGATIVE_INFINITY
 let askedAt = Number.NEGATIVE_INFINITY
 
 export function setStorageMode(next: StorageMode): void {
@@ -36,40 +37,48 @@ function secretTool(args: string[], input = '') {
   return spawnSync('secret-tool', [...args, ...attributes], { input, encoding: 'utf8', timeout: UNLOCK_MS })
 }
 
-/** The key of this person's keyring, made there when it has none. */
-function keyringKey(): Buffer | undefined {
+/** Finds the key without asking the person, or makes it in a keyring that has none. */
+function lookAtKeyring(): typeof keyring {
   const now = performance.now()
-  if (key || now - failedAt < RETRY_MS) return key
-  if (hasSessionBus() && findProgram('secret-tool')) key = findKey(now) ?? makeKey()
-  if (!key) failedAt = now
-  return key
+  if (key || now - lookedAt < LOOK_AGAIN_MS) return keyring
+  keyring = hasSessionBus() && findProgram('secret-tool') ? findKey() : 'away'
+  lookedAt = performance.now()
+  return keyring
 }
 
-function findKey(now: number): Buffer | undefined {
-  let found = /^secret = (.+)$/m.exec(secretTool(['search']).stdout)?.[1]
-  if (!found && now - askedAt > ASK_AGAIN_MS) {
-    askedAt = now
-    // Unlike a search, this has a locked keyring ask for its password.
-    found = secretTool(['lookup']).stdout
-  }
-  return found ? Buffer.from(found, 'base64') : undefined
-}
-
-function makeKey(): Buffer | undefined {
-  // A locked keyring shows that it has a key, though not which: a new one would replace it.
+function findKey(): typeof keyring {
   const { status, stdout } = secretTool(['search'])
-  if (status !== 0 || stdout !== '') return undefined
-  const fresh = randomBytes(32)
-  const stored = secretTool(['store', `--label=${applicationName()} Safe Storage`], fresh.toString('base64'))
-  return stored.status === 0 ? fresh : undefined
+  if (status !== 0) return 'away'
+  const found = /^secret = (.+)$/m.exec(stdout)?.[1]
+  // A locked keyring shows that it has a key, though not which: a new one would replace it.
+  if (!found && stdout !== '') return 'locked'
+  const known = found ? Buffer.from(found, 'base64') : randomBytes(32)
+  if (!found) {
+    const stored = secretTool(['store', `--label=${applicationName()} Safe Storage`], known.toString('base64'))
+    if (stored.status !== 0) return 'locked'
+  }
+  key = known
+  return 'open'
+}
+
+function keyringKey(purpose: 'read' | 'save'): Buffer | undefined {
+  if (lookAtKeyring() !== 'locked' || performance.now() - askedAt < ASK_AGAIN_MS[purpose]) return key
+  // Unlike a search, this has a locked keyring ask for its password.
+  const found = secretTool(['lookup']).stdout
+  askedAt = performance.now()
+  if (found) {
+    key = Buffer.from(found, 'base64')
+    keyring = 'open'
+  }
+  return key
 }
 
 /** A test's key lasts over restarts, since the same secrets are read again then. */
 const testKey = () => createHash('sha256').update(`test ${userDataFolder()}`).digest()
 
-function currentKey(): Buffer {
+function currentKey(purpose: 'read' | 'save'): Buffer {
   const current =
-    mode === 'desktop' ? (app.isReady() ? keyringKey() : undefined) : mode === 'none' ? undefined : testKey()
+    mode === 'desktop' ? (app.isReady() ? keyringKey(purpose) : undefined) : mode === 'none' ? undefined : testKey()
   if (!current) throw new Error('Encryption is not available.')
   return current
 }
@@ -78,18 +87,18 @@ export const safeStorage: Slice = {
   isEncryptionAvailable() {
     if (mode === 'throws') throw new Error('The protected storage does not answer.')
     if (mode !== 'desktop') return mode !== 'none'
-    return app.isReady() && keyringKey() !== undefined
+    return app.isReady() && lookAtKeyring() !== 'away'
   },
   getSelectedStorageBackend() {
     if (mode === 'throws') throw new Error('The protected storage does not answer.')
-    const keyring = mode === 'desktop' ? keyringKey() !== undefined : mode !== 'none' && mode !== 'unprotected'
-    return keyring ? 'gnome_libsecret' : 'basic_text'
+    const isProtected = mode === 'desktop' ? lookAtKeyring() !== 'away' : mode !== 'none' && mode !== 'unprotected'
+    return isProtected ? 'gnome_libsecret' : 'basic_text'
   },
   encryptString(text) {
     if (mode === 'refuses' || mode === 'throws')
       throw new Error('Error while encrypting the text provided to safeStorage.encryptString.')
     const iv = randomBytes(IV_BYTES)
-    const cipher = createCipheriv('aes-256-gcm', currentKey(), iv)
+    const cipher = createCipheriv('aes-256-gcm', currentKey('save'), iv)
     const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
     return Buffer.concat([Buffer.of(VERSION), iv, cipher.getAuthTag(), sealed])
   },
@@ -98,7 +107,7 @@ export const safeStorage: Slice = {
     if (mode === 'unreadable' || mode === 'throws' || sealed[0] !== VERSION) throw new Error(failure)
     const text = 1 + IV_BYTES + TAG_BYTES
     const options = { authTagLength: TAG_BYTES }
-    const decipher = createDecipheriv('aes-256-gcm', currentKey(), sealed.subarray(1, 1 + IV_BYTES), options)
+    const decipher = createDecipheriv('aes-256-gcm', currentKey('read'), sealed.subarray(1, 1 + IV_BYTES), options)
     decipher.setAuthTag(sealed.subarray(1 + IV_BYTES, text))
     return Buffer.concat([decipher.update(sealed.subarray(text)), decipher.final()]).toString('utf8')
   },

@@ -124,6 +124,17 @@ test('no link leads the window away, opens a second one or starts a program', as
   expect(page.context().pages()).toHaveLength(1)
 })
 
+test('what Chromium’s own menu would open in a new tab goes to the browser', async () => {
+  const fixture = new Fixture()
+  const page = await fixture.page()
+  const session = await page.context().browser()!.newBrowserCDPSession()
+  const url = 'http://127.0.0.1:9/linked'
+  await session.send('Target.createTarget', { url })
+  await fixture.hears('new window', url)
+  const pages = async () => (await session.send('Target.getTargets')).targetInfos.filter(({ type }) => type === 'page')
+  await expect.poll(pages).toHaveLength(1)
+})
+
 test('the page knows whether it is seen and has the focus, with a debugger attached too', async () => {
   const fixture = new Fixture({ args: ['--keep-window'] })
   const page = await fixture.page()

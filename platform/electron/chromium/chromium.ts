@@ -143,7 +143,7 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
   return [
     // A page of ours first, in the colour that the application's will have: it makes a window without a browser's bars,
     // and being a file too it lends its process to the next one.
-    `--app=${BLANK_PAGE}${background}`,
+    `--app=${BLANK_PAGE}${background}${encodeURIComponent(applicationName())}`,
     `--user-data-dir=${profileFolder()}`,
     `--window-size=${width},${height}`,
     `--class=${applicationName()}`,
@@ -171,6 +171,8 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
     '--disable-search-engine-choice-screen',
     '--disable-session-crashed-bubble',
     '--disable-sync',
+    // What the page stores is on the disk after a second, not after five or more: a logout ends all at once.
+    '--enable-aggressive-domstorage-flushing',
     // Accounts and updates would still be asked for: a port that Chromium never connects to ends that.
     `--gaia-url=${NOWHERE}`,
     `--component-updater=url-source=${NOWHERE}`,
@@ -180,6 +182,8 @@ function chromiumArguments({ width, height, background }: WindowLooks): string[]
     '--no-first-run',
     '--no-pings',
     '--no-service-autorun',
+    // On a full disk its own windows would lie over ours.
+    '--noerrdialogs',
     '--password-store=basic',
     // The page goes on streaming while its window is hidden or covered.
     '--disable-background-timer-throttling',

@@ -31,12 +31,16 @@ export type PageHandlers = {
   navigation(url: string): boolean
   painted(): void
   crashed(): void
+  /** Chromium's own menu was to open this in a new tab or window. */
+  openedElsewhere(url: string): void
   /** The window was closed from outside, or all of Chromium ended. */
   lost(chromiumEnded: boolean): void
 }
 
 /** `parts`: what has arrived of a long message. */
 type Context = { id: number; frame: string; parts: string }
+
+const STRAY_LIMIT_MS = 2_000
 
 // biome-ignore lint/suspicious/noExplicitAny: events of the debugging protocol are read where they are handled
 type Fields = any
@@ -61,6 +65,8 @@ export class Page {
   #document = ''
   #painted = false
   #closing = false
+  /** Tabs and windows that Chromium opened by itself, and that don't say yet where they lead. */
+  #strays = new Set<string>()
 
   constructor(looks: WindowLooks, bridgeScript: string, settings: PageSettings, handlers: PageHandlers) {
     this.#bridgeScript = bridgeScript
@@ -198,11 +204,13 @@ export class Page {
           this.#session = params.sessionId
           this.#onAttached()
         } else if (targetId !== this.#target) {
-          // Nothing may open a second window; what slips past the page's own guard is closed here.
-          this.chromium.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+          this.#onStray(params.targetInfo)
         }
         return
       }
+      case 'Target.targetInfoChanged':
+        if (this.#strays.has(params.targetInfo.targetId)) this.#onStray(params.targetInfo)
+        return
       case 'Target.targetDestroyed':
         if (params.targetId === this.#target) this.#lose(false)
         return
@@ -255,6 +263,23 @@ export class Page {
           console.error(`The window's bridge script failed: ${exception?.description ?? text}`)
         }
     }
+  }
+
+  /** Nothing may open a second window: what slips past the page's own guard is closed here, once it says where it leads. */
+  #onStray({ targetId, url }: Fields): void {
+    const isEmpty = url === '' || url === 'about:blank'
+    if (isEmpty && !this.#strays.has(targetId)) {
+      this.#strays.add(targetId)
+      setTimeout(() => this.#closeStray(targetId), STRAY_LIMIT_MS).unref()
+    }
+    if (isEmpty) return
+    this.#closeStray(targetId)
+    this.#handlers.openedElsewhere(url)
+  }
+
+  #closeStray(targetId: string): void {
+    this.#strays.delete(targetId)
+    this.chromium.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 
   #onNavigated({ id, url, parentId, loaderId }: Fields): void {
