@@ -51,7 +51,7 @@ function useAccess({ bot, card }: AccessProps) {
 }
 
 export function AccessChoice(props: AccessProps) {
-  const { name, access, allowedUsers } = props.bot
+  const { channelId, name, access, allowedUsers } = props.bot
   const { held, disabled, set } = useAccess(props)
   return (
     <div className="flex flex-col gap-2">
@@ -77,6 +77,13 @@ export function AccessChoice(props: AccessProps) {
         )}
       </div>
       <MessageScopeNotice />
+      {access === 'open' && channelId === 'telegram' && allowedUsers.length === 0 && (
+        <Note>
+          Telegram doesn’t say which account is yours, so here you are a stranger too: your companion notes nothing and
+          looks nothing up for you. To be known, choose “Just me”, write to the bot and approve that. Then let others in
+          again.
+        </Note>
+      )}
     </div>
   )
 }

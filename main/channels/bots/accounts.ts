@@ -73,11 +73,12 @@ export async function presenceChannelSummary(
   const hasJustStarted = since !== null && bots.clock.now() - since < CONNECTING_GRACE_MS
   const isHeld = (bot: ChannelAccount) => bot.conflict || bot.unfinishedMove !== null
   const shouldRun = (bot: ChannelAccount) => bot.here && bot.enabled
+  const answers = (bot: ChannelAccount) => bot.running && !bot.problem
   const isConnecting = (bot: ChannelAccount) => hasJustStarted && bots.records.get(bot.accountId)?.wanted === true
   return {
     revision,
     configured: configured.length,
-    running: configured.filter(bot => shouldRun(bot) && bot.running && !isHeld(bot)).length,
-    problems: configured.filter(bot => isHeld(bot) || (shouldRun(bot) && !bot.running && !isConnecting(bot))).length,
+    running: configured.filter(bot => shouldRun(bot) && answers(bot) && !isHeld(bot)).length,
+    problems: configured.filter(bot => isHeld(bot) || (shouldRun(bot) && !answers(bot) && !isConnecting(bot))).length,
   }
 }

@@ -7,7 +7,7 @@ import type { ChannelCallResult } from '../protocol/requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Channel } from './channel.ts'
 import { type Destination, destinationOf, given, idIn } from './destination.ts'
-import { NoAnswer, type Platform } from './platforms/platform.ts'
+import { NoAnswer, type Platform, type Receiver } from './platforms/platform.ts'
 
 type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
 
@@ -52,13 +52,17 @@ async function planOf(platform: Platform, place: Destination, input: Json, signa
   const { name } = place.channel.kind
   const message = given(input.message)
   const to = { ...place, signal, answers: origin?.chatType === 'direct' ? undefined : origin?.messageId }
-  const texts = () => piecesOf(message, platform.limits.text).map(piece => () => platform.sendText(to, piece))
+  const rest = { ...to, answers: undefined }
+  const texts = (first: Receiver) =>
+    piecesOf(message, platform.limits.text).map(
+      (piece, index) => () => platform.sendText(index === 0 ? first : rest, piece),
+    )
   switch (given(input.action).toLowerCase() || 'send') {
     case 'send':
     case 'reply':
     case 'message':
       if (message === '') throw new Error('"message" is missing.')
-      return { steps: texts(), done: `${name} took the message.` }
+      return { steps: texts(to), done: `${name} took the message.` }
     case 'react': {
       const messageId = idIn(input, 'message_id') || origin?.messageId
       const emoji = given(input.emoji)
@@ -76,7 +80,7 @@ async function planOf(platform: Platform, place: Destination, input: Json, signa
       }
       const fits = message.length <= platform.limits.caption
       const upload = () => platform.sendFile(to, file, fits ? message : '')
-      return { steps: [upload, ...(fits ? [] : texts())], done: `${name} took the file ${path}` }
+      return { steps: [upload, ...(fits ? [] : texts(rest))], done: `${name} took the file ${path}` }
     }
     default:
       throw new Error('"action" must be "send", "react" or "upload-file".')

@@ -47,11 +47,12 @@ test('in a group it hears what is meant for it, and answers in the topic that as
   const group = -100_200
   for (const text of ['Just talk', '/start@other_bot', '@wren_bot2 hello']) bot.write(ana, text + say('no'), { group })
   bot.write({ id: 7, name: 'Other', isBot: true }, `@wren_bot${say('no')}`, { group })
-  bot.write(ana, `@Wren_bot${say('one')}`, { group, topic: 5 })
+  const asked = bot.write(ana, `@Wren_bot${say('one')}`, { group, topic: 5 })
   bot.write(bo, say('two'), { group, topic: 6, replyToBot: true })
   bot.write(bo, `/start${say('three')}`, { group, topic: 6 })
 
   await soon(() => bot.sent.map(({ topic, text }) => `${topic} ${text}`).sort()).toEqual(['5 one', '6 three', '6 two'])
+  expect(bot.sent.find(({ text }) => text === 'one')?.answers).toBe(`${asked}`)
   expect(await texts('user_message')).toHaveLength(3)
   expect((await gateway.ask('channel_routes_list', named)).routes).toMatchObject([
     { chat_id: `${group}`, thread_id: '5', ...chat, enabled: true },

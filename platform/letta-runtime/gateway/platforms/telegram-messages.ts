@@ -24,6 +24,8 @@ function continues(before: Message, message: Message): boolean {
   return isRest && message.date - before.date <= AT_ONCE_SECONDS
 }
 
+const UNSEEN = ['story', 'checklist', 'invoice', 'giveaway', 'paid_media']
+
 /** More may follow of what was sent with this one. */
 export const isPart = ({ media_group_id, text }: Message) =>
   media_group_id !== undefined || text?.length === LONGEST_TEXT
@@ -89,15 +91,16 @@ function sourceOf(origin: MessageOrigin): string {
 }
 
 /** Empty for a text, a file, and what Telegram itself notes in a chat. */
-function inWords({ sticker, venue, location, contact, poll, dice, game, story }: Message): string {
+function inWords(message: Message): string {
+  const { sticker, venue, location, contact, poll, dice, game } = message
   if (sticker) return `(A sticker ${sticker.emoji ?? ''})`
   if (venue) return `(A place: ${venue.title}, ${venue.address}, ${at(venue.location)})`
   if (location) return `(A place: ${at(location)})`
   if (poll) return `(A poll: ${poll.question} ${poll.options.map(({ text }) => `– ${text}`).join(' ')})`
   if (dice) return `(${dice.emoji} shows ${dice.value})`
   if (game) return `(A game: ${game.title})`
-  if (story) return '(A story, which can’t be seen here)'
-  return contact ? `(A contact: ${contact.first_name}, ${contact.phone_number})` : ''
+  if (contact) return `(A contact: ${contact.first_name}, ${contact.phone_number})`
+  return UNSEEN.some(kind => kind in message) ? '(Something that only Telegram can show)' : ''
 }
 
 const at = ({ latitude, longitude }: { latitude: number; longitude: number }) => `${latitude}, ${longitude}`
