@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
+import { startModelServer } from '../../model-server.fixture.ts'
 import { textOf } from '../server.fixture.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
@@ -107,6 +108,28 @@ test('a stranger reaches no other conversation and no note, also through a helpe
   const secret = expect.stringContaining(note.text)
   const took = 'Discord took the message.'
   expect(await resultsIn('cats')).toEqual([all, all, secret, secret, '1\tMy otter', took, 'Saved secrets.md.'])
+})
+
+test('a stranger’s prompt holds the core of the memory and not even the names of other notes', async () => {
+  const { gateway, telegram, chat, person } = await newStage()
+  const { url, asked } = await startModelServer(() => 'Hello.')
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat)
+  await person.say(chat, call('memory_insert', { path: 'otter.md', text: 'Otters sleep' }))
+  await person.say(chat, call('memory_insert', { path: 'debts-of-bo/MEMORY.md', text: 'Money' }))
+  await person.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const model = { execution_settings: { model: 'openai-compatible/large' } }
+  await person.open(chat, model)
+  const shown = () => {
+    const prompt = JSON.stringify(asked.at(-1)!.messages[0])
+    return ['Otters sleep', 'debts-of-bo'].map(words => prompt.includes(words))
+  }
+  bot.write(bo, 'Hi')
+  await soon(() => asked).toHaveLength(1)
+  expect(shown()).toEqual([true, false])
+  const { conversation } = await person.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  await person.say(await person.open({ ...chat, conversation_id: conversation.id }, model), 'Hi')
+  expect(shown()).toEqual([true, true])
 })
 
 test('a stranger’s message waits behind the person’s turn, whose approval and tools stay the person’s', async () => {

@@ -16,8 +16,8 @@ const isHistory = ({ relative_path }: Note) => relative_path.startsWith('history
 const listed = ({ relative_path, description }: Note) =>
   `- ${relative_path}${description ? `: ${description.slice(0, 300).toWellFormed()}` : ''}`
 
-/** `window`: how much the model takes, in tokens. */
-export function coreMemory(notes: Note[], window: number): string {
+/** `window`: how much the model takes, in tokens. `coreOnly` leaves out what lies beside the core, even its names. */
+export function coreMemory(notes: Note[], window: number, coreOnly = false): string {
   const texts = notes.filter(note => note.kind === 'markdown' && !note.relative_path.startsWith('skills/'))
   const isRooted = texts.some(note => note.relative_path === 'MEMORY.md')
   const isCore = ({ relative_path }: Note) =>
@@ -26,7 +26,7 @@ export function coreMemory(notes: Note[], window: number): string {
   const core = texts.filter(isCore)
   const shown = shownOf(core, budget)
   const others = texts
-    .filter(note => !isCore(note))
+    .filter(note => !coreOnly && !isCore(note))
     // The index of an imported history takes only the room that the companion's own notes leave.
     .sort((one, other) => Number(isHistory(one)) - Number(isHistory(other)))
   if (core.length === 0 && others.length === 0) return ''

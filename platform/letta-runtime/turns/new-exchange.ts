@@ -17,7 +17,7 @@ import { ContextRoom, contextWindow } from './context-window.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
-import { systemPrompt } from './prompt.ts'
+import { strangersPrompt, systemPrompt } from './prompt.ts'
 import { isTight, littleRoom } from './small-models.ts'
 
 export interface Place {
@@ -78,6 +78,12 @@ export async function newExchange(
     .catch(error => runtime.log(`The memory of ${agent.id} names no author: ${error.message}`))
   let system: Promise<string> | undefined
   const tools = await toolsFor(runtime, loop, place, further)
+  const prompt = () => {
+    const window = windowOf(runtime, agent, conversation)
+    const surroundings = { cwd: loop.cwd ?? runtime.defaultCwd, isHelper: !own }
+    if (place.guest?.known === false) return strangersPrompt(store, agent, conversation, window, surroundings)
+    return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, surroundings)
+  }
   const exchange: Exchange = {
     chat,
     store,
@@ -86,19 +92,7 @@ export async function newExchange(
       return chosenModel(runtime, agent, conversation)
     },
     effort: effortOf(agent, conversation),
-    system: () =>
-      (system ??= systemPrompt(
-        store,
-        chat,
-        agent,
-        conversation,
-        windowOf(runtime, agent, conversation),
-        own ? loop.seenMemory : null,
-        {
-          cwd: loop.cwd ?? runtime.defaultCwd,
-          isHelper: !own,
-        },
-      )),
+    system: () => (system ??= prompt()),
     tools,
     messages: place.messages,
     start: place.messages.length,

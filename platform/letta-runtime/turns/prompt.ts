@@ -28,6 +28,20 @@ export async function systemPrompt(
   return `${compiled}\n\n${surroundingsText({ ...surroundings, secrets })}`
 }
 
+/** For somebody whom the person neither allowed nor approved: no note but the core, and no secret's name. */
+export async function strangersPrompt(
+  store: Store,
+  agent: Agent,
+  conversation: Conversation,
+  window: number,
+  surroundings: Omit<Surroundings, 'secrets'>,
+): Promise<string> {
+  const own = ownPart(agent, conversation, window)
+  if (hasOwnInstructions(conversation)) return own
+  const core = coreMemory(await store.memory(agent.id).notes(), window, true)
+  return [own, core, surroundingsText({ ...surroundings, secrets: [] })].filter(Boolean).join('\n\n')
+}
+
 async function readyPrompt(
   store: Store,
   chat: Chat,
