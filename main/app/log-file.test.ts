@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { closeUserData } from '../system/user-data.ts'
 import { installLogFile, LogFile } from './log-file.ts'
 
 let folder: string
@@ -26,6 +27,17 @@ test('a file above 2 MiB makes room for a new one, and one of exactly 2 MiB does
   log.write('warn', 'two\nlines')
   expect(lines()).toMatch(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z WARN {2}two\nlines\n$/)
   expect(readFileSync(`${log.path}.1`, 'utf8')).toMatch(/x\S+Z INFO {2}still here\n$/)
+})
+
+test.skipIf(process.platform === 'win32')('the log and its folder belong to the person alone', () => {
+  const mode = (path: string) => statSync(path).mode & 0o777
+  log.write('info', 'first')
+  expect([mode(log.path), mode(join(folder, 'logs'))]).toEqual([0o600, 0o700])
+  chmodSync(log.path, 0o644)
+  chmodSync(folder, 0o755)
+  log.write('info', 'second')
+  closeUserData(folder)
+  expect([mode(log.path), mode(folder)]).toEqual([0o600, 0o700])
 })
 
 test('a log that cannot be written fails nobody', () => {

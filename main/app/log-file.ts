@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { format } from 'node:util'
 import { app } from 'electron'
@@ -18,15 +18,19 @@ export class LogFile {
 
   write = (level: LogLevel, message: string): void => {
     try {
-      mkdirSync(dirname(this.path), { recursive: true })
+      mkdirSync(dirname(this.path), { recursive: true, mode: 0o700 })
       this.#rotate()
-      appendFileSync(this.path, `${new Date().toISOString()} ${level.toUpperCase().padEnd(5)} ${message}\n`)
+      const line = `${new Date().toISOString()} ${level.toUpperCase().padEnd(5)} ${message}\n`
+      appendFileSync(this.path, line, { mode: 0o600 })
     } catch {}
   }
 
   #rotate(): void {
     try {
-      if (statSync(this.path).size > MAX_BYTES) renameSync(this.path, `${this.path}.1`)
+      const { size, mode } = statSync(this.path)
+      // Earlier versions let every user of the computer read it.
+      if (mode & 0o077) chmodSync(this.path, 0o600)
+      if (size > MAX_BYTES) renameSync(this.path, `${this.path}.1`)
     } catch {}
   }
 }

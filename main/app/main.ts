@@ -1,11 +1,12 @@
 import { app, dialog } from 'electron'
 import { callbackFromArgv } from '../settings/sign-in/letta-oauth.ts'
-import { userDataPath } from '../system/user-data.ts'
+import { closeUserData, userDataPath } from '../system/user-data.ts'
 import { createApplication } from './application.ts'
 import { installLogFile, LogFile } from './log-file.ts'
 import { startUp } from './start-up.ts'
 
 const log = new LogFile(userDataPath('logs', 'tallowmere.log'))
+closeUserData()
 installLogFile(log)
 
 try {
