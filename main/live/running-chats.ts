@@ -61,6 +61,8 @@ export class RunningChats {
   /** When each companion's chats were last looked through. */
   #lookedAt = new Map<string, number>()
   #stopLooking = () => {}
+  /** Until then every chat has the mode with which the runtime begins: "standard". */
+  #hasToldModes = false
 
   constructor(live: RunningNeeds) {
     this.#live = live
@@ -135,6 +137,23 @@ export class RunningChats {
   canStop(chatId: string): boolean {
     const { commandRuns, turns } = this.#live
     return !turns.has(chatId) && (commandRuns.has(chatId) || this.followedReply(chatId) !== undefined)
+  }
+
+  /**
+   * Brings the person's permission mode to every chat. The runtime keeps one for each, and in any of them a schedule, a
+   * command or a helper may begin something by itself.
+   */
+  applyPermissionMode(): void {
+    if (!this.#client) return
+    for (const [chatId, { agentId }] of this.#heard) this.#tellMode(this.#client, chatId, agentId)
+  }
+
+  #tellMode(client: AppServerClient, chatId: string, agentId: string): void {
+    const type = 'change_device_state'
+    const mode = this.#live.settings.getPermissionMode()
+    this.#hasToldModes ||= mode !== 'standard'
+    const runtime = runtimeScope(chatId, agentId)
+    if (this.#hasToldModes) client.send({ type, request_id: client.nextRequestId(type), runtime, mode })
   }
 
   /** Ends what the runtime does in a chat where no reply is shown: a command and its answer, or helpers. */
@@ -252,7 +271,10 @@ export class RunningChats {
 
   async #ask(client: AppServerClient, chats: [chatId: string, agentId: string][]): Promise<void> {
     const unknown = chats.filter(([chatId]) => !this.#heard.has(chatId))
-    for (const [chatId, agentId] of unknown) this.#heard.set(chatId, { agentId, ...NOTHING })
+    for (const [chatId, agentId] of unknown) {
+      this.#heard.set(chatId, { agentId, ...NOTHING })
+      this.#tellMode(client, chatId, agentId)
+    }
     while (unknown.length > 0 && this.#client === client) {
       const asked = unknown.splice(0, ASKED_AT_ONCE)
       await Promise.all(asked.map(chat => this.#saysIdle(client, ...chat)))

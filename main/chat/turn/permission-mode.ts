@@ -1,7 +1,7 @@
 import type { Turn } from '../../live/turn.ts'
 import type { MessageRoad } from '../message-road.ts'
 
-/** Brings the person's permission mode to the replies that run, and to the bots. */
+/** Brings the person's permission mode to the replies that run, to all other chats, and to the bots. */
 export function applyPermissionMode({ live, fences, applyChannelPermissionMode }: MessageRoad): void {
   const mode = live.settings.getPermissionMode()
   const apply = async ({ conversationId, handoffBlocked, session }: Turn) => {
@@ -9,6 +9,7 @@ export function applyPermissionMode({ live, fences, applyChannelPermissionMode }
     if (!agentId || handoffBlocked || fences.isManualOnlyRecovery(agentId)) return
     await session.setPermissionMode(mode)
   }
+  live.running.applyPermissionMode()
   for (const turn of live.turns.values()) apply(turn).catch(() => {})
   void applyChannelPermissionMode()
 }

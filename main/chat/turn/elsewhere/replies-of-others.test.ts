@@ -5,6 +5,7 @@ import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
 import { chatsAtWork } from '../../history/history.ts'
 import { withRoad } from '../../road.fixture.ts'
+import { applyPermissionMode } from '../permission-mode.ts'
 import { stopTurn } from '../stop-turn.ts'
 import { respondApproval } from '../turn-approvals.ts'
 
@@ -50,6 +51,25 @@ test('a helper that works on after its reply is known, and stopped', async () =>
   await stopTurn(road, chatId)
   await eventually(() => expect(live.helpers.countAtWork(chatId)).toBe(0))
   expect(await live.running.isAtWork(agentId)).toBe(false)
+})
+
+test('what begins by itself has the permission mode of now, in every chat', async () => {
+  const { say, agentId, eventsOf, finished, road, chatId, runsSchedule, settings } = await household()
+  const change = (permissionMode: 'standard' | 'unrestricted') => {
+    settings.updateSettings({ permissionMode })
+    applyPermissionMode(road)
+  }
+  const write = '!call Bash {"command":"true"}'
+  change('unrestricted')
+  await runsSchedule(write)
+  await finished(chatId)
+  await say(agentId, write)
+  expect(eventsOf('approval.requested')).toEqual([])
+
+  change('standard')
+  await runsSchedule(write)
+  const { request } = await eventually(() => eventsOf('approval.requested')[0] ?? expect.fail('Nothing was asked.'))
+  respondApproval(road, chatId, request.requestId, { behavior: 'deny' })
 })
 
 test('a scheduled reply is stopped', async () => {
