@@ -1,7 +1,13 @@
-/** The first `length` characters, or one fewer where that would cut through one that takes two. */
+const characters = new Intl.Segmenter()
+/** An emoji that is joined of many takes as much. */
+const LONG_CHARACTER = 64
+
+/** The first `length` units, or fewer where that would cut through what is read as one character. */
 export function cutText(text: string, length: number): string {
-  const cut = text.slice(0, length)
-  return /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut
+  if (text.length <= length) return text
+  const from = Math.max(0, length - LONG_CHARACTER)
+  const around = text.slice(from, length + LONG_CHARACTER)
+  return text.slice(0, from + characters.segment(around).containing(length - from)!.index)
 }
 
 export const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

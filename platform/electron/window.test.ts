@@ -210,3 +210,8 @@ test('menu keys work from the page, and the menu and the tray by their labels', 
   await page.keyboard.press('Control+q').catch(() => {})
   expect(await fixture.ended).toBe(0)
 })
+
+test('the page writes dates as the computer does', async () => {
+  const page = await new Fixture({ env: { LC_ALL: '', LC_TIME: 'de_DE.UTF-8' } }).page()
+  expect(await page.evaluate(() => new Date(2026, 1, 3).toLocaleDateString())).toBe('3.2.2026')
+})

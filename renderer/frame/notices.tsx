@@ -1,24 +1,42 @@
 // The messages that pass by at the top of the window: what failed or was done, and a chat that has news.
 
-import { type ReactNode, useCallback, useEffect } from 'react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { workKey } from '../store/long-work.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { CheckIcon, CloseIcon } from '../ui/icons.tsx'
+import { announceWords } from '../ui/keyboard/announce.ts'
 import { Dot } from '../ui/states/dot.tsx'
 import { endOfWork } from './end-of-work.ts'
 
 const NOTICE_TIMEOUT_MS = 8000
 const FINISHED_TIMEOUT_MS = 10_000
 
-/** Ends a message after its time, which begins anew with every new one. */
+/**
+ * Ends a message after its time, which begins anew with every new one. Nothing goes away under somebody's hands: the
+ * keyboard would be on the next best button, which may allow a command.
+ */
 function useTimeout(message: unknown, ms: number, end: () => void) {
+  const [pointed, setPointed] = useState(false)
+  const [focused, setFocused] = useState(false)
   useEffect(() => {
-    if (!message) return
+    if (!message || pointed || focused) return
     const timer = setTimeout(end, ms)
     return () => clearTimeout(timer)
-  }, [message, ms, end])
+  }, [message, pointed, focused, ms, end])
+  // The next message is another one, wherever the pointer was.
+  useEffect(() => {
+    if (message) return
+    setPointed(false)
+    setFocused(false)
+  }, [message])
+  return {
+    onPointerEnter: () => setPointed(true),
+    onPointerLeave: () => setPointed(false),
+    onFocus: () => setFocused(true),
+    onBlur: () => setFocused(false),
+  }
 }
 
 // Over an open dialog, news from another chat passes at the lower edge, where it hides no title.
@@ -28,14 +46,18 @@ const OVER_DIALOG_BOTTOM =
 
 interface PassingProps {
   role: 'alert' | 'status'
+  /** What keeps it while somebody is at it. */
+  held?: ReturnType<typeof useTimeout>
   look: string
   onDismiss: () => void
   children: ReactNode
 }
 
-const Passing = ({ role, look, onDismiss, children }: PassingProps) => (
+const Passing = ({ role, held, look, onDismiss, children }: PassingProps) => (
   <div
     role={role}
+    ref={role === 'status' ? announceWords : undefined}
+    {...held}
     className={`fixed inset-x-3 mx-auto flex w-fit max-w-[560px] items-center gap-3 rounded-box border py-2 pr-2 pl-4 leading-normal shadow-lifted ${look}`}
   >
     {children}
@@ -49,13 +71,14 @@ export function Notice() {
   const notice = useAppStore(state => state.notice)
   const setNotice = useAppStore(state => state.setNotice)
   const dismiss = useCallback(() => setNotice(null), [setNotice])
-  useTimeout(notice, NOTICE_TIMEOUT_MS, dismiss)
+  const held = useTimeout(notice, NOTICE_TIMEOUT_MS, dismiss)
   if (!notice) return null
   const done = typeof notice === 'string' ? undefined : notice.done
   return (
     // Below the other message, when both show.
     <Passing
       role={done ? 'status' : 'alert'}
+      held={held}
       look={`${OVER_DIALOG_TOP} top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] text-ink ${done ? 'border-line-strong bg-card' : 'border-bad bg-bad-tint'}`}
       onDismiss={dismiss}
     >
@@ -103,13 +126,14 @@ export function FinishedNotice() {
   )
   const openFinished = useAppStore(state => state.openFinished)
   const dismiss = useAppStore(state => state.dismissFinished)
-  useTimeout(finished, FINISHED_TIMEOUT_MS, dismiss)
+  const held = useTimeout(finished, FINISHED_TIMEOUT_MS, dismiss)
   if (!finished) return null
   const waiting = finished.kind === 'waiting'
   const where = title ? `in "${title}"` : 'in another chat'
   return (
     <Passing
       role="status"
+      held={held}
       look={`top-3 ${OVER_DIALOG_BOTTOM} z-[50] bg-card [anchor-name:--finished] ${waiting ? 'border-warn' : 'border-line-strong'}`}
       onDismiss={dismiss}
     >

@@ -37,6 +37,11 @@ export type PageHandlers = {
   lost(chromiumEnded: boolean): void
 }
 
+/** The language and land by which this computer writes dates; nothing for the bare "C". Chromium's page is American. */
+function localeOf({ LC_ALL, LC_TIME, LANG }: NodeJS.ProcessEnv): string | undefined {
+  return /^[a-z]{2,3}(?:_[A-Z]{2})?(?=[.@]|$)/.exec(LC_ALL || LC_TIME || LANG || '')?.[0]
+}
+
 /** `parts`: what has arrived of a long message. */
 type Context = { id: number; frame: string; parts: string }
 
@@ -167,9 +172,11 @@ export class Page {
     browser.send('Target.setDiscoverTargets', { discover: true, filter: pages }).catch(() => {})
     await attached
     const [red, green, blue] = [1, 3, 5].map(start => Number.parseInt(background.slice(start, start + 2), 16))
+    const locale = localeOf(process.env)
     await Promise.all([
       this.command('Page.enable'),
       this.command('Runtime.enable'),
+      locale && this.command('Emulation.setLocaleOverride', { locale }),
       this.command('Page.setLifecycleEventsEnabled', { enabled: true }),
       this.command('Runtime.addBinding', { name: SEND, executionContextName: WORLD }),
       this.command('Emulation.setDefaultBackgroundColorOverride', { color: { r: red, g: green, b: blue, a: 1 } }),

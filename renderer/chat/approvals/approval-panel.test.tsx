@@ -68,6 +68,11 @@ test('no key that was meant for a sentence answers, nor does one that is held do
   key(' ')
   expect(document.activeElement).toBe(screen.getByLabelText('Message'))
   wait(600)
+  // The keyboard came here by itself, as when a notice goes away.
+  expect(key('Enter')).toBe(false)
+  screen.getByLabelText('Message').focus()
+  wait(600)
+  fireEvent.keyDown(document.activeElement!, { key: 'Tab' })
   expect(key('Enter', true)).toBe(false)
   expect(key('Enter')).toBe(true)
   expect(key(' ')).toBe(true)

@@ -1,8 +1,10 @@
 import { useEffect, useId, useLayoutEffect, useRef } from 'react'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import type { ApprovalDecision } from '../../../bridge/requests/chat.ts'
+import { shortLine } from '../../../ground/cut-text.ts'
 import { Button } from '../../ui/button.tsx'
 import { Disclosure } from '../../ui/disclosure.tsx'
+import { announce } from '../../ui/keyboard/announce.ts'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { focusComposer, isKeyboardFree } from '../composer/composer-focus.ts'
@@ -27,14 +29,14 @@ interface ApprovalPanelProps {
 /** A tool that waits for the person's word, or the companion's questions. */
 export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps) {
   const { request } = props
-  const onKeyDown = useAnswerKeys()
+  const answerKeys = useAnswerKeys()
   const decide = useReturningFocus(onDecide)
   const questions = askedQuestions(request)
   const title = useId()
   return (
     <section
       aria-labelledby={title}
-      onKeyDown={onKeyDown}
+      {...answerKeys}
       className="flex max-h-[40vh] flex-col gap-3 overflow-y-auto overflow-x-hidden rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
     >
       {questions ? (
@@ -85,14 +87,17 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   const { toolName, input, suggestions } = request
   const allow = useRef<HTMLButtonElement>(null)
   const what = useId()
-  // Again after an answer that didn't arrive.
-  useEffect(() => {
-    // In a low window the buttons lie below what they are about, which has to stay in sight.
-    if (!sending && isKeyboardFree()) allow.current?.focus({ preventScroll: true })
-  }, [sending])
-
   const everything = JSON.stringify(input, null, 2)
   const summary = relativeToFolder(toolSummary(input), cwd)
+  // Again after an answer that didn't arrive.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a request stays as it is
+  useEffect(() => {
+    if (sending) return
+    // In a low window the buttons lie below what they are about, which has to stay in sight.
+    if (isKeyboardFree()) allow.current?.focus({ preventScroll: true })
+    else announce(`Allow ${toolLabel(toolName)}? ${shortLine(summary || everything, 200)}`)
+  }, [sending])
+
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
   const more = Object.entries(input).filter(
     ([key]) => key !== summaryKey(input) && key !== proposed && !(toolName === 'Bash' && BESIDE_THE_POINT.has(key)),

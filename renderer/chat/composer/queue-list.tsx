@@ -7,6 +7,7 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { CloseIcon } from '../../ui/icons.tsx'
+import { announceWords } from '../../ui/keyboard/announce.ts'
 import { thenWrite } from './composer-focus.ts'
 import { composerChat } from './composer-state.ts'
 
@@ -28,7 +29,7 @@ export function QueueList() {
       className="flex max-h-[25vh] flex-col overflow-y-auto rounded-box border border-line bg-panel text-sm"
     >
       <header className="sticky top-0 flex min-h-9 items-center gap-2 bg-panel py-1 pr-1.5 pl-3">
-        <p role="status" className="min-w-0 flex-1 text-quiet">
+        <p role="status" ref={announceWords} className="min-w-0 flex-1 text-quiet">
           {queueStatusLabel(chat, connected, recovering)}
         </p>
         {offersSending && (

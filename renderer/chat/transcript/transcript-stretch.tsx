@@ -1,4 +1,4 @@
-import { memo, useContext, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useContext, useId, useLayoutEffect, useRef, useState } from 'react'
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
 import { isChannelTool } from '../../store/rows/channel-calls.ts'
@@ -106,7 +106,9 @@ function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
   const { companion } = useTranscriptLook()
   const [row] = item.rows as [ShownRow]
   const questions = questionsOf(row)
+  const words = useId()
   const message = isMessage(row) && {
+    'aria-describedby': words,
     role: 'article',
     'aria-label': row.kind === 'user' ? 'You' : companion,
     tabIndex: row.key === tabRow ? 0 : -1,
@@ -117,12 +119,14 @@ function RowItem({ item, live, cwd, answers, tabRow, foundRow }: ItemProps) {
       {...message}
       className={`group/message rounded-box focus-visible:outline-offset-[-2px] ${spaceOf(item)} ${row.key === foundRow ? 'outline-2 outline-accent -outline-offset-2' : ''}`}
     >
-      <TranscriptRow
-        row={row}
-        {...(live && liveProps(row, live))}
-        cwd={cwd}
-        answer={questions && answers?.get(questions.toolCallId)}
-      />
+      <div id={words}>
+        <TranscriptRow
+          row={row}
+          {...(live && liveProps(row, live))}
+          cwd={cwd}
+          answer={questions && answers?.get(questions.toolCallId)}
+        />
+      </div>
     </div>
   )
 }

@@ -1,7 +1,10 @@
 // Whoever is at the end of a chat follows it; whoever reads further up stays where they are.
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { counted } from '../../ui/counted.ts'
+import { announce } from '../../ui/keyboard/announce.ts'
 import { focusedRow, openChat, openRows, openRunning, openScope } from '../open-chat.ts'
+import { isMessage } from './transcript-stretch.tsx'
 import { readViewport, rememberViewport, restoreViewport, rowElement, type Viewport, viewportOf } from './viewports.ts'
 
 /** Search hits that were brought into view: each is shown once, then the person scrolls. */
@@ -72,11 +75,16 @@ export function useTranscriptScroll(filled: boolean) {
     } else jumpToLatest()
   })
 
-  const held = useRef<(Viewport & { scope: string }) | null>(null)
+  const held = useRef<(Viewport & { scope: string; first: string; button: Element | null }) | null>(null)
   function loadEarlier() {
     const { activeId, loadEarlier } = store.getState()
     if (!activeId || loading) return
-    held.current = { ...readViewport(scroller.current!), scope }
+    held.current = {
+      ...readViewport(scroller.current!),
+      scope,
+      first: rows[0]?.key ?? '',
+      button: document.activeElement,
+    }
     setFollowing(false)
     void loadEarlier(activeId)
   }
@@ -84,9 +92,21 @@ export function useTranscriptScroll(filled: boolean) {
   useLayoutEffect(() => {
     if (!held.current || loading) return
     // Who has opened another chat meanwhile is somewhere else.
-    if (held.current.scope === scope) restoreViewport(scroller.current!, held.current)
+    if (held.current.scope === scope) {
+      restoreViewport(scroller.current!, held.current)
+      tellOfEarlier(held.current)
+    }
     held.current = null
   }, [rows, loading])
+
+  /** With the last page its button goes, and the keyboard is where reading goes on. */
+  function tellOfEarlier({ first, button }: { first: string; button: Element | null }) {
+    const came = rows.findIndex(({ key }) => key === first)
+    if (came < 1) return
+    announce(`${counted(rows.slice(0, came).filter(isMessage).length, 'earlier message')}.`)
+    const next = rows.slice(came).find(isMessage)
+    if (next && button?.isConnected === false) rowElement(scroller.current!, next.key)?.focus({ preventScroll: true })
+  }
 
   useSearchHit(scroller, setFollowing)
 

@@ -144,6 +144,7 @@ function DayCell({ day, occurrences, dimmed, isToday, isSelected, tabIndex, onSe
         data-day={day}
         tabIndex={tabIndex}
         aria-label={dayName(day)}
+        aria-description={occurrences.map(({ title }) => title).join(', ') || undefined}
         aria-pressed={isSelected}
         aria-current={isToday ? 'date' : undefined}
         onClick={() => onSelect(day)}

@@ -3,3 +3,8 @@ export function announce(words: string): void {
   const page: Document & { ariaNotify?(words: string): void } = document
   page.ariaNotify?.(words)
 }
+
+/** For the `ref` of a status that comes with its words: a reader speaks only what changes in one that stood already. */
+export function announceWords(element: HTMLElement | null): void {
+  if (element) announce(element.textContent)
+}
