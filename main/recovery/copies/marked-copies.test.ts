@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { withRoad } from '../../chat/road.fixture.ts'
 import { listAgents } from '../../companions/list-agents.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
 import { RecoveryFences } from '../recovery-fences.ts'
@@ -6,13 +7,14 @@ import { MarkedCopies } from './marked-copies.ts'
 import type { ReceiptStore } from './receipts.ts'
 
 test('a copy is locked on every computer until the one that restored it has put it to use', async () => {
-  const { live, folder } = await liveFixture()
+  const { live, folder, say } = withRoad(await liveFixture())
   const client = await live.connection.ensureClient()
+  const createdAt = new Date().toISOString()
   const tags = ['tallowmere-recovery', 'recovery-inactive', 'operation-1']
   const id = await client.createAgent({ name: 'Copy', model: 'built-in/companion', tags })
   /** Each computer has receipts and fences of its own. */
   const computer = (name: string, restored: boolean) => {
-    const receipts = { ids: () => (restored ? ['r'] : []), get: () => ({ target: { agentId: id } }) }
+    const receipts = { ids: () => (restored ? ['r'] : []), get: () => ({ target: { agentId: id }, createdAt }) }
     const copies = new MarkedCopies(live, receipts as unknown as ReceiptStore)
     return { copies, fences: new RecoveryFences(`${folder}/${name}.json`, copies.isForeign) }
   }
@@ -30,6 +32,9 @@ test('a copy is locked on every computer until the one that restored it has put 
   here.fences.allowManualRecovery(id)
   expect(await locked()).toEqual([false, true])
   here.fences.unfenceAgentForRecovery(id)
+  // Until it has spoken, its handover may still be taken back.
+  expect(await locked()).toEqual([false, true])
+  await say(id, '!say Here I am.')
   expect(await locked()).toEqual([false, false])
   expect((await client.agents.retrieve(id)).tags).toEqual(['tallowmere-recovery', 'operation-1'])
 })

@@ -1,5 +1,7 @@
 // A copy carries a mark of its own, which other computers of the account see too. They have neither its fence nor its
 // receipt: these lie where it was restored.
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import { newestMessage } from '../../chat/history/message-pages.ts'
 import type { Live } from '../../live/live.ts'
 import type { RecoveryFences } from '../recovery-fences.ts'
 import type { ReceiptStore } from './receipts.ts'
@@ -7,10 +9,10 @@ import type { ReceiptStore } from './receipts.ts'
 const MARK = /(^|-)recovery-inactive$/
 
 export class MarkedCopies {
-  readonly #live: Pick<Live, 'agentTags' | 'connection'>
+  readonly #live: Live
   readonly #receipts: ReceiptStore
 
-  constructor(live: Pick<Live, 'agentTags' | 'connection'>, receipts: ReceiptStore) {
+  constructor(live: Live, receipts: ReceiptStore) {
     this.#live = live
     this.#receipts = receipts
   }
@@ -18,13 +20,18 @@ export class MarkedCopies {
   /** Whether it is a copy that was restored elsewhere, or whose restore was cut off before it was done. */
   isForeign = (agentId: string): boolean => this.#isMarked(agentId) && !this.#restoredHere().has(agentId)
 
-  /** A copy that has taken over is a companion like any other: nobody else needs to lock it any more. */
+  /**
+   * A copy that has taken over is a companion like any other: nobody else needs to lock it any more. Before anything was
+   * said there, the handover can be taken back, which a change of the copy would forbid.
+   */
   async unmarkFreed(fences: RecoveryFences): Promise<void> {
     const marked = [...this.#live.agentTags.keys()].filter(agentId => this.#isMarked(agentId))
     if (marked.length === 0) return
     const here = this.#restoredHere()
     for (const agentId of marked) {
-      if (!here.has(agentId) || fences.isFenced(agentId)) continue
+      const restoredAt = here.get(agentId)
+      if (restoredAt === undefined || fences.isFenced(agentId)) continue
+      if (!(await this.#hasSpokenSince(agentId, restoredAt))) continue
       const tags = this.#live.agentTags.get(agentId)!.filter(tag => !MARK.test(tag))
       const client = await this.#live.connection.ensureClient()
       await client.agents.update(agentId, { tags })
@@ -36,14 +43,23 @@ export class MarkedCopies {
     return this.#live.agentTags.get(agentId)?.some(tag => MARK.test(tag)) ?? false
   }
 
-  #restoredHere(): Set<string> {
+  async #hasSpokenSince(agentId: string, time: number): Promise<boolean> {
+    const { conversations } = await this.#live.connection.ensureClient()
+    const [latest] = await conversations.list({ agentId, order: 'desc', limit: 1 })
+    const newest = await newestMessage(this.#live, mainChatId(agentId))
+    return [latest?.last_message_at, newest?.date, newest?.created_at].some(date => Date.parse(date ?? '') > time)
+  }
+
+  /** When each was restored. */
+  #restoredHere(): Map<string, number> {
     const targets = this.#receipts.ids().flatMap(id => {
       try {
-        return this.#receipts.get(id).target.agentId
+        const { target, createdAt } = this.#receipts.get(id)
+        return [[target.agentId, Date.parse(createdAt)] as const]
       } catch {
         return []
       }
     })
-    return new Set(targets)
+    return new Map(targets)
   }
 }
