@@ -29,6 +29,8 @@ interface ChatEvents {
     stopped?: true
     /** The line was lost before its end: where it runs, it may have gone on well. */
     mayGoOn?: true
+    /** It answered somebody on Telegram or Discord, who has it there: no news for this window. */
+    forChannel?: true
   }
   'approval.requested': { request: ApprovalRequest }
   'approval.resolved': { requestId: string }

@@ -17,6 +17,7 @@ export interface FollowedNeeds {
 interface Follower {
   /** Whether the chat's reply is one that this application began. */
   isOurs(): boolean
+  isForChannel(): boolean
   /** Whether the chat has become idle. */
   mayEnd(): boolean
   ended(): void
@@ -40,6 +41,7 @@ export class FollowedReply {
       connectionId: null,
       account: live.settings.getSettings().connectionRevision,
       isOurs: () => follower.isOurs(),
+      isForChannel: () => follower.isForChannel(),
       requestStop: () => void this.#session.abort().catch(() => {}),
       abandonUnconfirmedStop: () => this.close("The runtime didn't confirm that it stopped. It may still be working."),
     })

@@ -41,9 +41,11 @@ interface Heard {
   replies: boolean
   queues: boolean
   hasHelpers: boolean
+  /** The last message that it answers came from Telegram or Discord. */
+  isForChannel: boolean
 }
 
-const NOTHING = { replies: false, queues: false, hasHelpers: false }
+const NOTHING = { replies: false, queues: false, hasHelpers: false, isForChannel: false }
 
 const isBusy = ({ replies, queues, hasHelpers }: Heard) => replies || queues || hasHelpers
 
@@ -304,7 +306,7 @@ export class RunningChats {
     return observeRuntimeIdle(client, runtimeScope(chatId, agentId))
   }
 
-  #hear({ type, runtime, loop_status, queue, subagents }: Frame): void {
+  #hear({ type, runtime, loop_status, queue, subagents, delta }: Frame): void {
     if (!isRecord(runtime)) return
     const { agent_id: agentId, conversation_id: id } = runtime
     if (typeof agentId !== 'string' || typeof id !== 'string') return
@@ -315,6 +317,8 @@ export class RunningChats {
     else if (type === 'update_subagent_state' && Array.isArray(subagents)) {
       heard.hasHelpers = subagents.some(helper => isRecord(helper) && isHelperAtWork(helper))
       this.#noteHelpers(chatId, subagents)
+    } else if (type === 'stream_delta' && isRecord(delta) && delta.message_type === 'user_message') {
+      heard.isForChannel = JSON.stringify(delta.content ?? '').includes('<channel-notification ')
     } else return
     this.#heard.set(chatId, heard)
     this.#attend(chatId, heard)
@@ -325,6 +329,7 @@ export class RunningChats {
     if (!replies || !client || this.#isOurs(chatId) || this.#followed.has(chatId)) return
     const reply = new FollowedReply(this.#live, client, chatId, {
       isOurs: () => this.#isOurs(chatId),
+      isForChannel: () => this.#heard.get(chatId)?.isForChannel === true,
       mayEnd: () => !this.#heard.get(chatId)?.replies,
       ended: () => {
         if (this.#followed.get(chatId) === reply) this.#followed.delete(chatId)

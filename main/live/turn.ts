@@ -113,6 +113,8 @@ export interface WatchedPlace {
   account: string
   /** Whether the chat's next reply there is one that this application began, and shows by itself. */
   isOurs(): boolean
+  /** Whether the reply there answers somebody on Telegram or Discord. */
+  isForChannel(): boolean
   requestStop(): void
   /** Ends the watch: the place was asked to stop, and doesn't say that it has. */
   abandonUnconfirmedStop(): void

@@ -104,6 +104,7 @@ export class Destinations {
         const turn = live.turns.get(chatId)
         return turn?.executionConnectionId === move.targetConnectionId && !turn.handoffBlocked
       },
+      isForChannel: () => false,
       requestStop: () => attachment.requestStop(),
       abandonUnconfirmedStop: () =>
         this.#end(

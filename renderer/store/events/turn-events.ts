@@ -24,13 +24,14 @@ export type EventHandlers = {
 }
 
 export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }: StoreTools): EventHandlers {
-  function turnFinished(id: string, { error, stopped, mayGoOn }: Extract<AppEvent, { type: 'turn.finished' }>) {
+  function turnFinished(id: string, end: Extract<AppEvent, { type: 'turn.finished' }>) {
+    const { error, stopped, mayGoOn, forChannel } = end
     turns.noteTurnChange(id)
     const before = chat(id)
     const queue = queueAfterWork(before, { failed: error !== undefined, stopped })
     changeChat(id, { ...NO_TURN, error: error ?? null, mayHaveGoneOn: mayGoOn === true, ...queue })
     if (error === undefined) {
-      set(state => markUnread(state, id, 'replied'))
+      if (!forChannel) set(state => markUnread(state, id, 'replied'))
       if (!before.queuePauseReason && !before.stopRequested && !stopped) {
         get().flushQueue(id)
         get().recheckExecutionGate(id)

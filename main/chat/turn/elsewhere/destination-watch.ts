@@ -149,9 +149,9 @@ export class WatchedDestination implements DestinationWatch {
     // reply has its own still before it.
     const isAwaited = live.destinationTurns.has(conversationId) || live.preparingTurns.has(conversationId)
     if (!isAwaited && !this.#place.isOurs()) {
-      // Whoever asked through a bot has the answer there.
-      const quiet = stopped || this.#released || this.#answersGuest()
-      const end = stopped ? { stopped } : error ? { error } : {}
+      const forChannel = this.#place.isForChannel()
+      const quiet = stopped || this.#released || forChannel
+      const end = { ...(stopped ? { stopped } : error && { error }), ...(forChannel && ({ forChannel } as const)) }
       live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
     execution.announce(conversationId)
@@ -160,15 +160,14 @@ export class WatchedDestination implements DestinationWatch {
     if (!this.#released) showNewest(live, conversationId).catch(() => {})
   }
 
-  #answersGuest(): boolean {
-    return this.accumulator.rows().some(row => row.kind === 'user' && row.text.includes('<channel-notification '))
-  }
-
-  /** Who began to listen in the middle of a reply has only its end. */
+  /** Whoever began to listen when the reply already ran has only its end. */
   async #showStored(): Promise<void> {
     const { live } = this.#road
     const page = await loadHistory(live, this.conversationId, NEWEST_MESSAGES).catch(() => null)
-    if (page && !this.running) live.emit({ type: 'turn.rows', conversationId: this.conversationId, rows: page.rows })
+    if (!page || this.running) return
+    const asked = page.rows.findLastIndex(({ kind }) => kind === 'user')
+    const rows = page.rows.slice(Math.max(asked, 0))
+    live.emit({ type: 'turn.rows', conversationId: this.conversationId, rows })
   }
 
   async ask(

@@ -41,6 +41,12 @@ test('a scheduled reply is shown, asks for its permission, and tells of its end'
   expect(await live.running.isAtWork()).toBe(false)
 })
 
+test('the answer to somebody on Telegram is no news here', async () => {
+  const { chatId, finished, runsSchedule } = await household()
+  await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
+  expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, forChannel: true })
+})
+
 test('a helper that works on after its reply is known, and stopped', async () => {
   const { live, agentId, chatId, road, say } = await household()
   const task = { description: 'Look', prompt: '!say Hm.\n!silent', run_in_background: true }
