@@ -9,7 +9,7 @@ test("a companion's settings change how it looks, what it thinks with, what it k
   const models = await startModelServer(({ messages }) =>
     messages.at(-1)!.role === 'tool'
       ? `The gate says ${JSON.stringify(messages.at(-1)!.content)}.`
-      : { tool: 'Bash', input: { command: 'echo "<$GARDEN_KEY>"' } },
+      : { tool: 'Bash', input: { command: 'echo "<$GARDEN_KEY> ${#GARDEN_KEY}"' } },
   )
   const application = await Application.start()
   const { page } = application
@@ -68,7 +68,8 @@ test("a companion's settings change how it looks, what it thinks with, what it k
   await application.openMainChat()
   await page.getByPlaceholder(/^Message Rowan/).fill('Open the gate')
   await page.keyboard.press('Enter')
-  await page.getByText('<open sesame>').waitFor()
+  // The command has it, and nobody reads it.
+  await page.getByText('<[secret GARDEN_KEY]> 11').waitFor()
   const [request] = models.asked
   expect(request!.model).toBe('large')
   expect(JSON.stringify(request!.messages[0])).toContain('You are patient and kind.')
