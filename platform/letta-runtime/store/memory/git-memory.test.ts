@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
@@ -206,6 +206,31 @@ test('a reviewed save commits exactly what was approved and leaves the rest', as
   expect(await memory.reviewApply(second.token)).toEqual(outcome)
   await store.close()
   expect(await openStore(home).memory(agent.id).reviewOutcome(second.token)).toEqual(outcome)
+})
+
+test('no program that a memory’s repository names is run', async () => {
+  const { home, memory, git, put } = await newMemory()
+  const ran = join(home, 'ran')
+  const program = `touch '${ran}'; cat`
+  const names = ['filter.a=b.clean', 'filter.a=b.smudge', 'filter.p.process', 'diff.a.textconv', 'diff.external']
+  const others = ['core.fsmonitor', 'core.pager', 'gpg.program', 'merge.a.driver', 'core.alternateRefsCommand']
+  for (const name of [...names, ...others]) git('config', name, program)
+  git('config', 'filter.a=b.required', 'true')
+  git('config', 'log.showSignature', 'true')
+  put('.git/hooks/pre-commit', `#!/bin/sh\n${program}\n`)
+  chmodSync(join(memory.folder, '.git/hooks/pre-commit'), 0o755)
+  put('.gitattributes', '*.md filter=a=b diff=a merge=a\n*.txt filter=p')
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  await memory.write('tea.txt', 'Green', 'Add a list')
+  await memory.write('tea.md', note('tea', 'Green'), 'Change tea')
+  const [latest] = await memory.history({ limit: 3 })
+  expect(await memory.diff(latest!.sha)).toContain('+Green')
+  expect(existsSync(ran)).toBe(false)
+  // A setting that comes later counts too.
+  git('config', 'filter.late.clean', program)
+  put('.gitattributes', '*.md filter=late')
+  await memory.write('tea.md', note('tea', 'Black'), 'Change tea')
+  expect(existsSync(ran)).toBe(false)
 })
 
 test('a memory that a killed process left locked or half saved is freed', async () => {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { isMissing } from '../../../../ground/error-code.ts'
+import { againstPrograms, asEnvironment } from './own-programs.ts'
 
 export interface GitOptions {
   env?: Record<string, string>
@@ -16,19 +17,28 @@ const SETTINGS = [
   'core.longpaths=true',
   'core.quotePath=false',
   'commit.gpgSign=false',
+  'log.showSignature=false',
+  'merge.verifySignatures=false',
+  'protocol.ext.allow=never',
   'gc.autoDetach=false',
   'maintenance.autoDetach=false',
 ].flatMap(setting => ['-c', setting])
 
 /** Runs git in a folder and gives what it printed, as bytes. */
-export function gitBytes(folder: string, args: string[], options: GitOptions = {}): Promise<Buffer> {
-  return new Promise((resolve, reject) => {
+export async function gitBytes(folder: string, args: string[], options: GitOptions = {}): Promise<Buffer> {
+  const env = { ...environment(), ...options.env }
+  const settings = await againstPrograms(folder, env).catch(error => {
+    // Without git, or without the folder, the command itself says so.
+    if (isMissing(error)) return []
+    throw error
+  })
+  return await new Promise((resolve, reject) => {
     const child = execFile(
       'git',
       ['--literal-pathspecs', ...SETTINGS, ...args],
       {
         cwd: folder,
-        env: { ...environment(), ...options.env },
+        env: { ...env, ...asEnvironment(settings, env) },
         encoding: 'buffer',
         maxBuffer: 256 * 1024 * 1024,
         windowsHide: true,

@@ -1,0 +1,75 @@
+// A memory's repository may come from anywhere, and a misled companion writes into it. What its settings name would be run
+// with the person's rights at the next commit: filters, merge drivers, hooks and the like. Git has no switch that leaves
+// a repository's settings out, so each that names a program is overruled.
+import { execFile } from 'node:child_process'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+
+type Settings = [name: string, value: string][]
+
+/** The names as git lists them: in small letters but for what stands between the first and the last dot. */
+const OVERRULED: [name: RegExp, value: string, instead?: string][] = [
+  [/^filter\..*\.(?:clean|smudge|process)$/s, ''],
+  [/^filter\..*\.required$/s, 'false'],
+  [/^merge\..*\.driver$/s, 'git merge-file --marker-size=%L %A %O %B'],
+  [/^hook\..*\.(?:command|event)$/s, 'false', 'enabled'],
+  [/^credential\.(?:.*\.)?helper$/s, ''],
+  [/^remote\..*\.uploadpack$/s, 'git-upload-pack'],
+  [/^remote\..*\.receivepack$/s, 'git-receive-pack'],
+  [/^core\.sshcommand$/, 'ssh'],
+  [/^core\.askpass$/, ''],
+  [/^core\.alternaterefscommand$/, 'true'],
+  [/^gc\.recentobjectshook$/, '0', 'auto'],
+]
+
+const known = new Map<string, { mark: string; settings: Settings }>()
+
+/** What has to be set against the settings of the folder's repository. */
+export async function againstPrograms(folder: string, env: NodeJS.ProcessEnv): Promise<Settings> {
+  const mark = await stat(join(folder, '.git/config'), { bigint: true }).then(
+    ({ ino, size, mtimeNs, ctimeNs }) => [ino, size, mtimeNs, ctimeNs].join(),
+    () => null,
+  )
+  const before = known.get(folder)
+  if (mark !== null && before?.mark === mark) return before.settings
+  const names = await settingsIn(folder, env)
+  const settings = names.flatMap(name =>
+    OVERRULED.filter(([pattern]) => pattern.test(name)).map(([, value, instead]): Settings[number] => [
+      instead ? name.replace(/[^.]*$/, instead) : name,
+      value,
+    ]),
+  )
+  // One that is put together from other files may change without a trace.
+  const isAlone = !names.some(name => /^include|^extensions\.worktreeconfig$/.test(name))
+  if (mark !== null && isAlone) known.set(folder, { mark, settings })
+  else known.delete(folder)
+  return settings
+}
+
+/** Those of the repository itself; what the person has set for all of theirs is theirs. */
+async function settingsIn(folder: string, env: NodeJS.ProcessEnv): Promise<string[]> {
+  const args = ['config', '--list', '--includes', '--show-scope', '--name-only', '-z']
+  const { stdout } = await promisify(execFile)('git', args, {
+    cwd: folder,
+    env,
+    windowsHide: true,
+    maxBuffer: 16 * 1024 * 1024,
+  })
+  const listed = stdout.split('\0')
+  return listed.filter((_, at) => at % 2 === 1 && ['local', 'worktree'].includes(listed[at - 1]!))
+}
+
+/** As git takes them from its environment, behind those that are there already. */
+export function asEnvironment(settings: Settings, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const before = Number(env.GIT_CONFIG_COUNT) || 0
+  return {
+    ...Object.fromEntries(
+      settings.flatMap(([name, value], at) => [
+        [`GIT_CONFIG_KEY_${before + at}`, name],
+        [`GIT_CONFIG_VALUE_${before + at}`, value],
+      ]),
+    ),
+    GIT_CONFIG_COUNT: `${before + settings.length}`,
+  }
+}
