@@ -1,15 +1,11 @@
 // What goes on beside the chats in the window: the phone, plans that come due, backups, memory and settings.
 import type { BackupInfo } from '../../bridge/requests/backups.ts'
 import { addFollowup } from '../../e2e/fixture/lived-in-steps.ts'
-import { NATIVE_MANIFEST } from '../../main/backup/store/snapshot-format.ts'
 import { ana, answeredWith } from '../../platform/messengers/fixture/messengers.ts'
 import type { Chance, Household } from './household.ts'
 import { answerTo, type Kind } from './ledger.ts'
 
 export const EVERY_MINUTE = 'Another minute has passed.'
-
-/** The last is said of a chat's record that the runtime replaces just as the backup opens it. */
-const MET_A_REPLY = /active turn|changed|unsafe or oversized file .*conversation\.json$/
 
 const inSeconds = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString()
 
@@ -87,12 +83,11 @@ export async function backUp({ profile, ledger }: Household, agentId: string): P
   const note = whyNoChats(await profile.ask.backUpNow(agentId))
   ledger.backups.push({ agentId, began, bringsChatsBack: !note })
   ledger.count('backups done', { agentId, note })
-  if (note && !MET_A_REPLY.test(note)) ledger.fault(`A backup lacks more than a reply explains: ${note}`)
+  if (note && !/active turn|changed/.test(note)) ledger.fault(`A backup lacks more than a reply explains: ${note}`)
 }
 
 /** Its note where it lacks the runtime's own files, from which alone chats are restored. */
-export const whyNoChats = ({ omissions }: BackupInfo) =>
-  omissions.find(({ text }) => text.startsWith(NATIVE_MANIFEST))?.text
+export const whyNoChats = ({ omissions }: BackupInfo) => omissions.find(({ code }) => code === 'no-chats')?.text
 
 /** A later change may have been saved without a word of it; an earlier one must never be back. */
 export async function checkLastSetting({ profile, ledger }: Household): Promise<void> {

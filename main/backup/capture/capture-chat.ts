@@ -30,10 +30,26 @@ export interface ChatCaptureTools extends Pick<CaptureOptions, 'pageRetryDelaysM
   onProgress(what: string): void
 }
 
-export async function captureChat(chat: BackupConversation, tools: ChatCaptureTools) {
-  const { draft, baseline, buildsOn } = tools
+/** A chat whose first page is on its way. Nothing of it stands in the snapshot yet. */
+interface BegunChat {
+  chat: BackupConversation
+  tools: ChatCaptureTools
+  reading: ChatReading
+  known: IdSet
+}
+
+export async function beginChat(chat: BackupConversation, tools: ChatCaptureTools): Promise<BegunChat> {
   safePath(chat.id.replace(/^main:/, 'main-'))
   if (chat.id.includes('/')) throw new Error(`Unsafe conversation identity: ${chat.id}`)
+  const { baseline, buildsOn } = tools
+  const carried = buildsOn ? await baseline.baselineRecord() : null
+  const known = carried?.ids ?? (await baseline.knownIds())
+  return { chat, tools, known, reading: new ChatReading(chat, tools, known, carried) }
+}
+
+export async function captureChat({ chat, tools, known, ...begun }: BegunChat) {
+  const { draft, buildsOn } = tools
+  let { reading } = begun
   tools.onProgress(chat.title)
   if (!chat.context) {
     draft.note(
@@ -42,9 +58,6 @@ export async function captureChat(chat: BackupConversation, tools: ChatCaptureTo
     )
   }
 
-  const carried = buildsOn ? await baseline.baselineRecord() : null
-  const known = carried?.ids ?? (await baseline.knownIds())
-  let reading = new ChatReading(chat, tools, known, carried)
   if ((await reading.readToEnd()) === 'cursor is gone') {
     const which = reading.kind === 'main' ? 'main chat' : 'a named chat'
     console.log(`[backup] ${which}: the last backup's final message is gone from Letta; reading this chat in full`)
@@ -90,6 +103,8 @@ class ChatReading {
   readonly #known: IdSet
   readonly #read = new IdSet()
   readonly #lines: Buffer[] = []
+  readonly #carried: CarriedChat | null
+  readonly #firstPage: Promise<BackupMessagePage>
 
   constructor(chat: BackupConversation, tools: ChatCaptureTools, known: IdSet, carried: CarriedChat | null) {
     this.#chat = chat
@@ -100,15 +115,18 @@ class ChatReading {
     this.count = carried?.count ?? 0
     this.lastId = carried?.lastId
     this.identity = carried?.identity
-    for (const { entry, count } of carried?.chunks ?? []) {
-      tools.draft.carry(entry)
-      this.chunks.push({ path: entry.path, count })
-    }
+    this.#carried = carried
+    this.#firstPage = this.#readPage(this.#contextOf(0, this.count), this.lastId)
+    this.#firstPage.catch(() => {})
   }
 
   /** A backend answers from the chat's beginning when the message to read on from is gone. */
   async readToEnd(): Promise<'complete' | 'cursor is gone'> {
-    let reading = this.#readPage(this.#contextOf(0, this.count), this.lastId)
+    for (const { entry, count } of this.#carried?.chunks ?? []) {
+      this.#tools.draft.carry(entry)
+      this.chunks.push({ path: entry.path, count })
+    }
+    let reading = this.#firstPage
     for (let page = 0; ; page++) {
       const context = this.#contextOf(page, this.count)
       const { messages, hasMore } = await reading

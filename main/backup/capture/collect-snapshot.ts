@@ -4,15 +4,20 @@
 import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
 import { ChangedMeanwhile } from '../native/native-rules.ts'
 import { safePath } from '../safe-paths.ts'
+import { someAhead } from '../some-ahead.ts'
 import { backupSourceFailure } from '../source-error.ts'
+import type { BackupConversation } from '../sources/backup-sources.ts'
 import { recordedNotes, type SnapshotEntry, type SnapshotHeader } from '../store/snapshot-format.ts'
 import type { SnapshotStore } from '../store/snapshot-store.ts'
 import { AttachmentCollector } from './attachment-collector.ts'
 import { baselineChats } from './baseline-chats.ts'
-import { captureChat } from './capture-chat.ts'
+import { beginChat, captureChat } from './capture-chat.ts'
 import { captureMemoryFolder, captureRepositories } from './capture-memory.ts'
 import type { CaptureOptions, CaptureSources } from './capture-sources.ts'
 import { SnapshotDraft } from './snapshot-draft.ts'
+
+/** While one is stored, the backend looks for the next. Each may bring the ids of a long chat into memory. */
+const CHATS_AT_ONCE = 4
 
 const NO_MEMORY_NOTE =
   'This backup holds no memory files: none could be read from a memory folder on this computer, and none were downloaded from Ruror Oviva. Chats and settings were saved.'
@@ -97,8 +102,8 @@ async function captureChats(
   const buildsOn = mode === 'incremental' && entries.size > 0 ? { id: baselineId ?? null } : undefined
   const chats = await sources.listConversations()
   const counts = { conversations: chats.length, messages: 0, newMessages: 0, carried: 0 }
-  for (const [done, chat] of chats.entries()) {
-    const { count, newMessages, isCarried } = await captureChat(chat, {
+  const begin = (chat: BackupConversation) =>
+    beginChat(chat, {
       ...paging,
       draft,
       attachments,
@@ -107,6 +112,10 @@ async function captureChats(
       listMessages: (id, query) => sources.listMessages(id, query),
       onProgress: what => onProgress?.(done, chats.length + 2, what),
     })
+  let done = 0
+  for await (const chat of someAhead(chats, CHATS_AT_ONCE, begin)) {
+    const { count, newMessages, isCarried } = await captureChat(chat)
+    done++
     counts.messages += count
     counts.newMessages += newMessages
     counts.carried += Number(isCarried)

@@ -4,6 +4,7 @@ import { mainChatAgent, mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { Live } from '../../live/live.ts'
 import type { CloudAccess } from '../../providers/cloud-api.ts'
 import { cloudRestClient } from '../cloud/cloud-rest.ts'
+import { someAhead } from '../some-ahead.ts'
 import { BackupSourceError, backupSourceFailure, CLOUD_PAGE_DEADLINE_MS, cloudDeadline } from '../source-error.ts'
 import { COMPONENT_IDENTITY } from '../store/chat-chunks.ts'
 import { fieldsOf } from '../values.ts'
@@ -118,7 +119,10 @@ export class BackupSources {
     const listed = await Promise.all([listing(false), listing(true)]).catch(error => {
       throw backupSourceFailure(error, { operation: 'conversations.list' })
     })
-    for (const id of new Set(listed.flat().map(chat => chat.id))) chats.push(await this.backupConversationRecord(id))
+    const ids = [...new Set(listed.flat().map(chat => chat.id))]
+    // An account allows only so many requests a second.
+    const atOnce = this.#isCloud() ? 1 : 8
+    for await (const chat of someAhead(ids, atOnce, id => this.backupConversationRecord(id))) chats.push(chat)
     return chats
   }
 

@@ -56,13 +56,14 @@ async function nativeState(
   agentId: string,
   memoryDir: string | null,
   tries = 1,
+  waitsUntil = performance.now() + (sources.patience ?? PATIENCE).waitMs,
 ): Promise<CaptureArtifact> {
   const { live, runtimeVersion, signal, memory, patience = PATIENCE } = sources
   if (!memoryDir) return withoutNativeState('The native source directory is unavailable.')
-  const again = tries < patience.tries ? () => nativeState(sources, agentId, memoryDir, tries + 1) : undefined
+  const again =
+    tries < patience.tries ? () => nativeState(sources, agentId, memoryDir, tries + 1, waitsUntil) : undefined
   try {
-    const end = performance.now() + patience.waitMs
-    while ((await live.running.isAtWork(agentId)) && performance.now() < end) {
+    while ((await live.running.isAtWork(agentId)) && performance.now() < waitsUntil) {
       await wait(patience.lookMs, undefined, { signal })
     }
     const archive = await captureNativeState({

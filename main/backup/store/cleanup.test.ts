@@ -44,8 +44,8 @@ test.each([
   ['60 50 45x 40x', '50 45x 40x'],
   ['70n 60n 50nf 40 12', '60n 12'],
   ['40n 12n 11', '12n 11'],
-  // Perhaps a clock that is a year ahead: the old ones go when the new ones cover the time.
-  ['400 399 398 2 1', '400 399 398 2 1'],
+  // Perhaps a clock that is a year ahead: ten old ones stay until the new ones cover the time.
+  ['411 410 409 408 407 406 405 404 403 402 401 2 1', '410 409 408 407 406 405 404 403 402 401 2 1'],
   ['400 399 40 31 1', '1'],
 ])('of %s, thirty days keep %s', async (snapshots, kept) => {
   const store = newStore()

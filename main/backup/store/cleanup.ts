@@ -16,6 +16,7 @@ import type { ListedSnapshot } from './snapshot-store.ts'
 const DAY_MS = 86_400_000
 /** When more go at once, counting the uses of the rest anew costs less than opening all of these a second time. */
 const FEW = 5
+const KEPT_BEFORE_GAP = 10
 
 export interface Cleanup {
   snapshots: number
@@ -98,13 +99,16 @@ async function retireSnapshots(
 }
 
 /**
- * All but the newest whose time has passed. Where no backup was made for longer than the time to keep, the clock may have
- * been wrong: what lies before the gap stays until the backups behind it cover that time.
+ * All but the newest whose time has passed. Where no backup was made for much longer than the time to keep, the clock may
+ * have been wrong: some of what lies before the gap stays until the backups behind it cover that time.
  */
 function olderThan(keepMs: number, snapshots: ListedSnapshot[], now: number): ListedSnapshot[] {
   const times = snapshots.map(({ header }) => Date.parse(header.at))
-  const gap = times.findLastIndex((at, index) => times[index + 1]! - at > keepMs && now - times[index + 1]! < keepMs)
-  return snapshots.filter((_, index) => index > gap && index < times.length - 1 && times[index]! < now - keepMs)
+  const gap = times.findLastIndex(
+    (at, index) => times[index + 1]! - at > keepMs + 7 * DAY_MS && now - times[index + 1]! < keepMs,
+  )
+  const isHeldBack = (index: number) => index <= gap && index > gap - KEPT_BEFORE_GAP
+  return snapshots.slice(0, -1).filter((_, index) => times[index]! < now - keepMs && !isHeldBack(index))
 }
 
 const isUnmarked = (store: PinningStore, file: string) => !existsSync(store.failedCheckPath(file))

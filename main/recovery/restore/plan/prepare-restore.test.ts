@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
   AGENT,
@@ -99,6 +101,14 @@ test('a compromise of a conversion blocks until it is accepted, and is then name
       { text: 'Restored without pictures: 1 picture(s) shown as placeholders, 1 of them in active windows.' },
     ]),
   })
+})
+
+test('a folder that can’t be written to blocks the restore beforehand, in a sentence', async () => {
+  const store = newStore()
+  const { id } = await plantSnapshot(store, [])
+  mkdirSync(join(store.root, 'write-check.tmp/in-the-way'), { recursive: true })
+  const { blockers } = await previewRestoreAsync(store, AGENT, id, playedDestination().destination)
+  expect(blockers).toEqual([expect.stringMatching(/^The backup folder can't be written to\./)])
 })
 
 test('like reasons become one line, and there are never more than nine', () => {
