@@ -208,6 +208,8 @@ describe('a companion of this computer', () => {
       "That model isn't available on this computer right now.",
     )
     expect(await companions.getAgent(made.id)).toMatchObject({ name: 'Ana', effort: 'low' })
+    models[0] = modelOf('built-in/companion')
+    expect(await companions.updateAgent(made.id, { model: 'built-in/companion' })).toMatchObject({ effort: null })
   })
 
   test('is made without a model that its runtime does not know, which is told, and waits for one', async () => {

@@ -76,7 +76,7 @@ export class Companions {
     const isDropped = fields.model !== undefined && model === undefined
     if (input.model && input.model !== fields.model && !isDropped) {
       try {
-        await client.agents.update(id, await this.#modelFields(input.model))
+        await client.agents.update(id, await this.#modelFields(input.model, id))
       } catch (error) {
         console.warn(`[agents] default model ${input.model} not applied: ${describeError(error)}`)
       }
@@ -102,7 +102,7 @@ export class Companions {
     const live = this.#live
     const { name, description, model, system, contextWindowLimit } = update
     const client = await live.connection.ensureClient()
-    const modelFields = model ? await this.#modelFields(model) : undefined
+    const modelFields = model ? await this.#modelFields(model, agentId) : undefined
     const changesContext = Boolean(model) || contextWindowLimit !== undefined || system !== undefined
     // Before and after: a reading that began meanwhile may have seen either state.
     if (changesContext) live.reviseContext(agentId)
@@ -123,10 +123,18 @@ export class Companions {
     return summary
   }
 
-  async #modelFields(model: string) {
+  async #modelFields(model: string, agentId: string) {
     if (!(await isLocalRuntime(this.#live))) return { model }
-    const fields = localModelFields(await this.#models(), model)
-    if (fields) return fields
+    const models = await this.#models()
+    const fields = localModelFields(models, model)
+    if (fields?.modelSettings) return fields
+    if (fields) {
+      // The effort of the model before stays only where the new one knows it.
+      const { effort } = toAgentSummary(this.#live, await this.#retrieve(agentId))
+      const { reasoning = [] } = models.find(({ handle }) => handle === fields.model) ?? {}
+      const isKnown = effort === null || reasoning.some(tier => tier.effort === effort)
+      return isKnown ? fields : { ...fields, modelSettings: { reasoning: { reasoning_effort: null } } }
+    }
     throw new Error(
       "That model isn't available on this computer right now. Check its provider in Settings → Models, then pick it again.",
     )

@@ -90,6 +90,21 @@ describe('revisions', () => {
   })
 })
 
+test('after an expired sign-in a stored API key waits until the person decides', () => {
+  const { settings } = settingsFixture({ backend: 'cloud', apiKey: 'raw:of another account' })
+  settings.saveLettaCredential(credential)
+  settings.keepLettaCredential(null)
+  expect(settings.getConnectionConfig().apiKey).toBe('')
+  settings.updateSettings({ theme: 'dark' })
+  expect(settings.getConnectionConfig().apiKey).toBe('')
+  settings.saveLettaCredential(credential)
+  settings.saveLettaCredential(null)
+  expect(settings.getConnectionConfig().apiKey).toBe('of another account')
+  settings.keepLettaCredential(null)
+  settings.updateSettings({ apiKey: 'new' })
+  expect(settings.getConnectionConfig().apiKey).toBe('new')
+})
+
 test('a malformed sign-in reads as none and stays stored', () => {
   const { settings, written } = settingsFixture({ lettaOAuth: 'raw:{"kind":"oauth","accessToken":"a"}' })
   expect(settings.getSettings().hasLettaSignIn).toBe(false)

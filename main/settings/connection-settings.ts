@@ -40,7 +40,7 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
 
   /** A stored text counts even when empty; a stored secret only when it opens to something. */
   function configOf(stored: StoredSettings): ConnectionConfig {
-    const apiKey = secrets.decodeSecret(stored.apiKey) || env('LETTA_API_KEY')
+    const apiKey = stored.signInExpired ? '' : secrets.decodeSecret(stored.apiKey) || env('LETTA_API_KEY')
     const backend = stored.backend ?? backendFromEnvironment(apiKey)
     return {
       backend,
@@ -77,7 +77,11 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
     const stored = file.load()
     const switched = (credential === null) !== !stored.lettaOAuth
     const next = newSession || switched ? withNewRevisions(stored, configOf(stored).backend, ['cloud']) : stored
-    return { ...next, lettaOAuth: credential ? secrets.encodeSecret(JSON.stringify(credential)) : undefined }
+    return {
+      ...next,
+      lettaOAuth: credential ? secrets.encodeSecret(JSON.stringify(credential)) : undefined,
+      signInExpired: undefined,
+    }
   }
 
   return {
@@ -95,7 +99,8 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
      * When the disk refuses it, it counts all the same and is written later. Gives back what the disk said.
      */
     keepLettaCredential(credential: LettaCredential | null): Error | null {
-      return file.saveOrHold(withCredential(credential, false))
+      const next = withCredential(credential, false)
+      return file.saveOrHold(credential ? next : { ...next, signInExpired: true })
     },
 
     /** A steady name for the current connection. */

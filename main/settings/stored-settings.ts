@@ -67,6 +67,8 @@ export interface StoredSettings {
   apiKey?: SealedText
   serverToken?: SealedText
   lettaOAuth?: SealedText
+  /** The sign-in has ended by itself: until the person decides anew, the stored API key isn't used in its place. */
+  signInExpired?: boolean
   connectionRevisions?: Partial<Record<Backend, string>>
   /** The only revision of files older than `connectionRevisions`; since then a copy of the current backend's. */
   connectionRevision?: string

@@ -70,6 +70,8 @@ function withFields(stored: StoredSettings, update: SettingsChange, encodeSecret
     const secret = update[key]
     if (secret !== undefined) next[key] = secret ? encodeSecret(secret.trim()) : undefined
   }
+  // Whoever enters a key, or removes it, has decided.
+  if (update.apiKey !== undefined) next.signInExpired = undefined
   if (isBackend(update.backend)) next.backend = update.backend
   if (update.permissionMode && PERMISSION_MODES.includes(update.permissionMode)) {
     next.permissionMode = update.permissionMode

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react'
 import type { ComputerStatus } from '../../bridge/records/connection.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
 import { useBridge } from '../store/use-app-store.tsx'
@@ -16,6 +16,10 @@ export function ReachableComputer({ settings: { reachableComputer, computerName 
   const line = reachableComputer && status && statusLine(status, status.name || name || 'this computer')
 
   const keep = () => name.trim() !== computerName && save({ computerName: name })
+
+  // Escape closes the settings without leaving the field first.
+  const keepAtLast = useEffectEvent(keep)
+  useEffect(() => () => void keepAtLast(), [])
 
   function keepOnEnter(event: KeyboardEvent<HTMLInputElement>) {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return

@@ -15,8 +15,11 @@ export const signInHandlers = ({ settings, lettaSignIn, live }: Services) =>
     cancelLettaSignIn: () => lettaSignIn.cancelLettaSignIn(),
 
     async signOutOfLetta() {
-      await lettaSignIn.signOutOfLetta()
-      if (settings.getConnectionConfig().backend === 'cloud') void live.connection.reconnect()
+      const revoked = lettaSignIn.signOutOfLetta()
+      // The sign-in is forgotten already. Letta may take long to answer, and nothing more goes out under the old account.
+      const { backend, lettaSignedIn } = settings.getConnectionConfig()
+      if (backend === 'cloud' && !lettaSignedIn) void live.connection.reconnect()
+      await revoked
       return settings.getSettings()
     },
   }) satisfies Handlers<typeof signInRequests>

@@ -30,7 +30,7 @@ export function AgentForm({ initial }: AgentFormProps) {
   const updateAgent = useAppStore(state => state.updateAgent)
   const [saved, setSaved] = useState(() => fieldsOf(initial))
   const [fields, setFields] = useState(saved)
-  const { busy, error, run } = useWork()
+  const { busy, error, run } = useWork({ toldLater: true })
   const [justSaved, setJustSaved] = useState(false)
   const [isUpgrading, setUpgrading] = useState(false)
 

@@ -48,7 +48,7 @@ function DreamForm({ agentId, stored }: { agentId: string; stored: DreamSettings
   const [saved, setSaved] = useState(stored)
   const [draft, setDraft] = useState(stored)
   const [justSaved, setJustSaved] = useState(false)
-  const { busy, error, run } = useWork()
+  const { busy, error, run } = useWork({ toldLater: true })
   const isChanged = JSON.stringify(draft) !== JSON.stringify(saved)
   const dreams = draft.trigger !== 'off'
 

@@ -18,7 +18,7 @@ export function SecretsPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
   const isOnCloud = useAppStore(({ connection }) => connection?.backend === 'cloud')
   const { value: names, error: readError, tell: setNames } = useReading(agentId, () => bridge.listSecretNames(agentId))
-  const { busy, error: changeError, run } = useWork()
+  const { busy, error: changeError, run } = useWork({ toldLater: true })
   const [name, setName] = useState('')
   const [value, setValue] = useState('')
   const canAdd = name.trim() !== '' && value !== '' && !busy

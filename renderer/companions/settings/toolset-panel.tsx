@@ -28,7 +28,7 @@ const isKnown = (id: string): id is Toolset => Object.hasOwn(FRIENDLY, id)
 export function ToolsetPanel({ agentId }: { agentId: string }) {
   const bridge = useBridge()
   const { value: view, error: readError, tell: setView } = useReading(agentId, () => bridge.getToolset(agentId))
-  const { busy, error, run } = useWork()
+  const { busy, error, run } = useWork({ toldLater: true })
   const [picked, setPicked] = useState<Toolset | null>(null)
 
   function pick(toolset: Toolset) {
