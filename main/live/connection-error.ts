@@ -1,10 +1,13 @@
 import { describeError } from '../../bridge/describe-error.ts'
 import type { ConnectionConfig } from '../settings/connection-settings.ts'
 
+/** What an address without a scheme, a server that is gone and one that hangs are told as. */
+const UNREACHABLE = /websocket|econnrefused|enotfound|protocol must be|invalid url|timed out waiting for/i
+
 /** Why there is no connection, in a sentence for the person. */
 export function describeConnectionError(error: unknown, { backend, serverUrl }: ConnectionConfig): string {
   const description = describeError(error)
-  if (backend === 'remote' && /websocket|econnrefused|enotfound/i.test(description)) {
+  if (backend === 'remote' && UNREACHABLE.test(description)) {
     return `Could not reach the Letta server at ${serverUrl}. Check that it is running and that the URL is correct.`
   }
   if (backend === 'cloud' && description.includes('LETTA_API_KEY')) {

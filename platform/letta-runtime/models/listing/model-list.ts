@@ -31,6 +31,7 @@ export class ModelList {
   readonly runByOllama = new Map<string, number | undefined>()
   private askedAt = -Infinity
   private asking: Promise<void> | undefined
+  private wasSilent = false
 
   constructor(endpoint: Endpoint, file: FactsFile) {
     this.endpoint = endpoint
@@ -56,7 +57,8 @@ export class ModelList {
       this.asking ??= this.ask().finally(() => {
         this.asking = undefined
       })
-      await this.asking
+      // One that was silent the last time holds up nobody who didn't ask for news: its models come with the next look.
+      if (force || !this.wasSilent) await this.asking
     }
     return this.known.listing?.models ?? []
   }
@@ -105,6 +107,7 @@ export class ModelList {
     for (const address of addressesOf(this.endpoint)) {
       const path = vendor === 'anthropic' ? '/models?limit=1000' : '/models'
       const response = await this.fetch(`${address}${path}`, AbortSignal.timeout(LIST_TIMEOUT_MS))
+      this.wasSilent = !response
       if (!response) return
       const list = (await response.json().catch(() => undefined)) as { object?: string; data?: unknown } | undefined
       // A key may be allowed to chat and not to list.
