@@ -96,6 +96,10 @@ test('a bot whose messages another program takes isn’t running, and says why',
   const named = await gateway.addBot('telegram', bot.token, chat)
   const state = async () => (await gateway.ask('channel_get_config', named)).config
   expect(await state()).toMatchObject({ running: true, problem: null })
+  bot.trouble('getUpdates', 502, 502, 502, 502)
+  bot.write(ana, '!say Hello')
+  await soon(state).toMatchObject({ running: true, problem: expect.stringMatching(/network/) })
+  await soon(state).toMatchObject({ running: true, problem: null })
   const rival = new AbortController()
   const polls = (async () => {
     const body = JSON.stringify({ timeout: 30 })

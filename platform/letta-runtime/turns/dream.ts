@@ -90,7 +90,9 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
 function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
   let answersStranger = false
   return messages.filter(message => {
-    if (message.role === 'user') answersStranger = isFromStranger(plainText(message))
+    // The report of a helper belongs to whoever had it sent.
+    if (message.role === 'user' && !/^\s*<task-notification/.test(plainText(message)))
+      answersStranger = isFromStranger(plainText(message))
     return !answersStranger
   })
 }

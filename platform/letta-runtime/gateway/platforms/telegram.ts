@@ -91,7 +91,8 @@ export class Telegram implements Platform {
     let conflicts: number[] = []
     for (let failures = 0; !signal.aborted; ) {
       try {
-        await this.#poll(me)
+        // After a failure without waiting for news, so that it is soon known that Telegram is back.
+        await this.#poll(me, failures > 0 ? 0 : POLL_SECONDS)
         failures = 0
         troubled(null)
       } catch (error) {
@@ -113,8 +114,8 @@ export class Telegram implements Platform {
   }
 
   /** What isn't confirmed yet comes again, with what was still on its way. */
-  async #wholeUpdates() {
-    let updates = await this.#updates(POLL_SECONDS)
+  async #wholeUpdates(timeout: number) {
+    let updates = await this.#updates(timeout)
     for (let looks = 0; looks < MOST_LOOKS; looks++) {
       const messages = updates.flatMap(({ message }) => message ?? [])
       if (!sentTogether(messages).some(parts => isPart(parts.at(-1)!))) break
@@ -126,8 +127,8 @@ export class Telegram implements Platform {
     return updates
   }
 
-  async #poll(me: UserFromGetMe): Promise<void> {
-    const updates = await this.#wholeUpdates()
+  async #poll(me: UserFromGetMe, timeout: number): Promise<void> {
+    const updates = await this.#wholeUpdates(timeout)
     const messages = updates.flatMap(({ message }) => message ?? [])
     this.#host.signal.throwIfAborted()
     for (const { chat, migrate_to_chat_id: to } of messages) if (to) this.#host.moved(`${chat.id}`, `${to}`)
