@@ -25,7 +25,8 @@ export function ProviderRow({ provider, open, onOpenChange }: ProviderRowProps) 
   const id = useId()
   const header = useRef<HTMLButtonElement>(null)
   const revision = useAppStore(({ settings }) => settings?.connectionRevision)
-  const { name, description, connections, unavailable } = provider
+  const { name, connections, unavailable } = provider
+  const description = useInPlace()(provider.description)
 
   function connected() {
     onOpenChange(false)
@@ -74,11 +75,18 @@ const UNSURE = {
   },
 }
 
+/** What is said of "this computer" is true of the person's own server where the companions live there. */
+function useInPlace(): (text: string) => string {
+  const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
+  return text => (isOnServer ? text.replace('on this computer', 'on your server') : text)
+}
+
 function ConnectionMark({ provider: { connections, check, unavailable } }: { provider: ProviderSummary }): ReactNode {
+  const inPlace = useInPlace()
   if (connections.length === 0) return unavailable && <span className="shrink-0 text-quiet text-sm">Not available</span>
   if (check && check !== 'verified')
     return (
-      <span title={UNSURE[check].hint} className="shrink-0 text-sm text-warn">
+      <span title={inPlace(UNSURE[check].hint)} className="shrink-0 text-sm text-warn">
         {UNSURE[check].label}
       </span>
     )

@@ -11,6 +11,7 @@ export function Placeholder() {
   const agentsLoaded = useAppStore(state => state.agentsLoaded)
   const name = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name)
   const needsModel = useAppStore(nothingAnswers)
+  const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
   const openSettings = useAppStore(state => state.openSettings)
   const setNewAgentOpen = useAppStore(state => state.setNewAgentOpen)
 
@@ -26,8 +27,8 @@ export function Placeholder() {
           </Button>
         }
       >
-        Agents on this computer need a model to think with. Add an API key, or point to a local server such as Ollama or
-        LM Studio.
+        Agents {isOnServer ? 'on your server' : 'on this computer'} need a model to think with. Add an API key, or point
+        to a local server such as Ollama or LM Studio.
       </EmptyState>
     )
   if (name === undefined)
