@@ -61,6 +61,12 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
   const shown = application.page.getByRole('main').locator('img[alt*="image"]')
   await soon(() => shown.evaluate(image => (image as HTMLImageElement).naturalWidth)).toBe(240)
 
+  // What somebody set off there is seen while it works, and can be stopped.
+  phone.write(ana, '!say Let me think.\n!silent')
+  await see('Let me think.')
+  await press('Stop')
+  await application.page.getByRole('button', { name: /^Stop/ }).waitFor({ state: 'detached' })
+
   // A Discord bot, turned off in one channel.
   await openTile(/1 running bot · 1 channel chat visible/)
   await press('Discord details')

@@ -136,6 +136,22 @@ test.for<[string, (room: Room) => unknown, { error?: string; stopped?: true }]>(
   expect(await listConversationPreviews(live, wren, [main])).toEqual([])
 })
 
+test('a check-in waits while a schedule has the companion at work', async () => {
+  const room = await roomFixture()
+  const { live, intentions, wren, view } = room
+  await room.switchOn()
+  await room.keepDue('The interview')
+  expect(await live.running.isAtWork()).toBe(false)
+  await room.runSchedule(wren, '!say Tea.\n!silent')
+  await eventually(() => expect(live.running.followedReply(room.main)?.activity).toBe('Responding'))
+  await intentions.tickIntentions()
+  expect((await view()).items).toMatchObject([{ dispatch: 'not-requested', attemptCount: 0 }])
+  await stopTurn(room.road, room.main)
+  await eventually(async () => expect(await live.running.isAtWork()).toBe(false))
+  await intentions.tickIntentions()
+  expect((await view()).items).toMatchObject([{ dispatch: 'delivered', attemptCount: 1 }])
+})
+
 test('a check-in ends when its item is changed while a slow model writes', async () => {
   const room = await roomFixture()
   const slow = Promise.withResolvers<string>()

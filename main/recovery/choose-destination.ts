@@ -30,12 +30,21 @@ export async function chooseDestination(
     : await onRurorOviva(needs, onAllocated, assertBinding)
   const create = destination.createInactiveAgent.bind(destination)
   destination.createInactiveAgent = async input => {
-    await beforeAllocation(assertBinding)
+    await beforeAllocation(async () => {
+      // Later the runtime is stopped for a moment, and a copy would be left behind if that had to be refused then.
+      if (isLocal) await assertNothingRuns(needs.live)
+      assertBinding()
+    })
     const created = await create(input)
     onAllocated(created.id)
     return created
   }
   return destination
+}
+
+/** Also no bot, schedule or dream. */
+async function assertNothingRuns({ running }: Live): Promise<void> {
+  if (await running.isAtWork()) throw new Error('Wait for all active turns before native recovery.')
 }
 
 type OnAllocated = (id: string) => void
@@ -49,9 +58,7 @@ function onThisComputer(needs: DestinationNeeds, onAllocated: OnAllocated): Rest
     nativeRuntime: {
       cliPath: program.resolveLettaCli(),
       withStoppedRuntime: publish => localRecovery.withLocalRecoveryRuntimeStopped(publish),
-      async assertQuiescent() {
-        if (await live.running.isAtWork()) throw new Error('Wait for all active turns before native recovery.')
-      },
+      assertQuiescent: () => assertNothingRuns(live),
     },
   })
 }

@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { flipByte, plantSnapshot, writeFile } from '../../backup/fixture/store.ts'
 import { readOwned } from '../../backup/native/capture-native-state.ts'
@@ -177,6 +178,19 @@ test('folders that this computer would refuse halfway through are told by the pr
     ['memory/notes/c.md', 'memory', 'C'],
   ])
   expect((await preview(snapshot)).blockers).toEqual(['Conflicting memory destination: notes/c.md'])
+})
+
+test('a restore cuts off no reply, whoever asked for it, and then leaves no copy behind', async () => {
+  const { store, live, newCompanion, runSchedule, preview, restoreBackupCopy } = await recoveryFixture()
+  const agentId = await newCompanion()
+  expect(await live.running.isAtWork()).toBe(false)
+  await runSchedule(agentId, '!silent')
+  await eventually(async () => expect(await live.running.isAtWork(agentId)).toBe(true))
+  const { token } = await preview(await plantSnapshot(store, [['memory/a.md', 'memory', 'A']]))
+  expect(await restoreBackupCopy(token)).toMatchObject({ ok: false, error: expect.stringMatching(/^Wait for all/) })
+  const { agents } = await live.connection.ensureClient()
+  expect([(await agents.list({ limit: 10 })).length, store.pins()]).toEqual([1, []])
+  expect(await live.running.isAtWork(agentId)).toBe(true)
 })
 
 test('a token serves once, and only for the snapshot and the folder that were previewed', async () => {

@@ -12,21 +12,9 @@ import { respondApproval } from '../turn-approvals.ts'
 async function household() {
   const fixture = withRoad(await liveFixture())
   const agentId = await fixture.newCompanion()
-  const chatId = mainChatId(agentId)
-  const { control, running } = fixture.live
-  expect(await running.isAtWork()).toBe(false)
-  return {
-    ...fixture,
-    agentId,
-    chatId,
-    /** A schedule has the companion answer, now. */
-    async runsSchedule(prompt: string, conversation_id = 'default') {
-      const fields = { agent_id: agentId, conversation_id, name: 'Tea', description: '', cron: '0 0 1 1 *' }
-      const never = { recurring: false, timezone: 'UTC', scheduled_for: '9999-01-01T00:00:00.000Z' }
-      const { task } = await control.request('cron_add', { ...fields, ...never, prompt })
-      await control.request('cron_trigger', { task_id: (task as { id: string }).id })
-    },
-  }
+  expect(await fixture.live.running.isAtWork()).toBe(false)
+  const runsSchedule = (prompt: string) => fixture.runSchedule(agentId, prompt)
+  return { ...fixture, agentId, chatId: mainChatId(agentId), runsSchedule }
 }
 
 test('a scheduled reply is shown, asks for its permission, and tells of its end', async () => {
