@@ -99,7 +99,11 @@ export class ProviderChecks {
     if (!address) return 'unchecked'
     const answer = await this.#ask(`${address}/models`, headers, timeoutMs)
     if (!answer) return 'unreachable'
-    return answer.accepted ? 'verified' : 'unchecked'
+    if (answer.accepted) return 'verified'
+    // People leave "/v1" out, and the runtime finds it all the same.
+    const isWhole = /\/v\d/.test(address)
+    const second = isWhole ? null : await this.#ask(`${address}/v1/models`, headers, timeoutMs)
+    return second?.accepted ? 'verified' : 'unchecked'
   }
 
   /** Null when nobody answers in time. */

@@ -126,7 +126,7 @@ test('a vendor is asked about its key', async () => {
     ['anthropic', { apiKey: 'sk-ant-oat01-x' }, 401, invalidClaude, 'unchecked'],
     ['openrouter', { apiKey: 'k' }, 401, '', 'rejected', 'https://openrouter.ai/api/v1/key'],
     ['ollama', {}, 200, '', 'verified', 'http://localhost:11434/v1/models'],
-    ['lmstudio', { baseUrl: 'HTTP://other:1//' }, 404, '', 'unchecked', 'HTTP://other:1/models'],
+    ['lmstudio', { baseUrl: 'HTTP://other:1/v1//' }, 404, '', 'unchecked', 'HTTP://other:1/v1/models'],
     ['openai-compatible', { baseUrl: 'file:///etc' }, 200, '', 'unchecked'],
     ['openai-compatible', {}, 200, '', 'unchecked'],
     ['google', { apiKey: 'k' }, 200, '', 'unchecked'],
@@ -136,6 +136,11 @@ test('a vendor is asked about its key', async () => {
     expect([id, fields, await new ProviderChecks(http).checkProvider(id, fields)]).toEqual([id, fields, result])
     expect(http.mock.calls.map(([url]: unknown[]) => url)).toEqual(url ? [url] : [])
   }
+  // Many leave "/v1" out.
+  const http = async (url: unknown) => new Response('{}', { status: `${url}` === 'http://other/v1/models' ? 200 : 404 })
+  const check = (baseUrl: string) =>
+    new ProviderChecks(http as typeof fetch).checkProvider('openai-compatible', { baseUrl })
+  expect([await check('http://other/'), await check('http://another')]).toEqual(['verified', 'unchecked'])
   const offline = new ProviderChecks(() => Promise.reject(new TypeError('fetch failed')))
   expect(await offline.checkProvider('openai', { apiKey: 'k' })).toBe('unchecked')
 })
