@@ -1,13 +1,23 @@
-// Every check in one command; `npm test -- main/chat` checks one folder or file.
+// Every check in one command; `npm test -- main/chat` checks one folder or file, `npm test -- --changed` what the changes
+// here can reach.
 import { spawnSync } from 'node:child_process'
-import { cpSync, globSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, globSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from './build.ts'
+import { changesHere, testsReachedBy } from './reach.ts'
 import { installPrograms, root, runPackage } from './steps.ts'
 import { whyNoTests } from './systems.ts'
 
-/** Folders and files; `main/chat/turn` stands for all that begin so. */
-const places = process.argv.slice(2).map(place => place.replaceAll('\\', '/').replace(/^\.\//, ''))
+const given = process.argv.slice(2)
+const changes = given.includes('--changed') ? changesHere(root) : undefined
+/** These reach everything. */
+const restsOn = /^(package-lock\.json|vitest\.config\.ts)$/
+const onlyChanges = changes !== undefined && !changes.some(path => restsOn.test(path))
+
+/** Folders and files; `main/chat/turn` stands for all that begin so. None stands for everything. */
+const places = changes ? [] : given.map(place => place.replaceAll('\\', '/').replace(/^\.\//, ''))
+const linted = onlyChanges ? changes.filter(path => existsSync(join(root, path))) : placesThere()
+const tested = onlyChanges ? testsReachedBy(changes, root) : places
 const programs: Record<string, string> = {
   chromium: 'chromium',
   git: 'git',
@@ -38,11 +48,12 @@ function types(): boolean {
   return own.length === 0
 }
 
-const placesThere = () =>
-  globSync(
+function placesThere(): string[] {
+  return globSync(
     places.map(place => `${place.replace(/\/$/, '')}*`),
     { cwd: root },
   )
+}
 
 /** The walks start a build that nobody replaces under them. */
 function buildForWalks(): boolean {
@@ -58,19 +69,23 @@ function buildForWalks(): boolean {
 // What `npm start` has built stays as it is: other tests build the runtime that they start here, when it has changed.
 process.env.TALLOWMERE_BUILD_FOLDER = join(root, 'out', 'test')
 
-/** Where nobody watches, only what failed is worth a line. */
-const reporter = process.stdout.isTTY ? 'default' : 'minimal'
+/** Where nobody watches, only what failed is worth a line, and that it goes on. */
+const reporters = process.stdout.isTTY
+  ? ['--reporter=default']
+  : ['--reporter=minimal', '--reporter=./scripts/progress.reporter.ts']
 
-const everything = places.length === 0
+const everything = places.length === 0 && !onlyChanges
+/** What was changed may be nothing that the linter reads. */
+const lint = ['check', '--no-errors-on-unmatched']
 const checks: [string, boolean, () => boolean][] = [
   ['types', true, types],
-  ['lint', true, () => runPackage('@biomejs/biome/bin/biome', ['check', ...placesThere()])],
-  ['unused code', everything, () => runPackage('knip/bin/knip.js', [])],
-  ['build', everything || places.some(place => place.startsWith('e2e')), buildForWalks],
+  ['lint', everything || linted.length > 0, () => runPackage('@biomejs/biome/bin/biome', [...lint, ...linted])],
+  ['unused code', everything || onlyChanges, () => runPackage('knip/bin/knip.js', [])],
+  ['build', everything || tested.some(place => place.startsWith('e2e')), buildForWalks],
   [
     'tests',
-    !noTests,
-    () => runPackage('vitest/vitest.mjs', ['run', `--reporter=${reporter}`, '--passWithNoTests', ...places]),
+    !noTests && (everything || tested.length > 0),
+    () => runPackage('vitest/vitest.mjs', ['run', ...reporters, '--passWithNoTests', ...tested]),
   ],
 ]
 const failed = checks.filter(([name, wanted, check]) => {

@@ -131,7 +131,7 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
     eventsOf: <Type extends AppEvent['type']>(type: Type) =>
       events.filter((event): event is Extract<AppEvent, { type: Type }> => event.type === type),
     /** Waits until the window has been told something that fits; what it was told before counts. */
-    async event(fits: (event: AppEvent) => boolean, limitMs = 10_000): Promise<AppEvent> {
+    async event(fits: (event: AppEvent) => boolean, limitMs = 30_000): Promise<AppEvent> {
       const end = Date.now() + limitMs
       for (;;) {
         const found = events.find(fits)

@@ -2,16 +2,16 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { shell } from 'electron'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 import { filePathFromLink, openFileLink, placesOf } from './file-links.ts'
 import { mediaFolder } from './media-folder.fixture.ts'
 
-const openPath = vi.spyOn(shell, 'openPath')
-const showItemInFolder = vi.spyOn(shell, 'showItemInFolder')
+let openPath: MockInstance<typeof shell.openPath>
+let showItemInFolder: MockInstance<typeof shell.showItemInFolder>
 
 beforeEach(() => {
-  openPath.mockReset().mockResolvedValue('')
-  showItemInFolder.mockReset().mockReturnValue()
+  openPath = vi.spyOn(shell, 'openPath').mockResolvedValue('')
+  showItemInFolder = vi.spyOn(shell, 'showItemInFolder').mockReturnValue()
 })
 
 test.each([
