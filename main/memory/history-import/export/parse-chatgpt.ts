@@ -9,6 +9,7 @@ import {
   listOf,
   nothingOmitted,
   type ParsedExport,
+  spoken,
   textOf,
   usableTime,
 } from './parsed-export.ts'
@@ -61,7 +62,7 @@ function importedMessage(node: unknown, omitted: OmittedCounts): ImportedMessage
     const piece = isImage(part) ? IMAGE : wordsOf(part)
     if (piece !== undefined) pieces.push(piece)
   }
-  const text = pieces.join('\n').trim()
+  const text = spoken(pieces)
   if (text) return { speaker: kind, text, at: timeOf(message.create_time) }
   omitted.empty++
   return null
@@ -84,7 +85,9 @@ function kindOf(message: Fields): ImportedMessage['speaker'] | 'systemOrTool' | 
   if (field(message.metadata, 'is_visually_hidden_from_conversation') === true) return 'hidden'
   const type = field(message.content, 'content_type')
   if (type && type !== 'text' && type !== 'multimodal_text') return 'systemOrTool'
-  return role === 'user' ? 'human' : 'assistant'
+  if (role === 'user') return 'human'
+  // Anything else is a call: "dalle.text2im" draws, "bio" takes a note.
+  return [undefined, null, 'all'].includes(message.recipient as string) ? 'assistant' : 'systemOrTool'
 }
 
 const partsOf = (message: Fields) => listOf(field(message.content, 'parts'))

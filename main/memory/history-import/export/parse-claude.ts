@@ -8,6 +8,7 @@ import {
   listOf,
   nothingOmitted,
   type ParsedExport,
+  spoken,
   textOf,
   usableTime,
 } from './parsed-export.ts'
@@ -49,7 +50,7 @@ function importedMessage(message: Record<string, unknown>, omitted: OmittedCount
   for (const { file_name } of [...listOf(message.attachments), ...listOf(message.files)].filter(isRecord)) {
     if (textOf(file_name)) pieces.push(`[attachment: ${file_name}]`)
   }
-  const text = pieces.join('\n').trim()
+  const text = spoken(pieces)
   if (text) return { speaker: sender, text, at: timeOf(message.created_at) }
   omitted.empty++
   return null

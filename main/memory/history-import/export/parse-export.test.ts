@@ -22,7 +22,8 @@ test('of ChatGPT comes what was last on screen, and the rest is counted', () => 
       said('user', [' Look', picture, 7, null, { text: 'spoken' }, { content_type: 'audio' }], { create_time: 1.0006 }),
       said('assistant', ' \n'),
       said('assistant', [], { content: 'odd' }),
-      said('assistant', 'Bees.', { create_time: 'noon' }),
+      said('assistant', 'bee, watercolour', { recipient: 'dalle.text2im' }),
+      said('assistant', 'Be\0es\ue200cite\ue202turn0search1\ue201.', { create_time: 'noon', recipient: 'all' }),
     ],
     { is_archived: true, create_time: -1 },
   )
@@ -45,7 +46,7 @@ test('of ChatGPT comes what was last on screen, and the rest is counted', () => 
         ],
       },
     ],
-    omitted: { systemOrTool: 3, hidden: 1, images: 1, empty: 2, otherBranches: 2 },
+    omitted: { systemOrTool: 4, hidden: 1, images: 1, empty: 2, otherBranches: 2 },
   })
 })
 

@@ -51,6 +51,12 @@ export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? val
 const FIRST_TIME = Date.parse('0000-01-01T00:00:00Z')
 const LAST_TIME = Date.parse('9999-12-31T23:59:59.999Z')
 
+/** A service's own marks around its sources, and what would make a text file look like none. */
+const UNREADABLE = /\ue200[^\ue201]*\ue201|[\ue200\ue201\0]/g
+
+/** What was said, as it was read on screen. */
+export const spoken = (pieces: string[]) => pieces.join('\n').replace(UNREADABLE, '').trim()
+
 /** A time whose year hasn't four digits could name no folder. */
 export const usableTime = (ms: number) => (ms >= FIRST_TIME && ms <= LAST_TIME ? ms : null)
 
@@ -63,7 +69,7 @@ export function conversationOf(
 ): ImportedConversation {
   return {
     id: id || hashId(title, createdAt),
-    title: title.trim() || 'Untitled conversation',
+    title: spoken([title]) || 'Untitled conversation',
     createdAt: createdAt ?? messages[0]!.at,
     messages,
   }

@@ -25,6 +25,14 @@ test('the first conversations file of an archive counts, and any other file is o
   expect(await readExport(saved('export.txt', '["ü"]'))).toEqual(read)
 })
 
+test('a long history comes in several files, which count as one', async () => {
+  const parts = { 'a/conversations-010.json': '[3]', 'a/conversations-002.json': '[1,2]', 'chat.html': '' }
+  expect(await readExport(saved('export.zip', await zipOf(parts)))).toEqual({
+    data: [1, 2, 3],
+    sha256: hash('sha256', '[1,2][3]'),
+  })
+})
+
 const TEXT = JSON.stringify(['word '.repeat(500)])
 /** Where the archive lists its entry: the declared size stands 24 bytes further on. */
 const listing = (zip: Buffer) => zip.indexOf('PK\x01\x02')

@@ -82,7 +82,8 @@ function renderConversation(
 }
 
 /** A message under the line that says who spoke; one that no file could hold is cut, best at the end of a line. */
-function blocksOf({ text, at }: ImportedMessage, name: string, budget: number): string[] {
+function blocksOf({ text: said, at }: ImportedMessage, name: string, budget: number): string[] {
+  const text = withCodeClosed(said)
   const speaker = `**${name}**${at === null ? '' : ` · ${minute(at)}`}`
   if (text.length + speaker.length + 4 <= budget) return [`${speaker}\n\n${text}`]
   const room = budget - speaker.length - 40
@@ -93,6 +94,17 @@ function blocksOf({ text, at }: ImportedMessage, name: string, budget: number): 
     rest = rest.slice(rest[piece.length] === '\n' ? piece.length + 1 : piece.length)
   }
   return blocks
+}
+
+/** A code block that never ends, as in a reply that broke off, would take in all that is said after it. */
+function withCodeClosed(text: string): string {
+  let open = ''
+  for (const line of text.split('\n')) {
+    const marks = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/.exec(line)?.[1]
+    if (!open) open = marks ?? ''
+    else if (marks?.startsWith(open) && line.trim() === marks) open = ''
+  }
+  return open ? `${text}\n${open}` : text
 }
 
 function firstPiece(text: string, room: number): string {

@@ -34,6 +34,11 @@ Slowly.
 `)
 })
 
+test('a code block that never ends takes in nothing that is said after it', () => {
+  const [file] = render([talk('id', 'Code', ['```js\na\n```', '~~~\nb\n```', 'Thanks.'])])
+  expect(file!.content()).toMatch(/js\na\n```\n\n\*\*[\s\S]*~~~\nb\n```\n~~~\n\n\*\*User/)
+})
+
 test('a long message is cut at a late end of a line, else where the room ends, and its parts link to each other', () => {
   const lines = ['a'.repeat(40), 'b'.repeat(10), 'c'.repeat(100)]
   const files = render([talk('id', 'Long', [`${lines[0]}\n${'d'.repeat(15)}\n${lines[1]}\n${lines[2]}`], UNDATED)], 100)

@@ -137,6 +137,18 @@ test('a refused commit is undone, and what the companion wrote meanwhile stays',
   await expect(bring(changed)).rejects.toThrow(new Error("The import failed and couldn't be fully undone: no"))
   expect(git('status', '--porcelain')).toBe(' M history/MEMORY.md')
   expect(read('history/MEMORY.md')).toMatch(/mine\n$/)
+  // What lies there is the import's own, and the next one makes it whole.
+  beforeCommit('')
+  expect(await bring(changed)).toMatchObject({ conversations: 2 })
+  expect(git('status', '--porcelain')).toBe('')
+})
+
+test('an import waits for a companion that is just saving a note', async () => {
+  const { bring, write, folder, git } = inMemory({ 'notes.md': '' })
+  write('.git/index.lock', '')
+  setTimeout(() => rmSync(join(folder, '.git/index.lock')), 600)
+  expect(await bring([BEES])).toMatchObject({ conversations: 1 })
+  expect(git('status', '--porcelain')).toBe('')
 })
 
 test.each([

@@ -2,6 +2,7 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { HistoryImportResult } from '../../../../bridge/requests/history-import.ts'
+import { despiteGitLocks } from '../../../../ground/despite-locks.ts'
 import { runGit } from '../../../system/programs/git.ts'
 import { SOURCE_LABEL } from '../export/parsed-export.ts'
 import { type RenderedHistoryFile, renderAll } from '../files/conversation-files.ts'
@@ -38,8 +39,10 @@ export interface LocalPlan extends LocalTarget {
 }
 
 /** Line ends stay as they are, as with the runtime's git; Git for Windows comes set to convert them. */
-const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) =>
-  (await runGit(['-c', 'core.autocrlf=false', ...args], { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES })).toString()
+const git = async ({ memoryDir: cwd, env }: LocalTarget, args: string[]) => {
+  const options = { cwd, env, maxOutputBytes: MAX_OUTPUT_BYTES }
+  return (await despiteGitLocks(() => runGit(['-c', 'core.autocrlf=false', ...args], options))).toString()
+}
 
 export async function planLocalImport(
   chosen: ChosenExport,
@@ -86,7 +89,8 @@ export async function runLocalImport(plan: LocalPlan, now: number): Promise<Hist
     const { message } = error as Error
     const isUnstaged = await unstage(plan)
     const isUndone = changes.putBack() && isUnstaged
-    if (!plan.takesOver) removeMark(plan)
+    // What lies there still is the import's own: the next one may take it over.
+    if (isUndone && !plan.takesOver) removeMark(plan)
     throw isUndone ? new Error(`The import was undone: ${message}`) : notFullyUndone(message)
   }
 }

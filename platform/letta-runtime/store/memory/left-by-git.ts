@@ -1,12 +1,10 @@
 // Others run git in a memory too, and some of them are killed while they do.
 import { glob, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { messageOf } from '../../../../ground/message-of.ts'
+import { despiteGitLocks } from '../../../../ground/despite-locks.ts'
 
 /** No git command holds its lock for so long: its process is gone. */
 const STALE_LOCK_MS = 10 * 60_000
-const AGAIN_AFTER_MS = [100, 300, 900]
 
 const MERGE_MARKS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply']
 
@@ -32,15 +30,5 @@ export async function removeStaleLocks(folder: string): Promise<void> {
 }
 
 /** Waits a moment for another git command, and for none that has died. */
-export async function despiteLocks<T>(folder: string, work: () => Promise<T>): Promise<T> {
-  for (const delay of AGAIN_AFTER_MS) {
-    try {
-      return await work()
-    } catch (error) {
-      if (!/\.lock'?: File exists|cannot lock ref/i.test(messageOf(error))) throw error
-      await removeStaleLocks(folder)
-      await wait(delay)
-    }
-  }
-  return await work()
-}
+export const despiteLocks = <T>(folder: string, work: () => Promise<T>): Promise<T> =>
+  despiteGitLocks(work, () => removeStaleLocks(folder))
