@@ -3,6 +3,7 @@ import type { AgentRecord, NewAgent as NewAgentRecord } from '#letta-client'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AgentDetails, AgentSummary, ModelSummary } from '../../bridge/records/agents.ts'
+import { Refusal } from '../../bridge/refusal.ts'
 import type { AgentUpdate, CreatedAgent, NewAgent } from '../../bridge/requests/agents.ts'
 import type { Live } from '../live/live.ts'
 import { effectiveContextWindow, toAgentSummary } from './agent-record.ts'
@@ -91,8 +92,9 @@ export class Companions {
   async #writeStartingMemory(agentId: string, { name, memory = [] }: NewAgent): Promise<void> {
     for (const { path, content } of memory) {
       await this.#services.writeMemoryFile(agentId, path, content).catch(error => {
-        throw new Error(
+        throw new Refusal(
           `${name.trim() || 'The agent'} was created, but its memory file ${path} couldn't be written: ${describeError(error)}. You can add it in Memory → Files.`,
+          { outcome: 'done' },
         )
       })
     }

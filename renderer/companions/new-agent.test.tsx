@@ -132,7 +132,8 @@ test('a draft outlives the dialog with all that was changed since, until its own
   open('companion')
   expect(screen.getByLabelText('Name (needed)')).toHaveProperty('value', 'Wren')
 
-  replies.createAgent = () => Promise.reject(new Error('Wren was created, but its memory file a.md is missing.'))
+  replies.createAgent = () =>
+    Promise.reject({ message: 'Wren was created, but its memory file a.md is missing.', outcome: 'done' })
   await press(/Create$/)
   await press('Create Wren')
   expect(get()).toMatchObject({ newAgentOpen: false, notice: expect.stringContaining('Wren was created, but') })

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { GptResetCredit, GptResetOutcome, GptUsageView } from '../../../bridge/records/plan-usage.ts'
-import { requestFailure } from '../../store/request-failure.ts'
+import { refusalOf, requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
 
 const TICK_MS = 60_000
@@ -62,7 +62,8 @@ export function useGptUsage(enabled: boolean): UsageState {
       })
       change({ view, notice: { tone, message }, now: Date.now(), spending: false })
     } catch (failure) {
-      change({ error: requestFailure(failure), isInDoubt: true, spending: false })
+      const { message, outcome } = refusalOf(failure)
+      change({ error: message, isInDoubt: outcome === 'unknown', spending: false })
     }
   }
 

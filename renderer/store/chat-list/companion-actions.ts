@@ -3,7 +3,7 @@ import type { CompanionActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { withCompanionModel } from '../conversation-list.ts'
 import { storeMemoryDraft } from '../memory-drafts.ts'
-import { requestFailure } from '../request-failure.ts'
+import { refusalOf } from '../request-failure.ts'
 import type { AppState } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { without } from '../unread.ts'
@@ -31,8 +31,8 @@ export function companionActions({ bridge, get, set }: StoreTools): CompanionAct
         await get().selectAgent(agent.id)
       } catch (error) {
         await get().refreshAgents()
-        const message = requestFailure(error)
-        if (!message.includes('was created, but')) throw error
+        const { message, outcome } = refusalOf(error)
+        if (outcome !== 'done') throw error
         set({ notice: message })
       }
     },
