@@ -35,6 +35,15 @@ test('the answer to somebody on Telegram is no news here', async () => {
   expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, forChannel: true })
 })
 
+test('a reply whose line was lost is found again, and shown to its end', async () => {
+  const { agentId, chatId, eventsOf, say, shown } = await household()
+  const { end } = await say(agentId, '!say Half\n!pause 100\n!drop\n!pause 9000\n!say more.')
+  expect(end.error).toMatch(/^The connection was lost/)
+  const ends = () => eventsOf('turn.finished')
+  await eventually(() => expect(ends().slice(1)).toEqual([{ type: 'turn.finished', conversationId: chatId }]))
+  await eventually(() => expect(shown(chatId)).toMatchObject([{ kind: 'user' }, { text: 'Halfmore.' }]))
+})
+
 test('a helper that works on after its reply is known, and stopped', async () => {
   const { live, agentId, chatId, road, say } = await household()
   const task = { description: 'Look', prompt: '!say Hm.\n!silent', run_in_background: true }
