@@ -7,6 +7,7 @@ import type {
   RestoreResult,
 } from '../../../bridge/records/recovery.ts'
 import type { BackupSettingsInfo } from '../../../bridge/requests/backups.ts'
+import { WorkNotice } from '../../frame/notices.tsx'
 import type { Replies } from '../../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { BackupSettings } from '../backup-settings.tsx'
@@ -123,4 +124,27 @@ test("a blocked conversion tells what it would change and what it would lose, an
     expect(shown()).toContain(text)
   }
   expect(shown()).not.toMatch(/never got a result|put after it/)
+})
+
+test('who leaves during a restore finds it again, and hears of its end elsewhere', async () => {
+  let restoring = Promise.withResolvers<RestoreResult>()
+  const { show, emit } = await previewOf({}, { restoreBackupCopy: () => restoring.promise })
+  const leave = () => after(() => show(<WorkNotice />))
+  const comeBack = () => after(() => show(<BackupSettings />))
+  await press('Restore local copy')
+  await leave()
+  await comeBack()
+  await after(() => emit({ type: 'recovery.progress', phase: 'restore', step: 'memory' }))
+  expect([shown()?.includes('Setting up memory…'), isOff('Working…')]).toEqual([true, true])
+  await after(() => restoring.resolve(restored))
+  expect(shown()).toContain('Local copy restored.')
+
+  await press('Close preview')
+  await press('1 backup kept')
+  await press('Preview recovery')
+  restoring = Promise.withResolvers()
+  await press('Restore local copy')
+  await leave()
+  await after(() => restoring.resolve({ ...restored, ok: false, error: 'The disk is full.' }))
+  expect(screen.getByRole('alert').textContent).toContain("The restore didn't finish. The disk is full.")
 })
