@@ -1,6 +1,6 @@
 // A companion's memory: as a globe of linked notes, and as files to read and edit.
 import { Tabs } from '@base-ui/react/tabs'
-import { useEffect, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { SEGMENTS } from '../ui/forms/choice.tsx'
@@ -26,6 +26,7 @@ export function MemoryView() {
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const paused = useAppStore(({ memory }) => memory?.agentId === agentId && memory?.syncPaused === true)
   const [tab, setTab] = useState<Tab | null>(null)
+  const lastFile = useRef<string | null>(null)
   const [importOpen, setImportOpen] = useState(false)
   if (paused && importOpen) setImportOpen(false)
   return (
@@ -34,6 +35,7 @@ export function MemoryView() {
         key={`${epoch} ${agentId}`}
         agentId={agentId}
         epoch={epoch}
+        lastFile={lastFile}
         tab={tab}
         onTab={setTab}
         onImport={() => setImportOpen(true)}
@@ -53,18 +55,20 @@ export function MemoryView() {
 interface MemorySessionProps {
   agentId: string | null
   epoch: number
+  /** The file that was open last, which the next session opens again. */
+  lastFile: RefObject<string | null>
   /** Null until the person chooses one. */
   tab: Tab | null
   onTab: (tab: Tab) => void
   onImport: () => void
 }
 
-function MemorySession({ agentId, epoch, tab, onTab, onImport }: MemorySessionProps) {
+function MemorySession({ agentId, epoch, lastFile, tab, onTab, onImport }: MemorySessionProps) {
   const bridge = useBridge()
   const store = useStoreApi()
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const memory = useAppStore(({ memory }) => (memory?.agentId === agentId && memory.epoch === epoch ? memory : null))
-  const session = useFileSession(agentId, epoch, memory)
+  const session = useFileSession(agentId, epoch, memory, lastFile)
   const [firstTab] = useState<Tab>(isWriting(session.mode) ? 'files' : 'web')
   const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
   const { paused } = session

@@ -1,5 +1,5 @@
 // The state of the "Files" tab and all that can be done in it. It belongs to the screen, so it outlasts a look at the globe.
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import type { ShownMemory } from '../../store/state.ts'
@@ -12,12 +12,17 @@ const NO_FILES: MemoryFile[] = []
 
 export type FileSession = ReturnType<typeof useFileSession>
 
-export function useFileSession(agentId: string | null, epoch: number, memory: ShownMemory | null) {
+export function useFileSession(
+  agentId: string | null,
+  epoch: number,
+  memory: ShownMemory | null,
+  lastFile: RefObject<string | null>,
+) {
   const bridge = useBridge()
   const store = useStoreApi()
   const isListed = useAppStore(({ agents }) => agents.some(({ id }) => id === agentId))
   const [mode, setMode] = useState(() => (agentId ? keptDraft(agentId, epoch) : VIEW))
-  const [selected, setSelected] = useState(targetOf(mode)?.file.path ?? null)
+  const [selected, setSelected] = useState(targetOf(mode)?.file.path ?? lastFile.current)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   /** The file whose deletion waits for a second click. */
@@ -40,8 +45,9 @@ export function useFileSession(agentId: string | null, epoch: number, memory: Sh
   const latestMode = useRef(mode)
   useLayoutEffect(() => {
     latestMode.current = mode
+    lastFile.current = selected
     if (agentId) keepDraft(agentId, mode)
-  }, [agentId, mode])
+  }, [agentId, mode, selected, lastFile])
 
   /** Every way out of the present mode: with unsaved text the person is asked first. */
   const leave = useCallback((navigation: () => void) => {
