@@ -4,6 +4,12 @@ import { readFrontmatter, readSkillNeeds } from './skill-text.ts'
 test.each([
   ['---\r\nName: "PDF"\r\ndescription: \'Reads: all\'\r\n---\r\nname: no', { name: 'PDF', description: 'Reads: all' }],
   ['---\nname: a\nname: b\ndescription:\n  name: c\n---', { name: 'b' }],
+  [
+    '---\nname: pdf\ndescription: |-\n  Use this for PDFs:\n\n  also large ones.\nmore: 1\n---',
+    { name: 'pdf', description: 'Use this for PDFs:\n\nalso large ones.' },
+  ],
+  ['---\ndescription: >\n  One\n  line.\nname: "a \\"b\\""\n---', { name: 'a "b"', description: 'One line.' }],
+  ["---\nname: 'it's'\ndescription: Use when: asked\n---", { name: "it's", description: 'Use when: asked' }],
   ['\n---\nname: late\n---', {}],
   ['---\nname: never closed', {}],
 ])('the front matter of %j', (text, fields) => {

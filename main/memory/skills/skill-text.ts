@@ -1,5 +1,6 @@
 // What a skill's SKILL.md says about itself.
 import type { SkillNeeds } from '../../../bridge/requests/skills.ts'
+import { frontFields } from '../../../ground/front-matter.ts'
 
 const MOST_NAMES = 6
 const LONGEST_SETUP = 1200
@@ -21,12 +22,7 @@ const HEADING = /^\s*#{1,4}\s/
 const PROSE = /^[^\s\-*\d`]/
 
 export function readFrontmatter(text: string): { name?: string; description?: string } {
-  const fields = new Map<string, string>()
-  const block = /^---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1] ?? ''
-  for (const line of block.split(/\r?\n/)) {
-    const [, key, value = ''] = /^([A-Za-z_-]+):(.*)$/s.exec(line) ?? []
-    if (key) fields.set(key.toLowerCase(), value.trim().replace(/^["']|["']$/g, ''))
-  }
+  const fields = frontFields(/^---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1] ?? '')
   return { name: fields.get('name') || undefined, description: fields.get('description') || undefined }
 }
 

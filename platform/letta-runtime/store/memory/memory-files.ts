@@ -1,6 +1,7 @@
 import { lstat, readdir, readFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
+import { frontFields } from '../../../../ground/front-matter.ts'
 import type { MemoryEntry } from '../store.ts'
 
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
@@ -16,15 +17,11 @@ export interface FrontMatter {
   body: string
 }
 
-/** "key: value" lines between two lines of "---" at the very start; null when the text has none. */
+/** The fields between two lines of "---" at the very start; null when the text has none. */
 export function frontMatter(text: string): FrontMatter | null {
   const match = /^---[ \t]*\r?\n([\s\S]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/.exec(text)
   if (!match) return null
-  const fields: Record<string, string> = {}
-  for (const line of match[1]!.split(/\r?\n/)) {
-    const field = /^([\w-]+):(.*)$/.exec(line)
-    if (field) fields[field[1]!.toLowerCase()] = field[2]!.trim().replace(/^(["'])(.*)\1$/, '$2')
-  }
+  const fields = Object.fromEntries(frontFields(match[1]!))
   return { fields, body: text.slice(match[0].length).replace(/^(\r?\n)+/, '') }
 }
 
