@@ -128,7 +128,8 @@ function ChatRow({ chat, owner, card }: { chat: ChannelRoute; owner: string | nu
       {label ?? (
         <>
           {/* A stranger chose it, and it mustn't turn the words behind it around. */}
-          {name && <bdi className="font-medium">{name} </bdi>}
+          {name && <bdi className="font-medium">{name}</bdi>}
+          {name && ' · '}
           {kindOf(chat)} <Id>{chatId}</Id>
         </>
       )}

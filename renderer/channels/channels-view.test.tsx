@@ -278,7 +278,7 @@ test('a Discord bot has its chats, muted channels and places', async () => {
   expect(screen.getAllByRole('listitem').map(row => row.textContent)).toEqual([
     '#plans · Garden → its own chatOpen chatTurn off',
     'Channel 44444 → main chatOpen chatFollows parent channel',
-    "Cleo Direct chat 55555 → main chat · arrives on ben's botOpen chatDisconnect",
+    "Cleo · Direct chat 55555 → main chat · arrives on ben's botOpen chatDisconnect",
     '#cats · GardenTurn back on',
   ])
   await tick('Notice untagged messages')

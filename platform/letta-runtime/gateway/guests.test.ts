@@ -237,10 +237,8 @@ test('the person’s message goes before those of others, and one that Stop leav
   expect(order).toEqual(['Bo', 'Person', 'Ana', 'Bo', 'Bo'])
 
   bot.write(bo, '!silent')
-  await person.frame(
-    ({ type, loop_status }) => type === 'update_loop_status' && loop_status !== null,
-    person.frames.length,
-  )
+  // Only a turn that has begun has its message in the chat.
+  await soon(() => texts('user_message')).toHaveLength(6)
   const unanswered = person.say(chat, 'Hello?')
   await person.frame(hasWaiting(1), person.frames.length)
   await person.request('abort', { runtime: chat })
