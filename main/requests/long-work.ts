@@ -8,7 +8,7 @@ import type { Live } from '../live/live.ts'
 import { broadcast } from './serve.ts'
 
 /** A page that is just being loaded again doesn't hear the reply to the one before. */
-const RELOAD_MS = 5000
+const RELOAD_MS = 2000
 
 interface Needs {
   /** Tells the page that is there now. */

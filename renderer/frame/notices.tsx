@@ -90,7 +90,10 @@ export function Notice() {
 
 /** Tells how long work ended that no screen shows any more. It stays until the person has seen it. */
 export function WorkNotice() {
-  const work = useAppStore(({ longWork }) => Object.values(longWork).find(({ end, isSeen }) => end && !isSeen))
+  const work = useAppStore(({ longWork }) => {
+    const untold = Object.values(longWork).filter(({ end, isSeen }) => end && !isSeen)
+    return untold.find(({ end }) => !end?.ok) ?? untold[0]
+  })
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === work?.agentId)?.name)
   const forget = useAppStore(state => state.forgetWork)
   const openSettings = useAppStore(state => state.openSettings)
