@@ -94,6 +94,14 @@ export function connectorSettings(file: SettingsFile, secrets: Secrets) {
       file.change({ connectorOAuthStore: withEntry(file.load().connectorOAuthStore, key, null) })
     },
 
+    /** Whose the tools of this name are; nobody's yet, they become the claimant's. */
+    ownerOfToolNames(name: string, claimant: string): string {
+      const { toolNameOwners } = file.load()
+      const owner = toolNameOwners && Object.hasOwn(toolNameOwners, name) ? toolNameOwners[name] : undefined
+      if (owner === undefined) file.change({ toolNameOwners: withEntry(toolNameOwners, name, claimant) })
+      return owner ?? claimant
+    },
+
     /** The random name under which GIFs are asked for. */
     gifCustomerId(): string {
       const known = file.load().gifCustomerId

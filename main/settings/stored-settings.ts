@@ -112,6 +112,8 @@ export interface StoredSettings {
   imageEngine?: ImageEngine
   connectors?: SealedConnector[]
   connectorOAuthStore?: Record<string, SealedText>
+  /** Which server the plain tool names of a connector's name stand for. */
+  toolNameOwners?: Record<string, string>
 
   channelsUsed?: boolean
   channelBots?: Record<string, ForeignRecord>

@@ -2,6 +2,8 @@
 import type { Connector } from '../../../bridge/requests/connectors.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { Settings } from '../../settings/settings-store.ts'
+import { connectorKey } from '../tools/tool-names.ts'
+import { targetDigest } from './connector-target.ts'
 
 export const CONNECTOR_GONE = 'That connector is gone.'
 
@@ -40,6 +42,15 @@ export class ConnectorList {
     const all = this.all()
     if (all.some(one => one.id === id))
       this.#settings.saveConnectors(all.map(one => (one.id === id ? change(one) : one)))
+  }
+
+  /**
+   * What the person has always allowed, the runtime knows by the name of the tool. So the first server whose tools have
+   * the plain names keeps them, also when it has gone; for another one this gives what it points at.
+   */
+  insteadOfFormer(connector: StoredConnector): string | undefined {
+    const target = targetDigest(connector)
+    return this.#settings.ownerOfToolNames(connectorKey(connector.name), target) === target ? undefined : target
   }
 
   remove(id: string): void {

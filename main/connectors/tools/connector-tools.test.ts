@@ -31,6 +31,20 @@ test('names are plain where they can be, never clash, and do not depend on the o
   expect(nameTools(entries.toReversed())).toEqual(names.toReversed())
 })
 
+test('what was always allowed ends with its server: another one of that name has other tool names', async () => {
+  const { connectors, add, id, change } = withTools([plainTool('a')])
+  const names = async () => (await connectors.connectorToolsFor(AGENT)).map(({ name }) => name)
+  expect(await names()).toEqual(['mcp__notes__a'])
+  change(id, { url: 'https://other.example' })
+  const [other] = await names()
+  expect(other).toMatch(/^mcp__notes__a_[0-9a-f]{16}$/)
+  change(id, { url: 'https://third.example' })
+  expect(await names()).not.toEqual([other])
+  connectors.removeConnector(id)
+  add({ url: 'https://notes.example' })
+  expect(await names()).toEqual(['mcp__notes__a'])
+})
+
 test('the first listing chooses what fits the budget; tools that come later are off', async () => {
   const huge = plainTool('huge', { description: 'x'.repeat(100_000) })
   const pages = ['pullRequest_get', 'pullRequest.list', 'pullRequest-close'].map(name => plainTool(name))

@@ -34,7 +34,13 @@ export async function connectorToolsFor(
 
   const switchedOn = list.all().filter(({ agentIds }) => agentIds.includes(agentId))
   await Promise.all(switchedOn.map(one => gather(one).catch(error => onError?.(`${one.name}: ${messageOf(error)}`))))
-  const names = nameTools(chosen.map(({ offer, tool }) => ({ connector: offer.connector, serverName: tool.name })))
+  const names = nameTools(
+    chosen.map(({ offer: { connector }, tool }) => ({
+      connector,
+      serverName: tool.name,
+      insteadOf: list.insteadOfFormer(connector),
+    })),
+  )
   return chosen.map(({ offer, tool }, index) => ({
     name: names[index]!,
     ...presented(offer.connector, tool),

@@ -9,9 +9,12 @@ interface NamedTool {
   connector: { id: string; name: string }
   /** As the server lists it. */
   serverName: string
+  /** What the connector points at, when the plain names of its tools were another server's before. */
+  insteadOf?: string | undefined
 }
 
-const connectorKey = (name: string) =>
+/** What the names of a connector's tools have in common. */
+export const connectorKey = (name: string) =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '_')
@@ -19,13 +22,16 @@ const connectorKey = (name: string) =>
 
 /** The names, in the order of the entries. */
 export function nameTools(entries: NamedTool[]): string[] {
-  const tools = entries.map(({ connector, serverName }) => ({
+  const tools = entries.map(({ connector, serverName, insteadOf }) => ({
     name: `mcp__${connectorKey(connector.name)}__${serverName.replace(/[^\w-]/g, '_')}`,
-    identity: JSON.stringify([connector.id, serverName]),
+    identity: JSON.stringify([connector.id, serverName, ...(insteadOf ? [insteadOf] : [])]),
+    insteadOf,
   }))
   const candidates = Map.groupBy(tools, ({ name }) => name)
   const taken = new Set(candidates.keys())
-  const unfit = tools.filter(({ name }) => name.length > LONGEST_NAME || candidates.get(name)!.length > 1)
+  const unfit = tools.filter(
+    ({ name, insteadOf }) => insteadOf || name.length > LONGEST_NAME || candidates.get(name)!.length > 1,
+  )
   for (const tool of unfit.sort((a, b) => a.identity.localeCompare(b.identity))) {
     const start = tool.name.slice(0, KEPT_START)
     for (let attempt = 0; taken.has(tool.name); attempt++) {
