@@ -36,7 +36,8 @@ test('a tool is shown with all that it would be given, and allowed, allowed for 
 test('nothing that the tool will use stays out of sight', async () => {
   await ask('Edit', { file_path: 'a.md', old_string: 'one', new_string: 'two', replace_all: true })
   expect(screen.getByText('two')).toBeTruthy()
-  expect(screen.getByText(/"old_string": "one",\s+"replace_all": true/)).toBeTruthy()
+  expect(screen.getByText('In place of:').nextSibling?.textContent).toBe('one')
+  expect(screen.getByText(/^{\s+"replace_all": true\s+}$/)).toBeTruthy()
   cleanup()
   await ask('Bash', { command: `ls${'\n \u2800'.repeat(60)}\n${' '.repeat(900)}rm -r ~`, description: 'Look' })
   expect(screen.getByText(/^ls\s⋯ 60 empty lines ⋯\s+⋯ 900 blanks ⋯ rm -r ~$/)).toBeTruthy()

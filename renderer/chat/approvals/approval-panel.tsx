@@ -99,8 +99,10 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   }, [sending])
 
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
+  const replaced = 'new_string' in input && typeof input.old_string === 'string' ? input.old_string : ''
+  const told = [summaryKey(input), proposed, ...(replaced ? ['old_string', 'new_string'] : [])]
   const more = Object.entries(input).filter(
-    ([key]) => key !== summaryKey(input) && key !== proposed && !(toolName === 'Bash' && BESIDE_THE_POINT.has(key)),
+    ([key]) => !told.includes(key) && !(toolName === 'Bash' && BESIDE_THE_POINT.has(key)),
   )
   /** The second click of a double click was never meant for what has just appeared. */
   const button = (decision: ApprovalDecision) => ({
@@ -122,6 +124,12 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
       >
         <Code id={what}>{summary || everything}</Code>
         {proposed && <Code>{String(input[proposed])}</Code>}
+        {replaced && (
+          <>
+            <p className="text-quiet text-sm">{proposed === 'new_string' ? 'In place of:' : 'Takes out:'}</p>
+            <Code>{replaced}</Code>
+          </>
+        )}
         {summary && more.length > 0 && <Code>{JSON.stringify(Object.fromEntries(more), null, 2)}</Code>}
         {summary && Object.keys(input).length > 1 && (
           <Disclosure summary="Show everything this would be given">{() => <Code>{everything}</Code>}</Disclosure>
