@@ -8,6 +8,7 @@ import { later, laterScreen } from './later.tsx'
 import { FinishedNotice, Notice } from './notices.tsx'
 import { ArchiveSelection } from './sidebar/archive-selection.tsx'
 import { ArchivedChatsDialog } from './sidebar/archived-chats.tsx'
+import { ChatList } from './sidebar/chat-list.tsx'
 
 type Scripted = Awaited<ReturnType<typeof startedStore>>
 
@@ -95,6 +96,18 @@ test('an archived chat is restored and opened, but never under another companion
   await clickFirst('Restore & open')
   expect(scripted.get().activeId).toBe('a2')
   expect(onClose).toHaveBeenCalled()
+})
+
+test('of very many chats the newest are drawn, and the open one; the others on request', async () => {
+  const chats = Array.from({ length: 310 }, (_, index) => sampleChat(`c${index}`, { title: `Chat ${index}` }))
+  const scripted = await startedStore({ listConversations: () => chats })
+  act(() => scripted.store.setState({ activeId: 'c309' }))
+  show(scripted, <ChatList agentId="a" />)
+  await act(settled)
+  const drawn = () => screen.getAllByText(/^Chat \d+$/).length
+  expect(drawn()).toBe(301)
+  await click('Show more chats')
+  expect([drawn(), screen.queryByText('Show more chats')]).toEqual([310, null])
 })
 
 test('all shown chats but the main one can be chosen and archived', async () => {

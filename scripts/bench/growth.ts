@@ -160,6 +160,8 @@ async function plantBackups(application: Application, { backups }: Size): Promis
 /** The page asks something every few milliseconds. */
 const backUp = ({ page }: Application) =>
   page.evaluate(async agentId => {
+    // What the page still draws of the answers isn't the backup's doing.
+    await new Promise(resolve => setTimeout(resolve, 5000))
     const began = performance.now()
     let ms = 0
     let slowest = 0

@@ -13,6 +13,9 @@ import { ResumeDialog } from './resume-dialog.tsx'
 import { moveByArrows, useRowKeys } from './row-keys.ts'
 import { useFreshList } from './use-fresh-list.ts'
 
+/** The page would stand still while it draws thousands. The search finds those that aren't drawn. */
+const AT_ONCE = 300
+
 /** The chats of one companion: found, filtered, and archived several at a time. */
 export function ChatList({ agentId }: { agentId: string }) {
   const chats = useAppStore(state => state.conversations)
@@ -31,7 +34,9 @@ export function ChatList({ agentId }: { agentId: string }) {
   useFreshList()
 
   // Typing doesn't wait for a long list.
-  const { pinned, rest } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
+  const { pinned, rest: found } = organiseChats(chats, preferences, useDeferredValue(query), starredOnly)
+  const [room, setRoom] = useState(AT_ONCE)
+  const rest = found.filter(({ id }, index) => index < room || id === activeId)
   const shown = [...pinned, ...rest]
   const ids = shown.map(({ id }) => id)
   const { list, tabRow, onFocus } = useRowKeys(ids, activeId)
@@ -105,6 +110,7 @@ export function ChatList({ agentId }: { agentId: string }) {
         <Section title="Pinned">{pinned.map(row)}</Section>
         <Section title={starredOnly ? 'Starred chats' : 'Chats'}>{rest.map(row)}</Section>
       </div>
+      {rest.length < found.length && <TextButton onClick={() => setRoom(room + AT_ONCE)}>Show more chats</TextButton>}
       {renaming && <RenameDialog conversation={renaming} onClose={() => setRenaming(null)} />}
       {resuming && <ResumeDialog conversation={resuming} onClose={() => setResuming(null)} />}
     </div>
