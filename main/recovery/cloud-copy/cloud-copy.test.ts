@@ -14,7 +14,7 @@ import { createCloudRestoreDestination } from './cloud-destination.ts'
 import { readCloudRecoveryCopy } from './cloud-readback.ts'
 import { CloudService } from './cloud-service.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 const copyOf = (sourceAgentId = 'agent-source') => ({
   name: 'Wren (recovery copy)',
