@@ -150,8 +150,8 @@ test("on a server of the person's own a sign-in counts when that server has it",
   expect(await end(await start())).toMatchObject({ ok: false, error: 'Sign-in did not complete.' })
 
   const here = await TestServer.start({ home: program.effectiveRuntimeHome() })
-  settings.updateSettings({ serverUrl: here.url })
-  live.control.setControlTarget({ url: here.url, authToken: here.token })
+  settings.updateSettings({ serverUrl: here.url, serverToken: here.token })
+  await live.connection.reconnect()
   await providers.disconnectProvider({ providerId: CHATGPT })
   expect(await end(await start())).toMatchObject({ ok: true })
 })
