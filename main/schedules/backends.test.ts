@@ -94,7 +94,7 @@ test.each(Object.entries(backends))(
 
 test.each(Object.entries(backends))(
   '%s: a companion keeps the calendar, and is told of a reminder',
-  async (_name, open) => {
+  async (name, open) => {
     const { road, live, settings, newCompanion, say, send, finished, event, events, shown, folder } = await open()
     const { calendar, clock, titles, written } = calendarFixture()
     road.toolLenders.push(calendarToolLender(calendar, clock))
@@ -121,7 +121,10 @@ test.each(Object.entries(backends))(
     expect(await listConversationPreviews(live, agentId, [chatId])).toMatchObject([
       { kind: 'assistant', text: 'Gone.' },
     ])
-    expect([settings.getConversationCwd(chatId), live.conversations.get(chatId)?.cwd]).toEqual([folder, folder])
+    // A server of one's own works in its own folders.
+    const isRemote = name === 'remote'
+    expect(settings.getConversationCwd(chatId)).toBe(isRemote ? null : folder)
+    expect(live.conversations.get(chatId)?.cwd === folder).toBe(!isRemote)
     expect(settings.getSettings().recentCwds).not.toContain(homedir())
   },
 )

@@ -45,13 +45,14 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
 
 type SpokenRow = Extract<ChatRow, { kind: 'user' | 'assistant' }> & { kind: 'user' | 'assistant' }
 
-/** What the application sent by itself is nobody's words. */
+/** What the application or the runtime sent by itself is nobody's words. */
 const isSpoken = (row: ChatRow): row is SpokenRow =>
-  ((row.kind === 'user' && row.source !== 'controller' && !RUNTIMES_OWN.test(row.text)) || row.kind === 'assistant') &&
-  row.text.trim() !== ''
+  ((row.kind === 'user' && row.source !== 'controller') || row.kind === 'assistant') &&
+  row.text.trim() !== '' &&
+  !RUNTIMES_OWN.test(row.text)
 
-/** A message that the runtime wrote to the companion: a helper's report, a skill, an alert. */
-const RUNTIMES_OWN = /^\s*<(?:task-notification|skill_content|system-\w+)(?![\w-])/
+/** A helper's report, a skill, an alert; or the remark that no answer came. */
+const RUNTIMES_OWN = /^\s*(?:<(?:task-notification|skill_content|system-\w+)(?![\w-])|\*\([^)]*\)\*\s*$)/
 
 function onOneLine(text: string): string {
   return shortLine(withChannelWords(text), MAX_TEXT)

@@ -4,7 +4,7 @@ import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
 import { withinElements } from '../../../ground/within-elements.ts'
-import { isReminderNote } from '../../schedules/reminders/reminder-wording.ts'
+import { isAutomaticNote } from './automatic-notes.ts'
 
 const MAX_TOOL_OUTPUT_CHARS = 20_000
 const SYSTEM_REMINDERS = /<system-reminder>[\s\S]*?<\/system-reminder>\s*/g
@@ -27,7 +27,7 @@ export function toChatRow(row: TranscriptRow, dates?: ReadonlyMap<string, string
     kind: row.kind,
     key: row.key,
     text,
-    ...(row.kind === 'user' && isReminderNote(text) && { source: 'controller' as const }),
+    ...(row.kind === 'user' && isAutomaticNote(text) && { source: 'controller' as const }),
     ...(row.otid && { otid: row.otid }),
     ...(date && { date }),
   }

@@ -7,6 +7,7 @@ import type { Live } from '../../live/live.ts'
 import type { LettaProgram } from '../../runtime/letta-program.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { LettaSignIn } from '../../settings/sign-in/letta-sign-in.ts'
+import { isAutomaticNote } from './automatic-notes.ts'
 import { withoutReminders } from './chat-rows.ts'
 
 const RESULTS = '30'
@@ -39,7 +40,7 @@ async function search(services: SearchServices, agentId: string, query: string):
   const output = await runCli(services, command)
   const start = output.indexOf('[')
   const hits: Hit[] = start === -1 ? [] : JSON.parse(output.slice(start))
-  return hits.map(hit => resultOf(hit, agentId)).filter(({ text }) => text !== '')
+  return hits.map(hit => resultOf(hit, agentId)).filter(({ text }) => text !== '' && !isAutomaticNote(text))
 }
 
 function resultOf(hit: Hit, agentId: string): MessageSearchResult {

@@ -1,3 +1,4 @@
+import { CHECK_IN_MARK } from '../../chat/history/automatic-notes.ts'
 import type { FollowupClaim } from '../store/claims.ts'
 import { timeContext } from '../wall-clock.ts'
 
@@ -15,7 +16,7 @@ const RULES = [
 export function controllerPrompt({ followup }: FollowupClaim, now: number): string {
   const { id, revision, origin, adoptedBy, summary, action, eventAt, sourceAt, timezone } = followup
   return [
-    '[Tallowmere intentions controller — automated input, NOT a message authored by the human]',
+    CHECK_IN_MARK,
     timeContext(now, timezone),
     RULES,
     JSON.stringify({ id, revision, origin, adoptedBy, summary, intendedAction: action, eventAt, sourceAt }),

@@ -1,5 +1,5 @@
 // What a companion can do with a calendar that the person has shared with it.
-import { localZone, parseDateTime } from '../../../bridge/calendar-time.ts'
+import { localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
 import type { CalendarEventInput, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
@@ -131,6 +131,8 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   }
   const { all_day: allDay, reminder_minutes: minutes } = args
   if (allDay !== undefined) fields.allDay = allDay === true
+  // As a time, a bare date would be midnight in UTC, and on the day before in New York.
+  else if (fields.start !== undefined) fields.allDay = validCalendarDate(fields.start)
   if (minutes !== undefined) {
     fields.reminderMinutes = typeof minutes === 'number' ? Math.max(0, Math.round(minutes)) : null
   }

@@ -124,6 +124,9 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
     await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes })
   expect(written().events.map(event => event.reminderMinutes)).toEqual([8, 0, null])
 
+  // A bare date is that whole day, in every zone.
+  expect(written().events[0]).toMatchObject({ start: '2027-01-01', allDay: true })
+
   const more = { allDay: true, end: '2026-10-17', location: 'Lisbon', reminderMinutes: 1440, remindAgentId: 'ada' }
   const { id } = add('Journey', '2026-10-14', more)
   expect(await call('update', { id, title: 'Trip' })).toContain('Failed: The event changed in the meantime.')

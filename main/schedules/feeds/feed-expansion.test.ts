@@ -41,6 +41,20 @@ test.each<[string, string[], string[]]>([
     ],
   ),
   [
+    'the newest revision counts, for a series and for its changed instances',
+    [
+      `${WEEKLY} | SEQUENCE:1`,
+      `${WEEKLY.replace('080000', '090000')} | SEQUENCE:2`,
+      'UID:a | SUMMARY:Old | RECURRENCE-ID:20261012T090000Z | DTSTART:20261012T120000Z | SEQUENCE:1',
+      'UID:a | SUMMARY:Moved | RECURRENCE-ID:20261019T090000Z | DTSTART:20261019T130000Z | SEQUENCE:2',
+      'UID:b | SUMMARY:Gone | DTSTART:20261020T080000Z',
+      'UID:b | SUMMARY:Gone | DTSTART:20261020T080000Z | STATUS:CANCELLED | SEQUENCE:3',
+      'UID:c | SUMMARY:One | DTSTART:20261021T080000Z',
+      'UID:c | SUMMARY:Two | DTSTART:20261022T080000Z',
+    ],
+    ['A 10-05T09:00', 'A 10-12T09:00', 'Moved 10-19T13:00', 'One 10-21T08:00', 'Two 10-22T08:00'],
+  ],
+  [
     'a repeated time is the first, a skipped one has the offset before the gap',
     ['DTSTART;TZID=America/New_York:20261101T013000', 'DTSTART;TZID=Customized Time Zone:20270314T023000'],
     ['11-01T05:30', '03-14T07:30'],

@@ -21,13 +21,30 @@ export interface FeedJob {
 
 const isChange = (event: Component) => property(event, 'recurrence-id') !== undefined
 
+const sequenceOf = (event: Component) => Number(property(event, 'sequence')?.[3]) || 0
+
+/**
+ * Some feeds keep what an event was before it was changed. Its highest SEQUENCE counts, and a single instance that was
+ * changed before that is out of date with it. Events that share a UID at the same one are different events.
+ */
+function newestRevisions(events: Component[]): Component[] {
+  const newest = new Map<string, number>()
+  for (const event of events) {
+    const uid = textOf(event, 'uid')
+    if (uid && !isChange(event)) newest.set(uid, Math.max(newest.get(uid) ?? 0, sequenceOf(event)))
+  }
+  return events.filter(event => sequenceOf(event) >= (newest.get(textOf(event, 'uid')) ?? 0))
+}
+
 /** Null when the text is no calendar after all. */
 export function feedOccurrences({ text, source, window, eventMs }: FeedJob): CalendarOccurrence[] | null {
   const components = parseComponents(text)
   if (!components) return null
-  const events = components.filter(([name]) => name === 'vevent')
+  const events = newestRevisions(components.filter(([name]) => name === 'vevent'))
   const reading = { window, zones: feedZones(components, new Date(window.to).getFullYear(), eventMs) }
-  const changesByUid = Map.groupBy(events.filter(isChange), event => textOf(event, 'uid'))
+  // Of two changes of one instance the later counts.
+  const changes = events.filter(isChange).sort((a, b) => sequenceOf(a) - sequenceOf(b))
+  const changesByUid = Map.groupBy(changes, event => textOf(event, 'uid'))
   const seriesUids = new Set(events.filter(event => !isChange(event)).map(event => textOf(event, 'uid')))
 
   function instancesOf(event: Component, limit: number): Instance[] {

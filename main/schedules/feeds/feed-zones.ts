@@ -62,13 +62,15 @@ export function feedZones(components: Component[], until: number, limitMs: numbe
   )
   return remembered(tzid => {
     const definition = definitions.get(tzid)
-    const offsetAt =
-      (definition && definedOffset(definition, until, limitMs)) ?? namedOffset(tzid) ?? statedOffset(tzid)
+    const byName = namedOffset(tzid)
+    const defined = definition && definedOffset(definition, until, limitMs, byName)
+    const offsetAt = defined ?? byName ?? statedOffset(tzid)
     return offsetAt ? zoneOf(remembered(offsetAt)) : LOCAL
   })
 }
 
-function definedOffset(definition: Component, until: number, limitMs: number): Offset | null {
+/** Some definitions list the changes of a few years only: what the computer knows of the zone goes on from there. */
+function definedOffset(definition: Component, until: number, limitMs: number, later: Offset | null): Offset | null {
   try {
     const zone = new ICAL.Timezone(new ICAL.Component(definition))
     // Asking for one offset makes it work out all of its changes, in UTC.
@@ -78,7 +80,11 @@ function definedOffset(definition: Component, until: number, limitMs: number): O
       offset: utcOffset * 1000,
     }))
     const first = zone.changes[0].prevUtcOffset * 1000
-    return instant => changes.findLast(({ at }) => at <= instant)?.offset ?? first
+    const last = changes.at(-1)!
+    return instant => {
+      if (later && instant > last.at) return later(instant)
+      return changes.findLast(({ at }) => at <= instant)?.offset ?? first
+    }
   } catch {
     return null
   }

@@ -69,7 +69,8 @@ export function draftFrom(occurrence: CalendarOccurrence, agentId: string | null
 function daysAndTimes({ allDay, start, end }: CalendarOccurrence) {
   if (allDay) return { date: start, endDate: end && end > start ? addDays(end, -1) : start, start: '', end: '' }
   const first = clockReading(start).toISOString()
-  const last = end ? clockReading(end).toISOString() : ''
+  // One that ends when it starts has no end to show: the same time would read as the next day's.
+  const last = end && Date.parse(end) !== Date.parse(start) ? clockReading(end).toISOString() : ''
   return {
     date: first.slice(0, 10),
     endDate: (last || first).slice(0, 10),
