@@ -7,6 +7,7 @@ import type {
   ChatHelper,
   ChatRow,
   ConversationSummary,
+  MissingTools,
   TurnUsage,
 } from './records/chat.ts'
 import type { ChannelServiceStatus, ComputerStatus, ConnectionState, UpdateReady } from './records/connection.ts'
@@ -15,7 +16,7 @@ import type { RecoveryProgress } from './records/recovery.ts'
 import type { SettingsView } from './records/settings.ts'
 
 interface ChatEvents {
-  'turn.started': object
+  'turn.started': { missingTools?: MissingTools[] }
   'turn.rows': { rows: ChatRow[] }
   'turn.rows.removed': { keys: string[] }
   'turn.activity': { activity: string | null; phase?: ActivityPhase; detail?: string }

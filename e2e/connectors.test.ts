@@ -118,6 +118,11 @@ test('a companion gets a server, a voice, notes and the weather, and has them ag
   expect(await application.quit()).toBe(0)
   await application.start()
   page = application.page
+  // On a busy computer a program may start more slowly than a message waits for it.
+  await page.evaluate(async () => {
+    const { connectors } = await bridge.listConnectors('agent-local-planted')
+    await Promise.all(connectors.map(({ id }) => bridge.testConnector(id)))
+  })
   await application.openMainChat()
   await use('mcp__everything__get-sum', { a: 20, b: 30 }, { allow: true })
   await said('The sum of 20 and 30 is 50.')

@@ -79,6 +79,12 @@ export interface ApprovalRequest {
   suggestions: { id: string; text: string }[]
 }
 
+/** A connector whose tools a reply goes without. */
+export interface MissingTools {
+  connector: string
+  reason: string
+}
+
 export interface TurnUsage {
   contextTokens: number | null
   contextWindow: number | null

@@ -1,4 +1,5 @@
 import type { ModelSummary } from '../../bridge/records/agents.ts'
+import type { MissingTools } from '../../bridge/records/chat.ts'
 import type { Execution } from '../execution/execution.ts'
 import type { Live } from '../live/live.ts'
 import type { AgentTool, ToolLender } from '../tools/agent-tool.ts'
@@ -28,8 +29,8 @@ export interface MessageRoad {
   fences: RecoveryAdmission
   /** The rooms whose tools a reply gets, in the order in which the companion sees them. */
   toolLenders: ToolLender[]
-  /** `onError` hears of each connector that can't be reached. */
-  connectorToolsFor(agentId: string, onError: (message: string) => void): Promise<AgentTool[]>
+  /** `onMissing` hears of each connector that can't be reached soon. */
+  connectorToolsFor(agentId: string, onMissing: (missing: MissingTools) => void): Promise<AgentTool[]>
   followups: TurnFollowups
   /** Brings the person's permission mode to the bots; never fails. */
   applyChannelPermissionMode(): Promise<void>

@@ -1,5 +1,6 @@
 // Everything that can be done with connectors, put together from the room's parts.
 import type { connectToolServer } from '#letta-client'
+import type { MissingTools } from '../../bridge/records/chat.ts'
 import type { Connector, ConnectorInput, ConnectorTool, ConnectorVoice } from '../../bridge/requests/connectors.ts'
 import { messageOf } from '../../ground/message-of.ts'
 import type { CloudAccess } from '../providers/cloud-api.ts'
@@ -116,8 +117,8 @@ export function openConnectors(around: ConnectorSurroundings) {
     setConnectorVoice: (id: string, voice: ConnectorVoice | null) => set(id, { defaultVoice: voice ?? undefined }),
     setConnectorVoiceModel: (id: string, model: string | null) => set(id, { voiceModel: model ?? undefined }),
 
-    connectorToolsFor: (agentId: string, onError?: (message: string) => void) =>
-      connectorToolsFor(toolNeeds, agentId, onError),
+    connectorToolsFor: (agentId: string, onMissing?: (missing: MissingTools) => void) =>
+      connectorToolsFor(toolNeeds, agentId, onMissing),
 
     async closeConnectorsForQuit(): Promise<void> {
       signIns.cancelAll()

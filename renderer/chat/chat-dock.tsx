@@ -7,6 +7,7 @@ import { announce } from '../ui/keyboard/announce.ts'
 import { ApprovalPanel } from './approvals/approval-panel.tsx'
 import { Composer } from './composer/composer.tsx'
 import { HistoryFooter } from './history/history-footer.tsx'
+import { MissingTools } from './missing-tools.tsx'
 import { isStarting, openChat, openRows, openRunning } from './open-chat.ts'
 import { TurnStatus } from './turn-status.tsx'
 
@@ -20,6 +21,7 @@ export function ChatDock() {
     <div className="shrink-0 px-6 pt-2 pb-[18px]">
       <div className="relative mx-auto flex max-w-column flex-col gap-2">
         <Status />
+        <MissingTools />
         <Approval />
         {volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}
       </div>

@@ -91,6 +91,16 @@ test('a run of calls tells what was done, and what waits for the person or runs 
   ])
 })
 
+test('a reply says which connectors it goes without, and why, until the next one has them', async () => {
+  const { emit } = await openChat([said('a', 'Go', 'user')])
+  const missingTools = [{ connector: 'Notes', reason: "It hasn't answered yet." }]
+  act(() => emit({ type: 'turn.started', conversationId: 'c1', missingTools }))
+  fireEvent.click(button('Missing in this reply: the tools of Notes'))
+  expect(screen.getByText("Notes: It hasn't answered yet.")).toBeTruthy()
+  act(() => emit({ type: 'turn.started', conversationId: 'c1' }))
+  expect(screen.queryByText(/Missing in this reply/)).toBeNull()
+})
+
 test('a chat that could not be read says why, and is read again when asked', async () => {
   const { replies } = await openChat([], { loadHistory: () => Promise.reject(new Error('Disk gone.')) })
   expect(screen.getByRole('alert').textContent).toContain('Disk gone.')

@@ -7,6 +7,7 @@ import type {
   ApprovalRequest,
   Attachment,
   ConversationSummary,
+  MissingTools,
   TurnUsage,
 } from '../../bridge/records/chat.ts'
 import type { ChannelServiceStatus, ConnectionState, UpdateReady } from '../../bridge/records/connection.ts'
@@ -72,6 +73,8 @@ export interface ChatState {
   activity: string | null
   activityPhase?: ActivityPhase | null
   activityDetail?: string | null
+  /** Connectors that the last turn goes without. */
+  missingTools?: MissingTools[]
   /** What ended the last turn. */
   error: string | null
   /** The line was lost before that turn's end: a page that has more of the reply settles it. */

@@ -2,7 +2,7 @@
 
 import type { AgentClient, MessageContent, SessionOptions } from '#letta-client'
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
-import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import type { ConversationSummary, MissingTools } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { effectiveContextWindow } from '../../companions/agent-record.ts'
 import { startsFresh } from '../../companions/starts-fresh.ts'
@@ -87,7 +87,10 @@ async function beginReply(
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
   // Another place took its time to be made ready.
   if (runner) await waitWhileBusyElsewhere(execution, conversation, signal)
-  const lent: AgentTool[] | Promise<AgentTool[]> = runner ? [] : connectorTools(road, conversation.agentId, signal)
+  const missing: MissingTools[] = []
+  const lent: AgentTool[] | Promise<AgentTool[]> = runner
+    ? []
+    : connectorTools(road, conversation.agentId, signal, one => missing.push(one))
   const [gathered] = await Promise.all([lent, validate()])
   checkSource()
   if (!runner) gathered.unshift(...(await followupTools(road, conversation, send)))
@@ -102,7 +105,7 @@ async function beginReply(
   const options = sessionOptions(road, turn, conversation.agentId, input, gathered)
   turn.session = client.resumeSession(mainChatAgent(conversation.id) ?? conversation.id, options)
   await awaitSession(turn, signal, checkSource)
-  startTurn(road, turn, conversation, client)
+  startTurn(road, turn, conversation, client, missing)
   send.submissionPossible()
   void runTurn(road, turn, content, send)
   return conversation
@@ -197,6 +200,7 @@ function startTurn(
   turn: RunningTurn,
   conversation: ConversationSummary,
   client: AgentClient,
+  missing: MissingTools[],
 ): void {
   const { id: conversationId } = conversation
   live.reviseContext(conversationId)
@@ -208,7 +212,7 @@ function startTurn(
     completionTokens: 0,
   })
   live.lastReplies.delete(conversationId)
-  live.emit({ type: 'turn.started', conversationId })
+  live.emit({ type: 'turn.started', conversationId, ...(missing.length > 0 && { missingTools: missing }) })
   execution.announce(conversationId)
   if (conversation.contextWindowLimit == null) readContextWindow(live, client, conversation).catch(() => {})
 }

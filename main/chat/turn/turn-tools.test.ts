@@ -41,4 +41,12 @@ test('Stop ends the wait for connectors at once, and their failure costs no repl
 
   road.connectorToolsFor = () => Promise.reject(new Error('The settings are gone.'))
   expect((await say(agentId, '!say Hello')).end.error).toBeUndefined()
+
+  const missing = { connector: 'Notes', reason: "It hasn't answered yet." }
+  road.connectorToolsFor = async (_agentId, onMissing) => {
+    onMissing(missing)
+    return []
+  }
+  await say(agentId, '!say Hello')
+  expect(eventsOf('turn.started').at(-1)).toMatchObject({ missingTools: [missing] })
 })

@@ -1,5 +1,5 @@
 // What the application lends to a companion for one reply.
-import type { ConversationSummary } from '../../../bridge/records/chat.ts'
+import type { ConversationSummary, MissingTools } from '../../../bridge/records/chat.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
 import { createQuestionTool } from '../../tools/question-tool.ts'
@@ -9,10 +9,19 @@ import type { Send } from './send.ts'
 import { questionCallback } from './turn-approvals.ts'
 
 /** A connector that fails costs the reply only its own tools. Stop ends the wait at once; the connects go on. */
-export async function connectorTools(road: MessageRoad, agentId: string, signal: AbortSignal): Promise<AgentTool[]> {
+export async function connectorTools(
+  road: MessageRoad,
+  agentId: string,
+  signal: AbortSignal,
+  onMissing: (missing: MissingTools) => void,
+): Promise<AgentTool[]> {
   if (road.fences.isManualOnlyRecovery(agentId)) return []
   const warn = (message: string) => console.warn(`[connectors] ${message}`)
-  return unlessAborted(road.connectorToolsFor(agentId, warn), signal).catch(error => {
+  const gathering = road.connectorToolsFor(agentId, missing => {
+    warn(`${missing.connector}: ${missing.reason}`)
+    onMissing(missing)
+  })
+  return unlessAborted(gathering, signal).catch(error => {
     if (!signal.aborted) warn(error.message)
     return []
   })

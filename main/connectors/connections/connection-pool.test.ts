@@ -105,6 +105,42 @@ test('one connection serves everybody until its configuration changes or it has 
   await eventually(() => expect(client.connects[1]!.closed).toBe(true))
 })
 
+test('a message waits a few seconds for a silent server, and the next ones not at all until it answers', async () => {
+  const { connectors, client, id, change, clock, holdConnects, connected } = scripted()
+  const reply = async () => {
+    const missing: string[] = []
+    const tools = await connectors.connectorToolsFor(AGENT, ({ reason }) => missing.push(reason))
+    return [tools.length, ...missing]
+  }
+  const release = holdConnects()
+  const first = reply()
+  await connected(1)
+  clock.advance(4999)
+  expect(await Promise.race([first, 'waits'])).toBe('waits')
+  clock.advance(1)
+  const silent = [0, "It hasn't answered yet."]
+  expect(await first).toEqual(silent)
+  expect(await reply()).toEqual(silent)
+  clock.advance(55_000)
+  const testing = connectors.testConnector(id)
+  release()
+  await expect(testing).rejects.toThrow('within a minute')
+
+  // It is tried again beside the message, and its tools are there once it answers.
+  expect(await reply()).toEqual([0, "It didn't answer within a minute."])
+  await connected(2)
+  await connectors.testConnector(id)
+  expect(await reply()).toEqual([1])
+
+  // After a change nobody knows yet whether it fails.
+  client.beforeConnect = () => Promise.reject(new Error('Gone'))
+  change(id, { url: 'https://other.example' })
+  expect(await reply()).toEqual([0, 'Gone'])
+  client.beforeConnect = async () => {}
+  change(id, { url: 'https://notes.example/mcp' })
+  expect(await reply()).toEqual([1])
+})
+
 test.each([
   ["It didn't answer within a minute.", ({ clock }: ReturnType<typeof scripted>) => clock.advance(60_000)],
   ['That connector is gone.', ({ connectors, id }: ReturnType<typeof scripted>) => connectors.removeConnector(id)],

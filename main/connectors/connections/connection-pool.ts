@@ -6,15 +6,18 @@ import type { StoredConnector } from '../../settings/connector-settings.ts'
 import type { Clock } from '../../system/clock.ts'
 import { settledWithin } from '../../system/settled-within.ts'
 import { jsonDigest } from '../../system/sha256.ts'
-import { withTimeLimit } from '../../system/time-limit.ts'
+import { resultWithin, withTimeLimit } from '../../system/time-limit.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { CONNECTOR_GONE } from '../stored/connector-list.ts'
 import { clientConfig, type ProgramSurroundings } from './client-config.ts'
-import { CLOSING, ConnectorFailure, friendlyConnectorError, NO_ANSWER } from './connector-failure.ts'
+import { CLOSING, ConnectorFailure, friendlyConnectorError, NO_ANSWER, SILENT_YET } from './connector-failure.ts'
 import type { PackageInstalls } from './package-installs.ts'
+import { RecentFailures } from './recent-failures.ts'
 
 const IDLE_MS = 10 * 60_000
 const CONNECT_LIMIT_MS = 60_000
+/** A message waits for no server longer than this. */
+const REPLY_WAIT_MS = 5000
 const CLOSE_WAIT_MS = 7000
 const QUIT_WAIT_MS = 8000
 
@@ -46,10 +49,12 @@ export class ConnectionPool {
   readonly #connecting = new Map<string, Attempt<ToolServer>>()
   readonly #attempts = new Set<Attempt>()
   readonly #closingTransports = new Map<ToolServer, Promise<void>>()
+  readonly #failures: RecentFailures
   #closingForQuit = false
 
   constructor(needs: PoolNeeds) {
     this.#needs = needs
+    this.#failures = new RecentFailures(needs.clock)
   }
 
   /** Fails in the person's words. */
@@ -60,10 +65,30 @@ export class ConnectionPool {
     const attempt = this.#ownedAttempt(signal => this.#takeOrOpen(stored, signal))
     this.#connecting.set(stored.id, attempt)
     try {
-      return await attempt.result
+      const server = await attempt.result
+      this.#failures.forget(stored.id)
+      return server
+    } catch (error) {
+      if (!attempt.controller.signal.aborted) this.#failures.note(stored, messageOf(error))
+      throw error
     } finally {
       if (this.#connecting.get(stored.id) === attempt) this.#connecting.delete(stored.id)
     }
+  }
+
+  /**
+   * For a message that is about to leave. It fails after a few seconds, and at once where the server has just failed; the
+   * connect goes on, so that a later message has the tools.
+   */
+  async connectionSoon(stored: StoredConnector): Promise<ToolServer> {
+    const recent = this.#failures.reasonOf(stored)
+    const connecting = this.connection(stored)
+    connecting.catch(() => {})
+    if (recent !== undefined) throw new ConnectorFailure(recent)
+    const server = await resultWithin(this.#needs.clock, connecting, REPLY_WAIT_MS, null)
+    if (server) return server
+    this.#failures.noteSilence(stored, SILENT_YET)
+    throw new ConnectorFailure(SILENT_YET)
   }
 
   /** Calls once, never again. After a failure nobody knows what state the connection is in, so it is dropped. */
@@ -107,6 +132,7 @@ export class ConnectionPool {
 
   /** For a connector that is removed: a program that is just starting would otherwise run on for nobody. */
   forget(id: string): void {
+    this.#failures.forget(id)
     this.#connecting.get(id)?.controller.abort(new Error(CONNECTOR_GONE))
     void this.dropConnection(id)
   }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { ToolServerTool } from '#letta-client'
+import type { MissingTools } from '../../../bridge/records/chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { AGENT, connectorsFixture, textOf } from '../fixture/connectors.ts'
 import { plainTool, scriptedClient } from '../fixture/played-servers.ts'
@@ -67,11 +68,13 @@ test('a dead connector costs only its own tools, and a choice made during the co
     if (name === 'Dead') throw new Error('spawn uvx ENOENT')
     connectors.setConnectorTools(id, ['b'])
   }
-  const problems: string[] = []
-  const tools = await connectors.connectorToolsFor(AGENT, problem => problems.push(problem))
+  const missing: MissingTools[] = []
+  const tools = await connectors.connectorToolsFor(AGENT, one => missing.push(one))
   expect(tools.map(({ name }) => name)).toEqual(['mcp__notes__b'])
   expect(stored(id).enabledTools).toEqual(['b'])
-  expect(problems).toEqual([expect.stringMatching(/^Dead: It needs uv, which isn't installed\./)])
+  expect(missing).toEqual([
+    { connector: 'Dead', reason: expect.stringMatching(/^It needs uv, which isn't installed\./) },
+  ])
 })
 
 test('what the person changes during a reply holds for its next call', async () => {

@@ -1,5 +1,6 @@
 // The connectors' tools as a reply gets them.
 import type { ClientToolResult, ToolServerTool } from '#letta-client'
+import type { MissingTools } from '../../../bridge/records/chat.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
 import { withoutKnownSecrets } from '../../system/without-secrets.ts'
@@ -13,17 +14,17 @@ import { enabledNames, type Offer, offeredTools } from './tool-choice.ts'
 import { toContent } from './tool-content.ts'
 import { nameTools } from './tool-names.ts'
 
-/** Never fails because of one connector: `onError` hears of it, and the others' tools are given. */
+/** Never fails or waits long because of one connector: `onMissing` hears of it, and the others' tools are given. */
 export async function connectorToolsFor(
   needs: VoiceNeeds,
   agentId: string,
-  onError?: (message: string) => void,
+  onMissing?: (missing: MissingTools) => void,
 ): Promise<AgentTool[]> {
   const { list, pool } = needs
   const chosen: { offer: Offer; tool: ToolServerTool }[] = []
 
   async function gather(connector: StoredConnector): Promise<void> {
-    const server = await pool.connection(connector)
+    const server = await pool.connectionSoon(connector)
     // The person may have changed it while it connected.
     const stored = list.find(connector.id)
     if (!stored?.agentIds.includes(agentId)) return
@@ -33,7 +34,9 @@ export async function connectorToolsFor(
   }
 
   const switchedOn = list.all().filter(({ agentIds }) => agentIds.includes(agentId))
-  await Promise.all(switchedOn.map(one => gather(one).catch(error => onError?.(`${one.name}: ${messageOf(error)}`))))
+  await Promise.all(
+    switchedOn.map(one => gather(one).catch(error => onMissing?.({ connector: one.name, reason: messageOf(error) }))),
+  )
   const names = nameTools(
     chosen.map(({ offer: { connector }, tool }) => ({
       connector,

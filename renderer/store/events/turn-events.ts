@@ -46,10 +46,11 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }:
   }
 
   return {
-    'turn.started': ({ conversationId }) =>
+    'turn.started': ({ conversationId, missingTools = [] }) =>
       changeChat(conversationId, {
         running: true,
         liveChannelCallIds: [],
+        missingTools,
         error: null,
         activity: 'Starting',
         activityPhase: null,
