@@ -2,12 +2,10 @@
 import { join } from 'node:path'
 import { build } from './build.ts'
 import { isBuildHeld } from './build-in-use.ts'
-import { installPrograms, root, runPackage, shellHere } from './steps.ts'
-import { afterFailedDownload, withoutGit } from './systems.ts'
+import { installPackages, root, runPackage, shellHere } from './steps.ts'
+import { afterFailedDownload, furtherPackages, wantedOn, withoutGit } from './systems.ts'
 
-/** What Electron brings along, and Chromium doesn't. */
-const besideChromium = { chromium: 'chromium', zenity: 'zenity', 'notify-send': 'libnotify-bin' }
-const missing = installPrograms({ git: 'git', ...(shellHere() === 'electron' ? {} : besideChromium) })
+const missing = installPackages(wantedOn(process.platform, shellHere()))
 // Neither Electron nor a Chromium to stand in for it: the last way is Electron's own download.
 if (!shellHere()) {
   console.log('Downloading Electron …')
@@ -17,6 +15,8 @@ if (!shellHere()) {
   }
 }
 if (missing.includes('git')) console.warn(withoutGit(process.platform))
+const further = furtherPackages(process.platform, shellHere(), missing)
+if (further) console.warn(further)
 if (isBuildHeld(join(root, 'out'))) {
   console.log('Tallowmere is running already. To open what has changed since, quit it first.')
 } else if (!build()) process.exit(1)

@@ -3,7 +3,7 @@ import { type SpawnSyncOptions, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { findChromium, findProgram } from '../platform/electron/programs.ts'
-import { electronProgram, shellOn } from './systems.ts'
+import { electronProgram, shellOn, type Wanted } from './systems.ts'
 
 export const root = resolve(import.meta.dirname, '..')
 
@@ -30,19 +30,26 @@ export function electronBinary(): string | undefined {
 /** What can show the window on this computer. */
 export const shellHere = () => shellOn(process.platform, { electron: electronBinary(), chromium: findChromium() })
 
-/** Debian's packages for the programs that are missing, installed where that is possible; gives what is still missing. */
-export function installPrograms(wanted: Record<string, string>): string[] {
-  const missing = () => Object.keys(wanted).filter(program => !findProgram(program))
+const hasFont = (language: string) =>
+  Boolean(spawnSync('fc-list', [`:lang=${language}`, 'family'], { encoding: 'utf8' }).stdout)
+
+/** Installs the packages that are missing where that is possible; gives those that still are. */
+export function installPackages({ programs, fonts = {} }: Wanted): string[] {
+  const missing = () => [
+    ...new Set([
+      ...Object.keys(programs).flatMap(program => (findProgram(program) ? [] : programs[program]!)),
+      ...Object.keys(fonts).flatMap(language => (hasFont(language) ? [] : fonts[language]!)),
+    ]),
+  ]
   const before = missing()
   if (before.length === 0 || process.getuid?.() !== 0 || !findProgram('apt-get')) return before
-  const packages = [...new Set(before.map(program => wanted[program]!))]
-  console.log(`Installing ${packages.join(', ')} …`)
+  console.log(`Installing ${before.join(', ')} …`)
   // Its hundreds of lines on what goes well would hide the rest.
   const quietly: SpawnSyncOptions = {
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     stdio: ['ignore', 'ignore', 'inherit'],
   }
   run('apt-get', ['update', '-qq'], quietly)
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quietly)
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...before], quietly)
   return missing()
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { findProgramOn } from '../platform/electron/programs.ts'
 import { installation } from './installation.mjs'
-import { afterFailedDownload, sandboxAdvice, shellOn, whyNoTests } from './systems.ts'
+import { afterFailedDownload, furtherPackages, sandboxAdvice, shellOn, wantedOn, whyNoTests } from './systems.ts'
 
 const ROOT = 'C:\\Users\\Ana\\tallowmere\\'
 const INSIDE = 'c:\\users\\ana\\tallowmere\\node_modules\\node\\bin\\node.exe'
@@ -33,6 +33,22 @@ test.each([
     expect(afterFailedDownload(platform).includes('Chromium')).toBe(serves)
   },
 )
+
+const fonts = ['fonts-noto-color-emoji', 'fonts-noto-cjk', 'fonts-noto-core']
+
+test.each([
+  ['linux', 'chromium', ['git', 'chromium', 'zenity', 'libnotify-bin', 'fontconfig', ...fonts]],
+  ['linux', 'electron', ['git', 'fontconfig', ...fonts]],
+  ['darwin', undefined, ['git']],
+  ['win32', 'electron', ['git']],
+] as const)('on %s with %s a start installs or names %j', (platform, shell, packages) => {
+  const { programs, fonts } = wantedOn(platform, shell)
+  expect(Object.values({ ...programs, ...fonts })).toEqual(packages)
+  // Git has a sentence of its own.
+  const named = furtherPackages(platform, shell, ['git', 'zenity', 'fonts-noto-cjk'])?.split(': ').at(-1)
+  const useful = ['zenity', 'fonts-noto-cjk'].filter(name => (packages as readonly string[]).includes(name))
+  expect(named ?? '').toBe(useful.join(' '))
+})
 
 test.each([
   ['win32', ';', 'git.exe'],

@@ -14,6 +14,30 @@ export function shellOn(platform: Platform, there: { electron?: string; chromium
   return platform === 'linux' && there.chromium ? 'chromium' : undefined
 }
 
+/** Debian's packages by what they bring: a program, or a font for a language as `fc-list` names it. */
+export interface Wanted {
+  programs: Record<string, string>
+  fonts?: Record<string, string>
+}
+
+/** What a start wants to find. The other systems have fonts for everything, and Electron brings its own dialogs. */
+export function wantedOn(platform: Platform, shell: string | undefined): Wanted {
+  if (platform !== 'linux') return { programs: { git: 'git' } }
+  const besideChromium = { chromium: 'chromium', zenity: 'zenity', 'notify-send': 'libnotify-bin' }
+  return {
+    programs: { git: 'git', ...(shell !== 'electron' && besideChromium), 'fc-list': 'fontconfig' },
+    fonts: { 'und-zsye': 'fonts-noto-color-emoji', ja: 'fonts-noto-cjk', hi: 'fonts-noto-core' },
+  }
+}
+
+/** Names what could not be installed and the application can do without. */
+export function furtherPackages(platform: Platform, shell: string | undefined, missing: string[]): string | undefined {
+  const { programs, fonts } = wantedOn(platform, shell)
+  const useful = Object.values({ ...programs, ...fonts }).filter(name => name !== 'git' && missing.includes(name))
+  if (useful.length === 0) return
+  return `Without some packages a few things don't work here, or emoji and whole scripts show as boxes. Install these (Debian's names): ${useful.join(' ')}`
+}
+
 export function afterFailedDownload(platform: Platform): string {
   const remedy =
     platform === 'linux'

@@ -5,7 +5,7 @@ import { cpSync, existsSync, globSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from './build.ts'
 import { changesHere, testsReachedBy } from './reach.ts'
-import { installPrograms, root, runPackage } from './steps.ts'
+import { installPackages, root, runPackage } from './steps.ts'
 import { whyNoTests } from './systems.ts'
 
 const given = process.argv.slice(2)
@@ -18,7 +18,7 @@ const onlyChanges = changes !== undefined && !changes.some(path => restsOn.test(
 const places = changes ? [] : given.map(place => place.replaceAll('\\', '/').replace(/^\.\//, ''))
 const linted = onlyChanges ? changes.filter(path => existsSync(join(root, path))) : placesThere()
 const tested = onlyChanges ? testsReachedBy(changes, root) : places
-const programs: Record<string, string> = {
+const programs = {
   chromium: 'chromium',
   git: 'git',
   'dbus-daemon': 'dbus',
@@ -28,7 +28,7 @@ const programs: Record<string, string> = {
   'secret-tool': 'libsecret-tools',
   ps: 'procps',
 }
-const noTests = whyNoTests(process.platform, () => installPrograms(programs).map(program => programs[program]!))
+const noTests = whyNoTests(process.platform, () => installPackages({ programs }))
 
 /** Types are checked for the whole project at once; of a room's check, only its own errors count. */
 function types(): boolean {
