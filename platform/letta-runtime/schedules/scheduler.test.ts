@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Call } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
+import type { Input } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
 import { Scheduler } from './scheduler.ts'
@@ -97,12 +98,14 @@ test('a schedule fires once at its time, tells its run, and the lock is free aga
   expect((await client.request('cron_list')).tasks).toMatchObject([{ agent_id: other.agent_id }])
 })
 
-/** One schedule, every day at nine, on a clock that the test sets. */
-async function morningSchedule(now: string) {
+/** One schedule, every day at nine if nothing else is said, on a clock that the test sets. */
+async function morningSchedule(now: string, fields: object = {}) {
   vi.useFakeTimers({ toFake: ['Date'], now: at(now) })
   const stateFolder = mkdtempSync(join(tmpdir(), 'schedules-'))
-  const take = vi.fn(async () => {})
-  const runtime = { stateFolder, store: { retrieveAgent() {}, newMessageId: () => 'id' } } as unknown as Runtime
+  const take = vi.fn(async (_input: Input) => {})
+  const retrieveConversation = vi.fn(async () => ({ archived: false }))
+  const store = { retrieveAgent() {}, newMessageId: () => 'id', retrieveConversation }
+  const runtime = { stateFolder, store } as unknown as Runtime
   const scheduler = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
   onTestFinished(async () => {
     await scheduler.stop()
@@ -110,21 +113,27 @@ async function morningSchedule(now: string) {
     rmSync(stateFolder, { recursive: true })
   })
   const ask = (type: string, frame: object) => scheduler.requests[type]!({ frame } as Call)
-  const added = await ask('cron_add', { agent_id: 'wren', cron: '0 9 * * *', recurring: true, prompt: 'Morning' })
+  const added = await ask('cron_add', {
+    agent_id: 'wren',
+    cron: '0 9 * * *',
+    recurring: true,
+    prompt: 'Morning',
+    ...fields,
+  })
   const task_id = (added as { task: { id: string } }).task.id
   await scheduler.look()
-  return { scheduler, take, ask, task_id }
-}
-
-test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
-  vi.stubEnv('TZ', 'America/New_York')
-  onTestFinished(() => void vi.unstubAllEnvs())
-  const { scheduler, take } = await morningSchedule('2027-05-04T12:00Z')
   async function firedBy(time: string) {
     vi.setSystemTime(at(time))
     await scheduler.look()
     return take.mock.calls.length
   }
+  return { scheduler, take, ask, task_id, retrieveConversation, firedBy }
+}
+
+test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { firedBy } = await morningSchedule('2027-05-04T12:00Z')
   expect(await firedBy('2026-05-04T12:00Z')).toBe(0)
   expect(await firedBy('2026-05-04T13:00Z')).toBe(1)
   expect(await firedBy('2026-05-04T13:01Z')).toBe(1)
@@ -145,4 +154,34 @@ test('a schedule that was paused over its time waits for the next, and fires onc
   vi.setSystemTime(at('2026-05-05T09:00:00'))
   await Promise.all([scheduler.look(), scheduler.look()])
   expect(take).toHaveBeenCalledOnce()
+})
+
+test("an archived chat's schedules wait for its restore, and one that fires once then says when it was due", async () => {
+  const daily = await morningSchedule('2026-05-04T08:00:00', { conversation_id: 'garden' })
+  daily.retrieveConversation.mockResolvedValue({ archived: true })
+  expect(await daily.firedBy('2026-05-04T09:00:00')).toBe(0)
+  daily.retrieveConversation.mockResolvedValue({ archived: false })
+  expect(await daily.firedBy('2026-05-04T10:00:00')).toBe(0)
+  expect(await daily.firedBy('2026-05-05T09:00:00')).toBe(1)
+
+  const scheduled_for = new Date('2026-05-04T09:00:00').toISOString()
+  const once = { conversation_id: 'garden', recurring: false, scheduled_for }
+  const { firedBy, take, retrieveConversation } = await morningSchedule('2026-05-04T08:00:00', once)
+  retrieveConversation.mockResolvedValue({ archived: true })
+  expect(await firedBy('2026-05-04T09:00:00')).toBe(0)
+  retrieveConversation.mockRejectedValue(new Error("The service can't be reached."))
+  expect(await firedBy('2026-05-05T09:00:00')).toBe(0)
+  retrieveConversation.mockResolvedValue({ archived: false })
+  expect(await firedBy('2026-05-06T10:00:00')).toBe(1)
+  expect(take.mock.lastCall![0].message.content).toMatch(
+    /^<system-reminder>.* due on Monday, May 4, 2026 at 9:00:00.*<\/system-reminder>\nMorning$/,
+  )
+  expect(await firedBy('2026-05-07T10:00:00')).toBe(1)
+})
+
+test('one that fires once and comes in time says only its prompt', async () => {
+  const scheduled_for = new Date('2026-05-04T09:00:00').toISOString()
+  const { firedBy, take } = await morningSchedule('2026-05-04T08:00:00', { recurring: false, scheduled_for })
+  expect(await firedBy('2026-05-04T09:00:20')).toBe(1)
+  expect(take.mock.lastCall![0].message.content).toBe('Morning')
 })

@@ -1,10 +1,12 @@
 // Fires the schedules: their prompt becomes a message in their chat, and what came of it is noted.
 import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import { followComputersZone } from '../../../ground/computers-zone.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { plainText } from '../models/model.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
+import { NotFound } from '../store/store.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
@@ -14,6 +16,10 @@ import { type Run, ScheduleFile, type Task } from './schedule-file.ts'
 const LOOK_EVERY_MS = 20_000
 /** A clock that is set back by more was wrong; after less, what has just fired mustn't fire again. */
 const CORRECTION_MS = 3 * 3_600_000
+/** What fires once and comes later than this was missed: the computer slept, or its chat was archived. */
+const MISSED_MS = 60_000
+/** The other schedules don't wait longer for what the service says of a chat. */
+const ANSWER_MS = 5_000
 const RUNS_KEPT = 100
 const FIELDS = [
   'agent_id',
@@ -89,7 +95,7 @@ export class Scheduler {
           if (at > now) next = Math.min(next, at)
           else {
             this.due.delete(taskKey(task))
-            await this.fire(task)
+            if (!(await this.isHeldBack(task))) await this.fire(task, at)
           }
         }
       }
@@ -121,8 +127,24 @@ export class Scheduler {
     return this.due.get(key)!
   }
 
-  private async fire(task: Task): Promise<void> {
+  /** In an archived chat nothing comes: what fires once waits for the restore, the rest for its next time after it. */
+  private async isHeldBack({ agent_id, conversation_id, recurring }: Task): Promise<boolean> {
+    if (!conversation_id || conversation_id === 'default') return false
+    const unknown = { archived: !recurring }
+    // While the service is away nobody knows, and what fires once would be used up. Of anything else the run tells.
+    const { archived } = await Promise.race([
+      this.runtime.store
+        .retrieveConversation({ agent_id, conversation_id })
+        .catch(error => (error instanceof NotFound ? { archived: false } : unknown)),
+      wait(ANSWER_MS, unknown, { ref: false }),
+    ])
+    return archived
+  }
+
+  /** `due` is when it should have come; by hand it is never late. */
+  private async fire(task: Task, due = Date.now()): Promise<void> {
     const ts = Date.now()
+    const isMissed = !task.recurring && ts - due > MISSED_MS
     await this.change(task.id, kept => {
       kept.last_run_at = new Date(ts).toISOString()
       kept.fire_count++
@@ -133,7 +155,7 @@ export class Scheduler {
     const message = {
       id: this.runtime.store.newMessageId(),
       role: 'user',
-      content: task.prompt,
+      content: isMissed ? missedNote(due) + task.prompt : task.prompt,
       timestamp: ts,
       otid: `schedule-${randomUUID()}`,
     } as const
@@ -248,6 +270,11 @@ export class Scheduler {
     await this.look()
     return { task }
   }
+}
+
+function missedNote(due: number): string {
+  const time = new Date(due).toLocaleString('en', { dateStyle: 'full', timeStyle: 'long' })
+  return `<system-reminder>This scheduled message comes late: it was due on ${time}.</system-reminder>\n`
 }
 
 const taskKey = (task: Task) => `${task.id} ${task.cron}`

@@ -19,12 +19,14 @@ interface ScheduleCardProps {
   label: string
   /** Given for one of Ruror Oviva's, which is only shown. */
   cloud?: { nextRunAt: string | null; targetName: string }
+  /** Its chat is archived, and it comes no sooner than the chat is restored. */
+  waits?: boolean
   onChanged: () => void
 }
 
 type Action = 'run' | 'pause' | 'delete'
 
-export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCardProps) {
+export function ScheduleCard({ schedule, label, cloud, waits = false, onChanged }: ScheduleCardProps) {
   const { id, agentId, name, status, prompt, lastRunError } = schedule
   const bridge = useBridge()
   const [action, setAction] = useState<Action | null>(null)
@@ -69,6 +71,7 @@ export function ScheduleCard({ schedule, label, cloud, onChanged }: ScheduleCard
             {scheduleTiming(schedule, cloud !== undefined)}
             {delivery.kind === 'channel' && ` · sends to ${channelDisplayName(delivery.channelId)} (${delivery.name})`}
           </p>
+          {waits && !done && <p>Its chat is archived. This schedule waits until the chat is restored.</p>}
           <p className="wrap-anywhere text-quiet text-sm">
             {cloud ? cloudStatus(cloud) : lastRun(schedule)}
             {lastRunError && <span className="text-bad"> · {lastRunError}</span>}

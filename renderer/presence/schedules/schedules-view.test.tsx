@@ -55,6 +55,23 @@ test("the runtime's schedules and Ruror Oviva's stand apart, and a failure of on
   expect(within(card('Tea')).getByRole('alert').textContent).toBe('Not now.')
 })
 
+test("an archived chat's schedule says that it waits, where Tallowmere's own runtime keeps it", async () => {
+  const replies = {
+    listSchedules: () => [
+      sampleSchedule('Tea', { conversationId: 'garden' }),
+      sampleSchedule('Over', { conversationId: 'garden', status: 'fired' }),
+      sampleSchedule('News'),
+    ],
+    listArchivedConversations: () => [sampleChat('garden')],
+  }
+  const { unmount } = await openScreen(<SchedulesView />, replies)
+  const waiting = () => ['Tea', 'Over', 'News'].filter(name => card(name).textContent?.includes('waits until the chat'))
+  expect(waiting()).toEqual(['Tea'])
+  unmount()
+  await openScreen(<SchedulesView />, { ...replies, ...connectedTo('remote') })
+  expect(waiting()).toEqual([])
+})
+
 test('an answer that was overtaken is dropped, and a list that failed is not called empty', async () => {
   const slow = Promise.withResolvers<Schedule[]>()
   const { replies, calls } = await openScreen(<SchedulesView />, { listSchedules: () => slow.promise })

@@ -39,6 +39,8 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
   const ofCloud = backend === 'cloud' ? agentId : null
   const runtime = useReading(agentId, () => bridge.listSchedules(agentId!))
   const cloud = useReading(ofCloud, () => bridge.listCloudSchedules(agentId!))
+  // What another server does about an archived chat isn't known here.
+  const archived = useReading(backend === 'remote' ? null : agentId, () => bridge.listArchivedConversations(agentId!))
   const computers = useReading(ofCloud, bridge.listExecutionComputers)
   /** Each opening has a form of its own. */
   const [form, setForm] = useState<{ heartbeat: boolean; opening: number } | null>(null)
@@ -51,7 +53,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
       : (computers.value?.find(({ deviceId }) => deviceId === targetDeviceId)?.name ?? 'a connected computer')
 
   function refresh() {
-    for (const reading of [runtime, cloud, computers]) void reading.read()
+    for (const reading of [runtime, cloud, archived, computers]) void reading.read()
   }
 
   const openForm = (heartbeat: boolean) => setForm({ heartbeat, opening: ++openings.current })
@@ -120,7 +122,13 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
         lead={`Stored by the runtime on ${place.toLowerCase()} and available while that runtime is running.`}
       >
         {runtime.value?.map(schedule => (
-          <ScheduleCard key={schedule.id} schedule={schedule} label={place} onChanged={refresh} />
+          <ScheduleCard
+            key={schedule.id}
+            schedule={schedule}
+            label={place}
+            waits={archived.value?.some(({ id }) => id === schedule.conversationId)}
+            onChanged={refresh}
+          />
         ))}
       </Place>
     </>
