@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { setDefaultCACertificates } from 'node:tls'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { loopbackCertificate, serveOnLoopback } from '../../../platform/loopback.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
@@ -101,4 +101,26 @@ test('what the person does during a download stands', async () => {
   await Promise.all(downloads)
   expect(subscriptions.listSubscriptions()).toMatchObject([{ name: 'Again', count: 1 }])
   expect(open().titles()).toEqual(['Tea', 'Standup'])
+})
+
+test('a round writes the calendar once, and nothing over what was refreshed meanwhile', async () => {
+  const { subscriptions, added, file, host, link, titles } = await subscribed()
+  const other = await subscriptions.addSubscription('Other', link)
+  const save = vi.spyOn(file, 'save')
+  const waiting: ((feed: string) => void)[] = []
+  host.answer = (_request, response) => waiting.push(feed => response.end(feed))
+  const round = subscriptions.refreshAllSubscriptions()
+  await eventually(() => expect(waiting).toHaveLength(1))
+  waiting[0]!(feedOf([]))
+  await eventually(() => expect(waiting).toHaveLength(2))
+  const alone = subscriptions.refreshSubscription(added.id)
+  await eventually(() => expect(waiting).toHaveLength(3))
+  waiting[2]!(feedOf(['UID:b | SUMMARY:Newest | DTSTART:20261015T090000Z']))
+  await alone
+  save.mockClear()
+  waiting[1]!(feedOf([]))
+  await round
+  expect(save).toHaveBeenCalledOnce()
+  expect(titles()).toEqual(['Newest'])
+  expect(subscriptions.listSubscriptions()).toMatchObject([{ count: 1 }, { id: other.id, count: 0 }])
 })

@@ -50,19 +50,27 @@ export class Subscriptions {
   }
 
   /** A failed download is noted on the subscription, which keeps its last good copy. Only a failed write fails. */
-  async refreshSubscription(id: string): Promise<void> {
-    const before = this.#find(id)
-    if (!before) return
-    const news = await this.#download(before).catch((failure: Error) => ({ error: failure.message }))
-    // Taking in thousands of entries and writing them each take a moment; others get their turn in between.
-    await nextTurn()
-    // Anything may have happened to the calendar meanwhile: only this entry changes, if it is still there.
-    if (!this.#find(id)) return
-    this.#change(entries => entries.map(entry => (entry.id === id ? { ...entry, ...news } : entry)))
+  refreshSubscription(id: string): Promise<void> {
+    return this.#refresh([id])
   }
 
-  async refreshAllSubscriptions(): Promise<void> {
-    for (const { id } of this.#file.load().subscriptions) await this.refreshSubscription(id)
+  refreshAllSubscriptions(): Promise<void> {
+    return this.#refresh(this.#file.load().subscriptions.map(({ id }) => id))
+  }
+
+  /** Writes the calendar once for all of them: it holds the events of each. */
+  async #refresh(ids: string[]): Promise<void> {
+    const news = new Map<CalendarSubscription, Partial<CalendarSubscription>>()
+    for (const id of ids) {
+      const before = this.#find(id)
+      if (!before) continue
+      news.set(before, await this.#download(before).catch((failure: Error) => ({ error: failure.message })))
+      // Taking in thousands of entries and writing them each take a moment; others get their turn in between.
+      await nextTurn()
+    }
+    // Anything may have happened meanwhile: what is gone stays so, and what was refreshed by itself is newer.
+    if (!this.#file.load().subscriptions.some(entry => news.has(entry))) return
+    this.#change(entries => entries.map(entry => (news.has(entry) ? { ...entry, ...news.get(entry) } : entry)))
   }
 
   async #download({ id, name, url, etag: known }: CalendarSubscription): Promise<Partial<CalendarSubscription>> {
