@@ -29,17 +29,23 @@ export class LocalChats {
   readonly #options: LocalChatsOptions
   /** By the name of their folder. */
   readonly #all: Promise<Map<string, LocalChat>>
+  readonly #swept: Promise<void>
+  /** While not all are open: what is wanted first doesn't wait for the rest. */
+  #opening: Map<string, Promise<LocalChat>> | null = new Map()
   readonly #warm = new Set<LocalChat>()
 
   constructor(options: LocalChatsOptions) {
     this.#options = options
+    this.#swept = options.owner ? options.files.sweep() : Promise.resolve()
     this.#all = this.#load()
     // Whoever needs the chats is told.
     this.#all.catch(() => {})
   }
 
   async find(chat: Chat): Promise<LocalChat | null> {
-    const found = (await this.#all).get(folderName(chat))
+    const name = folderName(chat)
+    const early = this.#opening && (await this.#openOnce(this.#opening, name).catch(() => null))
+    const found = early ?? (await this.#all).get(name)
     if (!found || (chat.agent_id && found.agentId !== chat.agent_id)) return null
     this.#warmUp(found)
     return found
@@ -99,8 +105,9 @@ export class LocalChats {
   }
 
   async #load(): Promise<Map<string, LocalChat>> {
-    const { folder, files, owner, warn } = this.#options
-    if (owner) await files.sweep()
+    const { folder, warn } = this.#options
+    const opening = this.#opening!
+    await this.#swept
     const items = await readdir(folder, { withFileTypes: true }).catch(error => {
       if (isMissing(error)) return []
       throw error
@@ -109,10 +116,7 @@ export class LocalChats {
     const chats = new Map<string, LocalChat>()
     const load = async (name: string) => {
       try {
-        const chat = this.#open(await readRecord(join(folder, name)), name)
-        if (owner) await chat.mend()
-        chat.rest()
-        chats.set(name, chat)
+        chats.set(name, await this.#openOnce(opening, name))
       } catch (error) {
         warn(`The chat in ${join(folder, name)} can't be read: ${(error as Error).message}`)
       }
@@ -120,7 +124,23 @@ export class LocalChats {
     for (let start = 0; start < names.length; start += AT_ONCE) {
       await Promise.all(names.slice(start, start + AT_ONCE).map(load))
     }
+    this.#opening = null
     return chats
+  }
+
+  /** Two that stood for one folder would overwrite each other's changes. */
+  #openOnce(opening: Map<string, Promise<LocalChat>>, name: string): Promise<LocalChat> {
+    const opened = opening.get(name) ?? this.#openFirst(name)
+    opening.set(name, opened)
+    return opened
+  }
+
+  async #openFirst(name: string): Promise<LocalChat> {
+    await this.#swept
+    const chat = this.#open(await readRecord(join(this.#options.folder, name)), name)
+    if (this.#options.owner) await chat.mend()
+    chat.rest()
+    return chat
   }
 
   #open(record: ConversationFile, name: string): LocalChat {

@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import { LocalChat } from './local-chat.ts'
 import { answered, MANAGED_PROMPT, openStore, said } from './store.fixture.ts'
 import type { Chat, MessageRecord, Store, StoredMessage } from './store.ts'
 import { Transcript } from './transcript.ts'
@@ -324,6 +325,35 @@ test('conversations are listed by age and state, never the main chat or another 
   expect(allFiles(home).filter(path => readFileSync(path, 'latin1').includes(ana.id))).toEqual([])
   await expect(store.retrieveConversation({ conversation_id: made.get('one')! })).rejects.toThrow('not found')
   expect((await store.listAgents()).map(agent => agent.name)).toEqual(['Bo'])
+})
+
+test('after a start an agent and its main chat are there before every other chat was put right', async () => {
+  const home = temporaryFolder()
+  const first = openStore(home)
+  const agent = await first.createAgent({ name: 'Ana' })
+  const plans = await first.createConversation(agent.id, { summary: 'Plans' })
+  await first.close()
+
+  const { promise: turn, resolve } = Promise.withResolvers<void>()
+  const mend = LocalChat.prototype.mend
+  const mended = vi.spyOn(LocalChat.prototype, 'mend').mockImplementation(async function (this: LocalChat) {
+    if (this.id !== 'default') await turn
+    return mend.call(this)
+  })
+  onTestFinished(() => mended.mockRestore())
+  const second = openStore(home)
+  const main = { agent_id: agent.id, conversation_id: 'default' }
+  expect(await second.listAgents()).toEqual([agent])
+  await second.appendMessages(main, [said('m1')])
+
+  const [listed, found] = [
+    second.listConversations(agent.id),
+    second.retrieveConversation({ conversation_id: plans.id }),
+  ]
+  resolve()
+  expect([await listed, await found]).toEqual([[plans], plans])
+  expect((await second.retrieveAgent(agent.id)).message_ids).toEqual(['m1'])
+  expect(mended).toHaveBeenCalledTimes(2)
 })
 
 test('a restored store of agents and conversations alone is served as it is', async () => {

@@ -355,7 +355,7 @@ class LocalStore implements Store {
 
   /** An agent's file doesn't say; its main chat, made with it, does. */
   async #createdAt(agentId: string): Promise<string> {
-    const main = (await this.#chats.of(agentId)).find(chat => chat.id === 'default')
+    const main = await this.#chats.find({ agent_id: agentId, conversation_id: 'default' })
     if (main && main.created !== EPOCH) return main.created
     const file = await stat(this.#agentPath(agentId)).catch(() => null)
     return file ? file.birthtime.toISOString() : EPOCH
