@@ -30,6 +30,9 @@ export interface MemoryOverview {
   syncPaused?: true
 }
 
+/** For whoever only names their number. */
+export type MemoryCount = Pick<MemoryOverview, 'enabled'> & { files: number }
+
 export interface MemoryStatus {
   status: 'clean' | 'dirty' | 'conflict' | 'busy' | 'review_blocked'
   /** Only when clean. */
@@ -99,6 +102,7 @@ const expected = content.nullable().optional()
 
 export const memoryRequests = {
   listMemory: read<MemoryOverview>().with(agentId),
+  countMemory: read<MemoryCount>().with(agentId),
   readMemoryFile: read<string>().with(agentId, path),
   writeMemoryFile: request().with(agentId, path, content, expected),
   deleteMemoryFile: request().with(agentId, path),

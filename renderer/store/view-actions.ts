@@ -6,10 +6,7 @@ import { readChat } from './unread.ts'
 export function viewActions({ get, set }: StoreTools): ViewActions {
   const show = (view: View) => () => set({ view })
   return {
-    openPresence() {
-      set({ view: 'presence' })
-      if (!get().memory) void get().loadMemory()
-    },
+    openPresence: show('presence'),
     openMemory() {
       set({ view: 'memory' })
       void get().loadMemory()

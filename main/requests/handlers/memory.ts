@@ -9,6 +9,10 @@ const forWindow = <Answer extends { overview?: MemoryOverview }>(answer: Answer)
 export const memoryHandlers = ({ memory, memoryReview, checkMemoryStatus, readMemoryCommitDiff }: Services) =>
   ({
     listMemory: async agentId => withExcerpts(await memory.listMemory(agentId)),
+    async countMemory(agentId) {
+      const { enabled, files } = await memory.listMemory(agentId)
+      return { enabled, files: files.length }
+    },
     readMemoryFile: (agentId, path) => memory.readMemoryFile(agentId, path),
     writeMemoryFile: (agentId, path, content, expected) => memory.writeMemoryFile(agentId, path, content, expected),
     deleteMemoryFile: (agentId, path) => memory.deleteMemoryFile(agentId, path),

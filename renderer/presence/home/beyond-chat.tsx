@@ -1,12 +1,16 @@
-import { useEffect } from 'react'
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
-import { isReady } from '../../store/sending/queue-holds.ts'
-import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { useAppStore } from '../../store/use-app-store.tsx'
 import { CalendarIcon, ClockIcon, MemoryIcon, SendIcon } from '../../ui/icons.tsx'
 import { Eyebrow } from '../../ui/layout/prose.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { presenceCalendarCopy, presenceChannelCopy, presenceMemoryCopy, presenceScheduleCopy } from './presence-copy.ts'
-import { useCalendarSummary, useChannelSummary, useMemoryActivity, useScheduleSummary } from './presence-readings.ts'
+import {
+  useCalendarSummary,
+  useChannelSummary,
+  useMemoryActivity,
+  useMemoryCount,
+  useScheduleSummary,
+} from './presence-readings.ts'
 import type { Rounds } from './presence-refresh.ts'
 import { Territory } from './territory.tsx'
 
@@ -29,17 +33,9 @@ export const BeyondChat = (props: TileProps) => (
 const useIsRemote = () => useAppStore(({ connection }) => connection?.backend === 'remote')
 
 function MemoryTile({ agent, rounds }: TileProps) {
-  const store = useStoreApi()
-  const memory = useAppStore(state => state.memory)
-  const ready = useAppStore(isReady)
   const openMemory = useAppStore(state => state.openMemory)
-  const activity = useMemoryActivity(agent.id, rounds.memory)
-  const isMissing = memory === null
-  useEffect(() => {
-    // One that failed while the connection was away gets another try.
-    if (ready && (isMissing || store.getState().memory?.error)) void store.getState().loadMemory()
-  }, [store, ready, isMissing])
-  const detail = presenceMemoryCopy(memory, activity, rounds.now)
+  const count = useMemoryCount(agent.id, rounds.files)
+  const detail = presenceMemoryCopy(count, useMemoryActivity(agent.id, rounds.memory), rounds.now)
   return (
     <Territory
       icon={<MemoryIcon size={18} />}

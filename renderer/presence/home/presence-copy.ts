@@ -5,9 +5,8 @@ import type { ChannelServiceStatus, ConnectionState } from '../../../bridge/reco
 import type { CalendarOccurrence, PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
 import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
-import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
+import type { MemoryCommit, MemoryCount } from '../../../bridge/requests/memory.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
-import type { ShownMemory } from '../../store/state.ts'
 import { counted } from '../../ui/counted.ts'
 import { ago } from '../../ui/relative-time.ts'
 import { scheduleTiming } from '../schedules/schedule-timing.ts'
@@ -43,13 +42,15 @@ export function presencePreviewLine(
   return channel ? text : `You: ${text}`
 }
 
-type MemoryState = Pick<ShownMemory, 'loading' | 'error' | 'enabled' | 'files'>
-
-export function presenceMemoryCopy(memory: MemoryState | null, activity: Summary<MemoryCommit[]>, now: number): string {
-  if (!memory || memory.loading || activity === 'unread') return 'Reading the memory landscape…'
-  if (memory.error) return 'The memory landscape is temporarily unavailable.'
+export function presenceMemoryCopy(
+  memory: Summary<MemoryCount>,
+  activity: Summary<MemoryCommit[]>,
+  now: number,
+): string {
+  if (memory === 'unread' || activity === 'unread') return 'Reading the memory landscape…'
+  if (memory === 'unavailable') return 'The memory landscape is temporarily unavailable.'
   if (!memory.enabled) return 'This companion does not use file-based memory.'
-  const files = `${counted(memory.files.length, 'memory file')}.`
+  const files = `${counted(memory.files, 'memory file')}.`
   if (activity === 'unavailable') return `${files} Recent activity is unavailable.`
   const [latest] = activity
   if (!latest) return `${files} No recorded changes yet.`

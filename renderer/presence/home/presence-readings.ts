@@ -3,7 +3,7 @@ import { useRef } from 'react'
 import type { PresenceCalendarSummary } from '../../../bridge/requests/calendar.ts'
 import type { PresenceChannelSummary } from '../../../bridge/requests/channels.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
-import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
+import type { MemoryCommit, MemoryCount } from '../../../bridge/requests/memory.ts'
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { useReading } from '../../ui/use-reading.ts'
@@ -39,6 +39,11 @@ export function usePreviews(agentId: string, chatIds: string[], round: number): 
   const bridge = useBridge()
   const read = chatIds.length > 0 ? () => bridge.listConversationPreviews(agentId, chatIds) : null
   return useSummary(read, `${round} ${chatIds}`, { keepsLast: true })
+}
+
+export function useMemoryCount(agentId: string, round: number): Summary<MemoryCount> {
+  const bridge = useBridge()
+  return useSummary(() => bridge.countMemory(agentId), round)
 }
 
 /** Newest first. */

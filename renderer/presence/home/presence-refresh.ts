@@ -6,6 +6,8 @@ import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 
 const FOCUS_REFRESH_MS = 400
 const EVENT_REFRESH_MS = 1500
+/** A companion that takes notes writes several files. */
+const FILES_REFRESH_MS = 600
 const FULL_REFRESH_EVERY_MS = 5 * 60_000
 
 /** Requests that come while one waits are absorbed, and don't put it off. */
@@ -36,6 +38,8 @@ export interface Rounds {
   now: number
   previews: number
   memory: number
+  /** Of the memory's files, which take longer to read. */
+  files: number
   /** Of what exists beyond chat and memory. */
   domain: number
 }
@@ -44,8 +48,8 @@ export interface Rounds {
 export function usePresenceRounds(agentId: string, activity: string): Rounds {
   const bridge = useBridge()
   const store = useStoreApi()
-  const [rounds, setRounds] = useState<Rounds>(() => ({ now: Date.now(), previews: 0, memory: 0, domain: 0 }))
-  const { raise, full, latest } = useMemo(() => {
+  const [rounds, setRounds] = useState<Rounds>(() => ({ now: Date.now(), previews: 0, memory: 0, files: 0, domain: 0 }))
+  const { raise, full, latest, files } = useMemo(() => {
     const raise = (...counters: Exclude<keyof Rounds, 'now'>[]) =>
       setRounds(before => {
         const next = { ...before, now: Date.now() }
@@ -56,6 +60,7 @@ export function usePresenceRounds(agentId: string, activity: string): Rounds {
       raise,
       full: createRefreshScheduler(() => raise('previews', 'domain'), FOCUS_REFRESH_MS),
       latest: createRefreshScheduler(() => raise('previews'), EVENT_REFRESH_MS),
+      files: createRefreshScheduler(() => raise('files'), FILES_REFRESH_MS),
     }
   }, [])
 
@@ -65,8 +70,10 @@ export function usePresenceRounds(agentId: string, activity: string): Rounds {
     window.addEventListener('focus', refreshIfSeen)
     document.addEventListener('visibilitychange', refreshIfSeen)
     const unsubscribe = bridge.onEvent(event => {
-      if (event.type === 'memory.updated') raise('memory')
-      else if (presenceEventRefreshes(event, agentId, store.getState().conversations)) latest.request()
+      if (event.type === 'memory.updated') {
+        raise('memory')
+        files.request()
+      } else if (presenceEventRefreshes(event, agentId, store.getState().conversations)) latest.request()
     })
     return () => {
       clearInterval(timer)
@@ -75,8 +82,9 @@ export function usePresenceRounds(agentId: string, activity: string): Rounds {
       unsubscribe()
       full.cancel()
       latest.cancel()
+      files.cancel()
     }
-  }, [bridge, store, agentId, raise, full, latest])
+  }, [bridge, store, agentId, raise, full, latest, files])
 
   const seen = useRef(activity)
   useEffect(() => {

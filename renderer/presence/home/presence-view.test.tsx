@@ -60,12 +60,13 @@ test.each<[string, Replies, string[]]>([
   [
     'none',
     {
+      countMemory: () => ({ enabled: true, files: 5000 }),
       listMemoryActivity: () => [],
       listSchedules: () => [],
       getPresenceCalendar: () => ({ shared: true, occurrence: null }),
     },
     [
-      '0 memory files. No recorded changes yet.',
+      '5000 memory files. No recorded changes yet.',
       'No active schedules.',
       'Shared with anna · nothing in the next 60 days.',
     ],
@@ -177,7 +178,7 @@ test('a burst of news costs one reading, and neither a late answer nor a failure
 })
 
 test('memory and schedules in a line each', () => {
-  const memory = { loading: false, error: null, enabled: true, files: [] }
+  const memory = { enabled: true, files: 0 }
   const line = (message: string, timestamp: number) =>
     presenceMemoryCopy(memory, [{ sha: '', author: '', message, timestamp }], 10 * HOUR)
   expect(line('Merge(reflection):  tidy\n notes', 7 * HOUR)).toBe('Dreamed 3h ago · tidy notes')

@@ -52,7 +52,7 @@ export function eventActions(tools: StoreTools): EventActions {
     if (ready) void get().refreshAgents()
   }
 
-  const showsMemory = () => get().view === 'memory' || get().view === 'presence'
+  const showsMemory = () => get().view === 'memory'
 
   function memoryChanged() {
     if (!showsMemory()) return
