@@ -1,5 +1,5 @@
 import { fireEvent, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import {
   DEFAULT_FOLLOWUP_POLICY,
   type Followup,
@@ -102,4 +102,18 @@ test('an item is changed as it was shown, once, and a refusal loses nothing that
   expect(originLine({ ...exam, adoptedBy: 'agent' })).toBe(
     'Originally noticed in what you wrote · Adopted by your companion',
   )
+})
+
+test('"Remind later" opens its box within sight', async () => {
+  const shown: (string | null)[] = []
+  const { scrollIntoView } = HTMLElement.prototype
+  HTMLElement.prototype.scrollIntoView = function () {
+    shown.push(this.textContent)
+  }
+  onTestFinished(() => {
+    HTMLElement.prototype.scrollIntoView = scrollIntoView
+  })
+  await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, [exam]) })
+  await press('Remind later')
+  expect(shown).toEqual([expect.stringMatching(/^Remind later: ExamTomorrow/)])
 })

@@ -14,6 +14,7 @@ import { ReadingState } from '../ui/states/reading-state.tsx'
 import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
 import { SettingsForm } from './settings-form.tsx'
+import { showInView } from './show-in-view.ts'
 import { useFollowups } from './use-followups.ts'
 import { useKeyboardBack } from './use-keyboard-back.ts'
 
@@ -120,8 +121,6 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
     </section>
   )
 }
-
-const showInView = (element: HTMLElement | null) => void element?.scrollIntoView?.({ block: 'nearest' })
 
 function ScopeLine({ agentId, chatId }: { agentId: string; chatId: string }) {
   const name = useAppStore(state => state.agents.find(agent => agent.id === agentId)?.name)

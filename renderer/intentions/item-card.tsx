@@ -7,6 +7,7 @@ import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { Card } from '../ui/layout/card.tsx'
 import { explicitInstant } from './explicit-instant.ts'
+import { showInView } from './show-in-view.ts'
 import type { Followups } from './use-followups.ts'
 
 const originLabels: Record<FollowupOrigin, string> = {
@@ -134,6 +135,7 @@ function RemindBox({ summary, timezone, busy, onTomorrow, onChosen }: RemindBoxP
   const [until, setUntil] = useState('')
   return (
     <fieldset
+      ref={showInView}
       disabled={busy}
       className="flex min-w-0 flex-col items-start gap-3 rounded-box border border-line px-4 pt-2 pb-4"
     >

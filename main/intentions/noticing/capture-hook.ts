@@ -84,9 +84,8 @@ export function captureStatus(
   const { usedToday, limit } = store.classifierUsage(scope)
   if (usedToday >= limit) {
     return off(
-      `Today's ${limit} checks have been used. Noticing starts again tomorrow; the simple time-phrase reader still runs.`,
+      `Today's checks have been used. Noticing starts again tomorrow; the simple time-phrase reader still runs.`,
     )
   }
-  const reason = `Noticing is on, using ${semanticModel}. ${usedToday} of ${limit} checks used today.`
-  return { available: true, reason }
+  return { available: true, reason: `Noticing is on, using ${semanticModel}.` }
 }
