@@ -113,7 +113,9 @@ export class AttachmentCollector {
       if (form && typeof member === 'string' && (form === 'inline' ? declared !== undefined : isTyped)) {
         members.push(...(await this.#collect({ key, value: member, form, type, declared, origin: record.origin }, at)))
       } else {
-        members.push([key, await this.lift(member, at, isTyped ? type : '')])
+        // What the message itself calls so would be taken for the piece of a picture.
+        const name = key.endsWith(REFERENCE_ENDING) ? `${key}_` : key
+        members.push([name, await this.lift(member, at, isTyped ? type : '')])
       }
     }
     return Object.fromEntries(members)
@@ -195,10 +197,13 @@ export class AttachmentCollector {
   }
 }
 
-/** Nearly every message has none, and is passed on after this one quick look. */
+/** Nearly every message has none, nor a key that reads like one, and is passed on after this one quick look. */
 function mayHoldAttachment(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(mayHoldAttachment)
-  return isRecord(value) && Object.keys(value).some(key => FORMS.has(key) || mayHoldAttachment(value[key]))
+  return (
+    isRecord(value) &&
+    Object.keys(value).some(key => FORMS.has(key) || key.endsWith(REFERENCE_ENDING) || mayHoldAttachment(value[key]))
+  )
 }
 
 const isOfKind = (mediaType: string | undefined, kind: string) =>

@@ -96,6 +96,15 @@ test('missing and damaged pieces are named, a carried chat’s pictures too', as
   })
 })
 
+test("a message's own key that reads like a picture reference passes the check", async () => {
+  const [row] = messages(1)
+  const own = { data_tallowmere_object: 'my note', list: [{ _tallowmere_object: { type: 'text' } }] }
+  const taken = await capture(newStore(), playedSources([{ ...row!, own }]))
+  expect(await taken.check()).toMatchObject({ ok: true, semanticErrors: [] })
+  const chunk = await taken.read(`conversations/${MAIN}/0001.jsonl`)
+  expect(chunk.toString()).toContain('"data_tallowmere_object_":"my note"')
+})
+
 test('the portable view is the same from two folders, and notices a folder that changes', async () => {
   const stores = [newStore(), newStore()] as const
   const sources = playedSources([picture('one'), picture('one', 'again'), ...messages(1)])
