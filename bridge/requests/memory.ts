@@ -28,10 +28,15 @@ export interface MemoryOverview {
   localSnapshot?: true
   /** Nothing may be written until the copies agree again. */
   syncPaused?: true
+  /** Something that is saved here hasn't reached the account yet. */
+  syncPending?: true
 }
 
 /** For whoever only names their number. */
 export type MemoryCount = Pick<MemoryOverview, 'enabled'> & { files: number }
+
+/** The last line of a commit's changes of which only the beginning was read. Git itself begins no such line. */
+export const CHANGES_CUT = '\\ Cut by Tallowmere'
 
 export interface MemoryStatus {
   status: 'clean' | 'dirty' | 'conflict' | 'busy' | 'review_blocked'

@@ -22,6 +22,7 @@ export function memoryOverview(parts: Frame[]): MemoryOverview {
     files: files.sort((a, b) => a.path.localeCompare(b.path)),
     ...(parts.some(part => part.local_overview === true) && { localSnapshot: true as const }),
     ...(parts.some(part => part.sync_paused === true) && { syncPaused: true as const }),
+    ...(parts.some(part => part.sync_pending === true) && { syncPending: true as const }),
   }
 }
 

@@ -117,6 +117,11 @@ function MemorySession({ agentId, epoch, lastFile, tab, onTab, onImport }: Memor
             </p>
           )
         )}
+        {memory?.syncPending && !memory.syncPaused && (
+          <p role="status" className="text-quiet text-sm">
+            Some changes are saved on this computer only. They are sent as soon as Ruror Oviva is reached again.
+          </p>
+        )}
         {agentId && <MemoryReviewPanel agentId={agentId} epoch={epoch} restsIn={paused ? null : headerPlace} />}
       </div>
 

@@ -23,8 +23,8 @@ function chunks(entries: MemoryEntry[], first: object, each: object = {}): objec
   return parts.map((entries, index) => ({ entries, ...each, ...(index === 0 && first) }))
 }
 
-function list({ entries, sync_paused }: Awaited<ReturnType<Memory['list']>>, each: object = {}): object[] {
-  return chunks(entries, { memfs_enabled: true, sync_paused }, each)
+function list({ entries, ...sync }: Awaited<ReturnType<Memory['list']>>, each: object = {}): object[] {
+  return chunks(entries, { memfs_enabled: true, ...sync }, each)
 }
 
 /** A refusal names the protocol too: a reply without it is that of a runtime which has no reviews. */

@@ -20,12 +20,15 @@ export interface CloudMemoryOptions {
   freshForMs: number
   /** Told once the clone is there. */
   cloned(): void | Promise<void>
+  /** Told when commits that a list called waiting have reached the account. */
+  caughtUp(): void
   warn(message: string): void
 }
 
 /**
  * An agent's memory on Ruror Oviva, worked on in a clone on this computer. What others changed is fetched before it is
- * read, what is committed here is pushed at once. Without a connection the clone serves, and its commits wait.
+ * read, what is committed here is pushed at once. Without a connection the clone serves, and its commits wait for the
+ * next contact, whatever it is for.
  */
 export class CloudMemory implements Memory {
   readonly folder: string
@@ -34,6 +37,8 @@ export class CloudMemory implements Memory {
   readonly #attached: AttachedRepositories
   readonly #work = new OneAtATime()
   #fetchedAt = Number.NEGATIVE_INFINITY
+  /** Whether the last list said that commits wait here. */
+  #toldPending = false
 
   constructor(local: GitMemory, options: CloudMemoryOptions) {
     this.folder = local.folder
@@ -42,7 +47,11 @@ export class CloudMemory implements Memory {
     this.#attached = new AttachedRepositories(join(dirname(local.folder), 'attached'), options)
   }
 
-  list = () => this.#read(() => this.#local.list())
+  list = () =>
+    this.#read(async () => {
+      this.#toldPending = !(await this.#contains(REMOTE_MAIN, 'HEAD'))
+      return { ...(await this.#local.list()), sync_pending: this.#toldPending }
+    })
   notes = () => this.#read(() => this.#local.notes())
   attached = () => this.#attached.copies()
   read = (path: string) => this.#read(() => this.#local.read(path))
@@ -99,7 +108,8 @@ export class CloudMemory implements Memory {
 
   async #refresh(): Promise<void> {
     if (!(await isRepository(this.folder))) await this.#clone()
-    if (!this.#paused && Date.now() - this.#fetchedAt >= this.#options.freshForMs) await this.#fetch()
+    if (this.#paused || Date.now() - this.#fetchedAt < this.#options.freshForMs) return
+    if (await this.#fetch()) await this.#push()
   }
 
   async #clone(): Promise<void> {
@@ -118,15 +128,16 @@ export class CloudMemory implements Memory {
     await this.#options.cloned()
   }
 
-  async #fetch(): Promise<void> {
+  /** Whether all that the account has is here now. */
+  async #fetch(): Promise<boolean> {
     try {
       await this.#remote(this.folder, url => ['fetch', '-q', '--no-write-fetch-head', url, `+${MAIN}:${REMOTE_MAIN}`])
       this.#fetchedAt = Date.now()
     } catch (error) {
       this.#warn('fetched', error)
-      return
+      return false
     }
-    if (await this.#contains('HEAD', REMOTE_MAIN)) return
+    if (await this.#contains('HEAD', REMOTE_MAIN)) return true
     try {
       await git(this.folder, ['merge', '-q', '--no-edit', REMOTE_MAIN])
     } catch (error) {
@@ -137,7 +148,9 @@ export class CloudMemory implements Memory {
       // Both sides changed the same lines: the person decides. A change here that isn't committed only delays it.
       if (conflict) await this.#local.pauseSync(true)
       this.#warn('brought together', error)
+      return false
     }
+    return true
   }
 
   async #push(): Promise<void> {
@@ -150,6 +163,8 @@ export class CloudMemory implements Memory {
         await push()
       })
       await git(this.folder, ['update-ref', REMOTE_MAIN, 'HEAD'])
+      if (this.#toldPending) this.#options.caughtUp()
+      this.#toldPending = false
     } catch (error) {
       this.#warn('sent', error)
     }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Cloud, startCloud } from '../../cloud/index.ts'
 import { openCloudStore } from './cloud-store.ts'
 import { type Agent, NotFound, type Store, type StoredMessage } from './store.ts'
@@ -139,6 +139,34 @@ test('memory is one and the same on every computer', async () => {
   expect(names).toEqual(['MEMORY.md', 'cup.md', 'human.md', 'pot.md', 'spoon.md', 'tea.md'])
 })
 
+test('what an outage kept on this computer is sent by the next contact, and called waiting until then', async () => {
+  const memory = store.memory(agent.id)
+  const pending = async () => (await memory.list()).sync_pending
+  const told: string[][] = []
+  store.watchMemory((_, paths) => told.push(paths))
+  expect(await pending()).toBe(false)
+  let end = cloud.fail('* /v1/git/*', { status: 503 }, 100)
+  await memory.write('a.txt', 'a', 'a')
+  expect(await pending()).toBe(true)
+  await vi.waitFor(() => expect(told.flat()).toContain('a.txt'))
+  expect(await pending()).toBe(true)
+  told.length = 0
+  end()
+  // A mere read.
+  await memory.notes()
+  expect(await open('laptop').memory(agent.id).read('a.txt')).toBe('a')
+  await vi.waitFor(() => expect(told).toContainEqual([]))
+  expect(await pending()).toBe(false)
+
+  // A runtime that has started anew knows of nothing but the folder.
+  end = cloud.fail('* /v1/git/*', { status: 503 }, 100)
+  await memory.write('b.txt', 'b', 'b')
+  await store.close()
+  end()
+  expect((await open('desk').memory(agent.id).list()).sync_pending).toBe(false)
+  expect(await open('phone').memory(agent.id).read('b.txt')).toBe('b')
+})
+
 test('a conflict in memory loses neither side and pauses the exchange', async () => {
   const other = open('laptop')
   const write = (memory: string, from: Store) =>
@@ -174,7 +202,7 @@ test('the local overview neither clones nor fetches', async () => {
   await expect(memory.listLocal()).rejects.toThrow('There is no copy')
   const before = await memory.list()
   await store.memory(agent.id).write('x.txt', 'x', 'x')
-  expect(await memory.listLocal()).toEqual(before)
+  expect(before).toMatchObject(await memory.listLocal())
 })
 
 test('the service knows who runs a chat, and keeps a second runtime out of it', async () => {

@@ -215,15 +215,16 @@ class CloudStore implements Store {
 
   #openMemory(agentId: string): CloudMemory {
     const folder = this.#memoryFolder(agentId)
+    const changed = (paths: string[]) => {
+      for (const watch of this.#watches) watch.note(agentId, paths)
+    }
     const local = new GitMemory({
       agentId,
       folder,
       reviews: join(this.#options.home, 'memory-reviews', agentId),
       authorName: async () => (await this.retrieveAgent(agentId)).name,
       remote: true,
-      changed: paths => {
-        for (const watch of this.#watches) watch.note(agentId, paths)
-      },
+      changed,
     })
     local.mend().catch(this.#warn)
     return new CloudMemory(local, {
@@ -233,6 +234,7 @@ class CloudStore implements Store {
       cloned: async () => {
         for (const watch of this.#watches) await watch.add(agentId, folder)
       },
+      caughtUp: () => changed([]),
       warn: this.#warn,
     })
   }

@@ -285,7 +285,8 @@ export interface CompiledPrompt {
 export interface Memory {
   /** The work tree on this computer. */
   readonly folder: string
-  list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }>
+  /** `sync_pending`: commits wait here for the account. */
+  list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean; sync_pending?: boolean }>
   /** What the companion itself keeps: no imported conversations, however many there are. */
   notes(): Promise<Note[]>
   /** The further repositories that an agent of an account may read, each as a fresh copy on this computer. */

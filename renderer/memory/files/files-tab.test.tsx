@@ -100,6 +100,13 @@ test('a draft waits for its own companion until it is saved or discarded', async
   expect(hasEditor()).toBe(false)
 })
 
+test('what has not reached the account yet is said', async () => {
+  const { becomes } = await openFiles(FILES, {}, { syncPending: true })
+  screen.getByText(/^Some changes are saved on this computer only/)
+  await becomes(FILES)
+  expect(screen.queryByText(/on this computer only/)).toBeNull()
+})
+
 test('an edit of a file that has gone says so', async () => {
   const { becomes } = await openFiles(FILES)
   await press('Edit')
