@@ -24,6 +24,17 @@ test.each(BACKENDS)('%s: a commit, the first one and a dream are read as what th
   else expect(await diffOf('HEAD')).toBe('')
 })
 
+test('a commit that is too large to show is shown from its beginning', async () => {
+  const { readMemoryCommitDiff, agentId, git, put } = await memoryOn('local')
+  for (const name of ['a.md', 'b.md']) put(name, 'Häufig gesagt.\n'.repeat(400_000))
+  git('add', '-A')
+  git('commit', '-qm', 'Import')
+  const diff = await readMemoryCommitDiff(agentId, git('rev-parse', 'HEAD'))
+  expect(diff).toMatch(/^diff --git a\/a\.md b\/a\.md\n/)
+  expect(diff.slice(-60)).toMatch(/\n\+Häufig gesagt\.\n\\ Cut by Tallowmere\n$/)
+  expect(diff.length).toBeLessThan(1024 * 1024)
+})
+
 test('nothing in the repository or the environment runs or leads elsewhere', async () => {
   const { readMemoryCommitDiff, agentId, folder, git, put } = await memoryOn('local')
   const sha = git('rev-parse', 'HEAD')

@@ -1,11 +1,14 @@
 // What one commit changed in a memory: from git where the repository lies on this computer, else from the server.
+import { CHANGES_CUT } from '../../bridge/requests/memory.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
-import { runGit } from '../system/programs/git.ts'
+import { GitFailure, runGit } from '../system/programs/git.ts'
 import { clonedMemoryDir, isAgentId, localMemoryDir } from './memory-folder.ts'
 import { READ_ONLY_GIT_SETTINGS, readOnlyGitEnv } from './read-only-git.ts'
 
 const DIFF_TIMEOUT_MS = 10_000
 const MAX_DIFF_BYTES = 10 * 1024 * 1024
+/** How much is shown of one that is longer, as that of a large import. */
+const SHORTENED_BYTES = 1024 * 1024
 
 /** The patch alone, without other programs; a merge against its first parent, the first commit as its files. */
 const SHOW_PATCH = [
@@ -56,7 +59,13 @@ export async function readOwnedMemoryCommitDiff(source: DiffSource, agentId: str
 async function readGitMemoryCommitDiff(directory: string, sha: string): Promise<string> {
   checkSha(sha)
   const options = { cwd: directory, env: readOnlyGitEnv(), timeoutMs: DIFF_TIMEOUT_MS, maxOutputBytes: MAX_DIFF_BYTES }
-  return (await runGit([...READ_ONLY_GIT_SETTINGS, ...SHOW_PATCH, sha, '--'], options)).toString()
+  try {
+    return (await runGit([...READ_ONLY_GIT_SETTINGS, ...SHOW_PATCH, sha, '--'], options)).toString()
+  } catch (error) {
+    if (!(error instanceof GitFailure && error.beginning)) throw error
+    const shown = error.beginning.subarray(0, SHORTENED_BYTES)
+    return `${shown.subarray(0, shown.lastIndexOf('\n') + 1)}${CHANGES_CUT}\n`
+  }
 }
 
 function checkSha(sha: string): void {

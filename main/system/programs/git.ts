@@ -31,6 +31,8 @@ export class GitFailure extends Error {
   readonly status: number | null
   /** May name addresses and paths. */
   readonly errorOutput: string
+  /** Of a command that gave too much, as much as was allowed. */
+  beginning?: Buffer
 
   constructor(message: string, reason: Reason, status: number | null = null, errorOutput = '') {
     super(message)
@@ -83,8 +85,10 @@ export function runGit(args: readonly string[], options: GitOptions): Promise<Bu
     let complaint = Buffer.alloc(0)
     child.stdout.on('data', (part: Buffer) => {
       outputBytes += part.length
-      if (outputBytes <= maxOutputBytes) output.push(part)
-      else stop(new GitFailure('git gave more output than Tallowmere reads and was stopped.', 'output'))
+      if (outputBytes <= maxOutputBytes) return void output.push(part)
+      const failure = new GitFailure('git gave more output than Tallowmere reads and was stopped.', 'output')
+      if (!isOver) failure.beginning = Buffer.concat(output)
+      stop(failure)
     })
     child.stderr.on('data', (part: Buffer) => {
       complaint = Buffer.concat([complaint, part]).subarray(-KEPT_ERROR_BYTES)

@@ -1,7 +1,7 @@
 // Here nothing can be drawn, so the globe falls back on its list.
 import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
-import type { MemoryCommit } from '../../../bridge/requests/memory.ts'
+import { CHANGES_CUT, type MemoryCommit } from '../../../bridge/requests/memory.ts'
 import { after, button, failure, press, type } from '../../ui/fixture/screen.tsx'
 import { sampleCommit, sampleFile } from '../fixture/memory.ts'
 import { openMemory } from '../fixture/memory-screen.tsx'
@@ -91,7 +91,8 @@ test('commits and dreams open what they changed, and mark it among the files', a
   const slow = Promise.withResolvers<string>()
   const { calls } = await openWeb(FILES, {
     listMemoryActivity: () => [dream, sampleCommit('a'), sampleCommit('b')],
-    readMemoryCommitDiff: (_, sha) => (sha.endsWith('a') ? slow.promise : sha.endsWith('b') ? '' : DIFF),
+    readMemoryCommitDiff: (_, sha) =>
+      sha.endsWith('a') ? slow.promise : sha.endsWith('b') ? '' : `${DIFF}\n${CHANGES_CUT}\n`,
   })
   screen.getByText('3 recorded changes · 1 dream')
   await press(/^Change a/)
@@ -102,7 +103,9 @@ test('commits and dreams open what they changed, and mark it among the files', a
   await press(/Dream: A dream 3d ago · Anna/)
   list().getByText('2 files · 1 changed')
   await press('Show what it changed')
-  within(screen.getByRole('region', { name: 'Latest dream changes' })).getByText('+ Boats')
+  const changes = within(screen.getByRole('region', { name: 'Latest dream changes' }))
+  changes.getByText('+ Boats')
+  changes.getByText(/^This commit is too large to show whole/)
   expect(calls('readMemoryCommitDiff')).toHaveLength(3)
 
   await press(`${localDateKey(new Date(earlier))}: 1 change`)

@@ -23,7 +23,7 @@ function runsOf(lines: DiffLine[]) {
 
 const DiffView = memo(function DiffView({ files }: { files: DiffFile[] }) {
   if (files.length === 0) return <p className="text-quiet text-sm">No file changes in this commit.</p>
-  return files.map(({ path, added, removed, lines }, index) => (
+  const articles = files.map(({ path, added, removed, lines }, index) => (
     <article
       // biome-ignore lint/suspicious/noArrayIndexKey: a file that became a link is listed twice
       key={index}
@@ -45,6 +45,14 @@ const DiffView = memo(function DiffView({ files }: { files: DiffFile[] }) {
       </div>
     </article>
   ))
+  return (
+    <>
+      {files.at(-1)!.isCut && (
+        <p className="text-quiet text-sm">This commit is too large to show whole. Here is its beginning.</p>
+      )}
+      {articles}
+    </>
+  )
 })
 
 interface ChangesProps {

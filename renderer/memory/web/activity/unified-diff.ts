@@ -1,4 +1,6 @@
 // Reads what git prints of one commit.
+import { CHANGES_CUT } from '../../../../bridge/requests/memory.ts'
+
 export interface DiffLine {
   kind: 'hunk' | 'add' | 'del' | 'ctx'
   text: string
@@ -9,6 +11,8 @@ export interface DiffFile {
   added: number
   removed: number
   lines: DiffLine[]
+  /** What follows in the commit wasn't read. */
+  isCut?: true
 }
 
 const FILE_START = 'diff --git '
@@ -55,6 +59,7 @@ export function parseUnifiedDiff(text: string): DiffFile[] {
     const file = files.at(-1)
     if (!file) continue
     const kind = KINDS[line.charAt(0)]
+    if (line === CHANGES_CUT) file.isCut = true
     if (inHeader && HEADER.test(line)) {
       file.path = pathInHeader(line) ?? file.path
     } else if (line.startsWith('@@')) {
