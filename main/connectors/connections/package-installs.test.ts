@@ -32,7 +32,7 @@ test('the real npm installs a real server, which then starts without the registr
   await connectors.testConnector(id)
   await expect(
     connectors.testConnectorInput({ name: '', agentIds: [], kind: 'command', commandLine: 'npx no-such-package' }),
-  ).rejects.toThrow(/^Couldn't install no-such-package: npm error/)
+  ).rejects.toThrow(/^Couldn't install no-such-package: .*no-such-package.* (?:registry|could not be found)/)
 
   registry.close()
   await connectors.closeConnectorsForQuit()

@@ -120,14 +120,20 @@ export class PackageInstalls {
     })
     const { code, output } = await outcomeOf(child, signal).finally(untie)
     if (code !== 0) {
-      const reason = withoutSecrets(output).trim().split(/\r?\n/).slice(-2).join(' ')
-      throw new Error(`Couldn't install ${name}: ${cutText(reason, LONGEST_REASON)}`)
+      throw new Error(`Couldn't install ${name}: ${cutText(reasonIn(withoutSecrets(output)), LONGEST_REASON)}`)
     }
     const file = commandFile(folder, name)
     if (!file) throw new Error(`${name} installed, but it has no command to run.`)
     writeFileAtomically(join(folder, MARK), spec)
     return file
   }
+}
+
+/** npm's own line on a package or version that there isn't; otherwise its last two. */
+function reasonIn(output: string): string {
+  const lines = output.trim().split(/\r?\n/)
+  const missing = lines.find(line => /is not in this registry|could not be found|No matching version found/.test(line))
+  return missing?.replace(/^npm (?:error|ERR!) \w+\s+/, '') ?? lines.slice(-2).join(' ')
 }
 
 /** However it ends, nothing that it started runs on. */
