@@ -27,6 +27,8 @@ function run(): void {
   const { quit, window, lettaSignIn } = application
 
   app.on('second-instance', (_event, argv) => {
+    // Its window would go with this process.
+    if (quit.endsForPerson) return app.relaunch()
     const callback = callbackFromArgv(argv)
     if (callback) lettaSignIn.deliverLettaCallback(callback)
     application.replayChatIfAsked(argv)

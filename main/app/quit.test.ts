@@ -39,8 +39,9 @@ test("an installer's quit passes once everything has stopped, until the update i
   expect(guard.quitting).toBe(false)
 
   await guard.prepareUpdateQuit()
-  expect([ask(guard), guard.quitting]).toEqual([true, true])
+  expect([ask(guard), guard.quitting, guard.endsForPerson]).toEqual([true, true, false])
   guard.cancelUpdateQuit()
   expect([guard.quitting, ask(guard)]).toEqual([false, false])
+  expect(guard.endsForPerson).toBe(true)
   expect(shutdown.mock.calls).toEqual([[10_000], [10_000], [10_000]])
 })

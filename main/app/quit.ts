@@ -18,6 +18,11 @@ export class QuitGuard {
     return this.#quitting
   }
 
+  /** Whether the person has quit. After an update the installer opens the application again. */
+  get endsForPerson(): boolean {
+    return this.#quitting && !this.#updateQuit
+  }
+
   beforeQuit = (event: { preventDefault(): void }): void => {
     if (this.#updateQuit) return
     event.preventDefault()

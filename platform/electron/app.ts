@@ -1,5 +1,6 @@
 // The application's life: ready, second starts, quit.
 import { EventEmitter } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { App, Event } from 'electron'
 import { closeChromium } from './chromium/chromium.ts'
@@ -12,6 +13,7 @@ type Slice = Pick<
   App,
   | 'quit'
   | 'exit'
+  | 'relaunch'
   | 'whenReady'
   | 'isReady'
   | 'isPackaged'
@@ -44,7 +46,8 @@ export function preventable(): Event & { defaultPrevented: boolean } {
 
 let state: 'starting' | 'ready' | 'ending' = 'starting'
 let quitting = false
-let handingOver: Promise<void> | undefined
+let handingOver: Promise<boolean> | undefined
+let openAgain = false
 let becomeReady = () => {}
 const ready = new Promise<void>(resolve => {
   becomeReady = resolve
@@ -75,7 +78,9 @@ class Application extends EventEmitter implements Slice {
       await ready
       // The person is there now: a window on another display, or on none, would be of no use to them.
       if (takeDesktop(desktop)) await Promise.all([...windows].map(window => window.leaveDisplay()))
+      openAgain = false
       this.emit('second-instance', {}, argv, workingDirectory)
+      return openAgain ? 'later' : 'taken'
     })
     if (!taken) handingOver = handOver()
     return taken
@@ -104,8 +109,22 @@ class Application extends EventEmitter implements Slice {
   exit(status = 0): void {
     if (state === 'ending') return
     state = 'ending'
-    void Promise.all([handingOver, closeChromium()]).finally(() => process.exit(status))
+    void Promise.all([handingOver, closeChromium()])
+      .then(([holderHasEnded]) => holderHasEnded && startAnew())
+      .finally(() => process.exit(status))
   }
+
+  /** Serves only who is told of a second start: that one then opens the application, where the person asked for it. */
+  relaunch(): void {
+    openAgain = true
+  }
+}
+
+/** In the same process, so that whoever started it goes on waiting for its end. */
+function startAnew(): void {
+  // As it was started: Node's own list of its switches was emptied for the sake of the child processes.
+  const line = readFileSync('/proc/self/cmdline', 'utf8').split('\0').slice(0, -1)
+  process.execve!(process.execPath, line, process.env)
 }
 
 function closeWindows(): boolean {

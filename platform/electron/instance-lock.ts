@@ -10,18 +10,43 @@ import { userDataFolder } from './folders.ts'
 export type SecondStart = { argv: string[]; workingDirectory: string; desktop: Desktop }
 
 const HAND_OVER_MS = 5_000
+/** A little longer than the application gives itself to quit. */
+const QUIT_LIMIT_MS = 15_000
 let held: DatabaseSync | undefined
 /** Second starts that came before the application wanted to hear of them. */
 const early: SecondStart[] = []
-let heard = (start: SecondStart): void => void early.push(start)
+let heard: Listener = async start => {
+  early.push(start)
+  return 'taken'
+}
+
+/** The answer "later": this process ends, and the other start opens the application itself after that. */
+type Listener = (start: SecondStart) => Promise<'taken' | 'later'>
 
 /** The socket's path by way of the open folder: a long path would be more than a socket's address holds. */
 const socketIn = (folder: string) => `/proc/self/fd/${openSync(folder, 'r')}/instance.sock`
 
 /** `listener` hears of every later start, from when this process has had the lock. */
-export function hearSecondStarts(listener: (start: SecondStart) => void): void {
+export function hearSecondStarts(listener: Listener): void {
   heard = listener
-  early.splice(0).forEach(listener)
+  for (const start of early.splice(0)) void listener(start)
+}
+
+function openLock(): DatabaseSync | undefined {
+  const lock = new DatabaseSync(join(userDataFolder(), 'instance.lock'))
+  try {
+    // Without a journal it can be taken on a full disk as well.
+    lock.exec('PRAGMA journal_mode = MEMORY; PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+    return lock
+  } catch {
+    lock.close()
+  }
+}
+
+function isLockFree(): boolean {
+  const lock = openLock()
+  lock?.close()
+  return lock !== undefined
 }
 
 /** Gives whether this process holds the lock now. */
@@ -29,15 +54,8 @@ export function takeInstanceLock(): boolean {
   if (held) return true
   const folder = userDataFolder()
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const lock = new DatabaseSync(join(folder, 'instance.lock'))
-  try {
-    // Without a journal it can be taken on a full disk as well.
-    lock.exec('PRAGMA journal_mode = MEMORY; PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
-  } catch {
-    lock.close()
-    return false
-  }
-  held = lock
+  held = openLock()
+  if (!held) return false
   const path = socketIn(folder)
   rmSync(path, { force: true })
   const server = createServer({ allowHalfOpen: true }, socket => {
@@ -47,13 +65,16 @@ export function takeInstanceLock(): boolean {
     socket.on('data', chunk => {
       text += chunk
     })
-    socket.on('end', () => {
-      socket.end('taken')
+    socket.on('end', async () => {
+      socket.write('taken')
       try {
-        heard(JSON.parse(text) as SecondStart)
+        const answer = await heard(JSON.parse(text) as SecondStart)
+        // The connection then ends with this process, which is what the other one waits for.
+        if (answer === 'later') return void socket.write(answer)
       } catch (error) {
         console.error('A second start could not be read:', error)
       }
+      socket.end()
     })
   })
   server.on('error', error => console.error('Second starts will not be heard:', error))
@@ -62,23 +83,32 @@ export function takeInstanceLock(): boolean {
   return true
 }
 
-/** Sends this start's arguments to the holder; completes when it has them, or when it doesn't answer in time. */
-export function handOver(): Promise<void> {
+/**
+ * Sends this start's arguments to the holder; completes when it has them, or when it doesn't answer in time. Gives whether
+ * the holder has ended instead, and this start may try again.
+ */
+export function handOver(): Promise<boolean> {
   const start: SecondStart = { argv: process.argv, workingDirectory: process.cwd(), desktop: desktopHere() }
   const until = Date.now() + HAND_OVER_MS
   const path = socketIn(userDataFolder())
   return new Promise(resolve => {
     const attempt = () => {
       const socket = connect(path)
-      let taken = false
+      let answer = ''
       socket.setTimeout(HAND_OVER_MS, () => socket.destroy())
       socket.on('connect', () => socket.end(JSON.stringify(start)))
-      socket.on('data', () => {
-        taken = true
+      socket.on('data', chunk => {
+        answer += chunk
+        if (answer.endsWith('later')) socket.setTimeout(QUIT_LIMIT_MS)
       })
       socket.on('error', () => {})
-      // The holder may have only just taken the lock.
-      socket.on('close', () => (taken || Date.now() > until ? resolve() : setTimeout(attempt, 50)))
+      socket.on('close', () => {
+        if (answer) resolve(answer.endsWith('later'))
+        else if (isLockFree()) resolve(true)
+        else if (Date.now() > until) resolve(false)
+        // The holder may have only just taken the lock.
+        else setTimeout(attempt, 50)
+      })
     }
     attempt()
   })

@@ -62,6 +62,19 @@ test('a later start hands its arguments over, and a lock whose holder was killed
   await third.hears('ready-to-show')
 })
 
+test('a start that meets an ending application opens it anew once that has ended', async () => {
+  const folder = temporaryFolder()
+  const first = new Fixture({ folder, args: ['--ending'] })
+  await first.hears('ready')
+  const second = new Fixture({ folder })
+  await second.hears('ready-to-show')
+  expect(second.told.slice(0, 2)).toEqual([['already running'], expect.arrayContaining(['ready'])])
+  expect(first.process.exitCode).toBe(0)
+  // It goes on as any other: the next start finds it.
+  expect(await new Fixture({ folder }).ended).toBe(0)
+  await second.hears('second start')
+})
+
 test('what the page kept is there after a quit and a new start', async () => {
   const folder = temporaryFolder()
   const first = new Fixture({ folder })
