@@ -23,7 +23,7 @@ export function MissingTools() {
               {connector}: {reason}
             </li>
           ))}
-          <li>Tallowmere goes on trying. What answers is there for your next message.</li>
+          <li>Each message tries again. What has answered by then is there for the next one.</li>
         </ul>
       )}
     </Disclosure>
