@@ -131,3 +131,31 @@ test('without the source, the backup or a private runtime nothing changes', asyn
   await expect(f.rollbackRecoveryHandover(journal.id)).rejects.toThrow('The original companion no longer exists')
   expect([f.getRecoveryHandover(journal.id), f.fences.isAgentRecoveryFenced(copy)]).toEqual([journal, false])
 })
+
+test('a handover whose source was deleted holds no other back, whichever companion is selected', async () => {
+  const f = await handoverFixture()
+  const first = await f.makeCopy()
+  await first.handOver()
+  const { agents } = await f.live.connection.ensureClient()
+  await agents.delete(f.source)
+
+  const other = await f.newCompanion()
+  await f.say(other, '!say Hello')
+  await f.atRest(other)
+  const { id } = await f.backupRuns.backUpNow(other)
+  const { copy, receipt } = await f.restore({ agentId: other, id })
+  // As when another companion's file is replaced while it is read.
+  const capture = f.backupRuns.captureSourceSnapshot.bind(f.backupRuns)
+  const raced = vi.spyOn(f.backupRuns, 'captureSourceSnapshot').mockImplementationOnce(async agentId => {
+    const snapshot = await capture(agentId)
+    return { ...snapshot, omissions: [...snapshot.omissions, { text: 'A chat was left out.' }] }
+  })
+  f.settings.setAgentId(first.copy)
+  const { token } = await f.previewRecoveryHandover(receipt.id)
+  expect(raced).toHaveBeenCalledTimes(2)
+  const journal = await f.confirmRecoveryHandover(token, ['manual'])
+  expect(await f.dutiesOf(copy)).toMatchObject({ selected: true, locked: false })
+  f.settings.setAgentId(first.copy)
+  expect(await f.rollbackRecoveryHandover(journal.id)).toMatchObject({ state: 'rolled-back' })
+  expect(await f.dutiesOf(other)).toMatchObject({ selected: true, locked: false })
+})

@@ -68,7 +68,7 @@ export function JournalView({
       )}
       <div className="flex flex-wrap gap-2">
         {state === 'preview' && (
-          <Button small look="first" disabled={busy} onClick={onConfirm}>
+          <Button small look="first" disabled={busy || approved.length === 0} onClick={onConfirm}>
             Confirm guarded handover
           </Button>
         )}

@@ -36,6 +36,8 @@ test('a handover that fails shows how far it got, and the window looks who is se
   })
   await press('Preview guarded handover')
   expect(shown()).not.toContain('Request guarded rollback')
+  await press('Confirm guarded handover')
+  expect(confirm).not.toHaveBeenCalled()
   for (const name of ['Approve channels', 'Approve schedules (unavailable)', 'Approve manual']) {
     await after(() => fireEvent.click(screen.getByText(name)))
   }

@@ -3,6 +3,8 @@ import type { BackupNoteCode } from '../../../../bridge/records/backup-notes.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
 import { listAgents } from '../../../companions/list-agents.ts'
+import { pause } from '../../../system/clock.ts'
+import { passingWork } from '../../passing-work.ts'
 import { assertRecoveryReadback, type RecoveryReadback } from '../../readback.ts'
 import type { HandoverInspection, Stage } from '../journal/handover-adapter.ts'
 import { type LiveSystem, readLiveState } from '../live-system.ts'
@@ -19,6 +21,9 @@ const NO_EXCLUSIVE_OWNERSHIP =
 /** An incremental snapshot counts only its new ones, so these notes differ though nothing has changed. */
 const COUNTING_NOTES: (BackupNoteCode | undefined)[] = ['pictures-left-out', 'attachments-unread']
 
+const MOST_CAPTURES = 4
+const BETWEEN_CAPTURES_MS = 500
+
 export interface HandoverSources {
   sourceSnapshot(receipt: RecoveryReceipt): Promise<SourceSnapshot>
   targetReadback(receipt: RecoveryReceipt): Promise<RecoveryReadback>
@@ -34,13 +39,16 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   const planFrom = (receipt: RecoveryReceipt, view: SnapshotView) =>
     makePlan(receipt, view, bots => botActivity(system, plansFolder, receipt, bots))
 
-  /** Fails without the source. */
-  async function whoRemains({ source, target }: RecoveryReceipt): Promise<{ isCopyDeleted: boolean }> {
+  async function whoIsGone({ source, target }: RecoveryReceipt) {
     const ids = (await listAgents(live)).map(({ id }) => id)
-    if (!ids.includes(source.agentId)) {
-      throw new Error('The original companion no longer exists, so there is nothing to roll back to.')
-    }
-    return { isCopyDeleted: !ids.includes(target.agentId) }
+    return { isSourceGone: !ids.includes(source.agentId), isCopyDeleted: !ids.includes(target.agentId) }
+  }
+
+  /** Fails without the source. */
+  async function whoRemains(receipt: RecoveryReceipt): Promise<{ isCopyDeleted: boolean }> {
+    const { isSourceGone, isCopyDeleted } = await whoIsGone(receipt)
+    if (isSourceGone) throw new Error('The original companion no longer exists, so there is nothing to roll back to.')
+    return { isCopyDeleted }
   }
 
   function* ownershipBlockers({ source, target }: RecoveryReceipt) {
@@ -57,7 +65,16 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     return readback
   }
 
+  /** A file that others replace just then is missing from one capture, and not from the next. */
   async function captureSource(census: Census) {
+    for (let attempt = 1; ; attempt += 1) {
+      const captured = await captureOnce(census)
+      if (!captured.hasNewOmissions || attempt === MOST_CAPTURES) return captured
+      await pause(live.clock, BETWEEN_CAPTURES_MS, passingWork.signal)
+    }
+  }
+
+  async function captureOnce(census: Census) {
     const { receipt } = census
     const capture = await sources.sourceSnapshot(receipt)
     try {
@@ -93,9 +110,6 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     ])
 
     const selected = settings.getSettings().agentId
-    if (!isCopyDeleted && selected !== source.agentId && selected !== target.agentId) {
-      blockers.push('Selected companion changed outside handover')
-    }
     const captured = isRollback ? null : await captureSource(census)
     if (captured?.hasNewOmissions) blockers.push('Fresh source capture has new omissions')
 
@@ -109,6 +123,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
       targetFenced: isCopyLocked && targetAutomationOff,
       sourceIdle,
       targetIdle,
+      // The person may be with a third companion: each way selects its own in the end.
       selected: selected === target.agentId ? 'target' : 'source',
       blockers,
     }
@@ -117,6 +132,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   return {
     plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baseline(system, receipt)),
     inspect,
+    isSourceGone: async (receipt: RecoveryReceipt) => (await whoIsGone(receipt)).isSourceGone,
     assertSourceExists: async (receipt: RecoveryReceipt) => void (await whoRemains(receipt)),
   }
 }

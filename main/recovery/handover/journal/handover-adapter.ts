@@ -36,6 +36,8 @@ export interface HandoverInspection {
 export interface HandoverAdapter {
   receipt(id: string): RecoveryReceipt
   inspect(receipt: RecoveryReceipt, stage: Stage): Promise<HandoverInspection>
+  /** Whether nothing is left to go back to: such a handover can only stay as it is. */
+  isSourceGone(receipt: RecoveryReceipt): Promise<boolean>
   /** Fails, with nothing changed, when there is no source to go back to or its bots can't be reached. */
   prepareRollback(receipt: RecoveryReceipt): Promise<void>
   /** Whether the step got as far as the intent of a change. */

@@ -29,7 +29,14 @@ function played() {
   const rest = { sourceFenced: false, targetFenced: true, sourceIdle: true, targetIdle: true }
   const seen: HandoverInspection = { ...ends, ...marks, ...rest, selected: 'source', blockers: [] }
   const outcomes = new Map<string, HandoverOutcome>()
-  const world = { now: 0, failing: '', isInDoubt: false, applied: [] as string[], stages: [] as Stage[] }
+  const world = {
+    now: 0,
+    failing: '',
+    isInDoubt: false,
+    isSourceGone: false,
+    applied: [] as string[],
+    stages: [] as Stage[],
+  }
   function failAt(action: HandoverAction, place: Place): void {
     if (world.failing !== `${action} ${place}`) return
     world.failing = ''
@@ -42,6 +49,7 @@ function played() {
       world.stages.push(stage)
       return { ...seen }
     },
+    isSourceGone: async () => world.isSourceGone,
     prepareRollback: async () => {},
     hasAttempted: ({ operationId }) => outcomes.has(operationId),
     async apply(action, { id }, operationId) {
@@ -151,6 +159,10 @@ test('a token serves once, for a quarter of an hour after its inspection, and fo
   world.now = 0
   await expect(confirm(first.token, [])).rejects.toThrow('already consumed')
   await expect(confirm(second.token, [])).rejects.toThrow('Resolve the existing handover before starting another')
+  // With its source gone, it could never be taken back.
+  world.isSourceGone = true
+  await expect(confirm(second.token, ['channels'])).rejects.toThrow('Capability was not in the recovery preview')
+  world.isSourceGone = false
   await rollback(first.id)
   receipt.snapshotId = 'other'
   await expect(confirm(second.token, [])).rejects.toThrow('Recovery receipt changed or is unverified')

@@ -99,7 +99,10 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     if (journal?.state !== 'preview' || journal.expiresAt < now()) {
       throw new Error('Handover preview expired or already consumed')
     }
-    if (all.some(isUnfinished)) throw new Error('Resolve the existing handover before starting another')
+    for (const { receipt } of all.filter(isUnfinished)) {
+      if (await adapter.isSourceGone(receipt)) continue
+      throw new Error('Resolve the existing handover before starting another')
+    }
     if (!approved.every(capability => journal.receipt.capabilities.includes(capability))) {
       throw new Error('Capability was not in the recovery preview')
     }

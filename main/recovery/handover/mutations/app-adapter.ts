@@ -143,6 +143,8 @@ export function createAppCutoverAdapter(
       const elsewhere = 'Cross-machine/connection writer ownership is unavailable; no handover is permitted.'
       return { ...seen, blockers: [...seen.blockers, elsewhere] }
     },
+    // Of another connection, the list of companions here says nothing.
+    isSourceGone: async receipt => isOnThisConnection(receipt) && hooks.isSourceGone(receipt),
     async prepareRollback(receipt) {
       // On another connection it would only seem to be gone.
       hooks.receipt(receipt.id)

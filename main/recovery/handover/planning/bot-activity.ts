@@ -35,7 +35,7 @@ async function observe(system: LiveSystem, { source, target }: RecoveryReceipt, 
   const { fences, live } = system
   const isUntouched =
     !fences.isAgentRecoveryFenced(source.agentId) &&
-    live.settings.getSettings().agentId === source.agentId &&
+    live.settings.getSettings().agentId !== target.agentId &&
     fences.isAgentRecoveryFenced(target.agentId)
   if (!isUntouched) throw new Error('Original listener state was not captured before handover')
   if (bots.length > 0) await settledChannels(system)
