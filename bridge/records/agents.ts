@@ -7,9 +7,18 @@ export interface AgentSummary {
   description: string | null
   model: string | null
   effort: ReasoningEffort | null
-  /** A recovery copy that does nothing until it is opened. */
-  locked?: true
+  /** It does nothing, and nothing about it can be changed. */
+  locked?: Locked
 }
+
+/**
+ * Why a companion is locked.
+ * - "copy": a recovery copy that can be opened here.
+ * - "unfinished": a copy whose restore was cut off, or is still under way.
+ * - "elsewhere": a copy that another computer restored, or began to.
+ * - "handed-over": a copy has taken over from it.
+ */
+export type Locked = 'copy' | 'unfinished' | 'elsewhere' | 'handed-over'
 
 export interface AgentDetails extends AgentSummary {
   /** The companion's instructions as they are stored. */

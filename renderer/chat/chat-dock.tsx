@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { announce } from '../ui/keyboard/announce.ts'
+import { LockedCompanion, useLocked } from '../ui/states/locked-companion.tsx'
 import { ApprovalPanel } from './approvals/approval-panel.tsx'
 import { Composer } from './composer/composer.tsx'
 import { HistoryFooter } from './history/history-footer.tsx'
@@ -12,6 +13,7 @@ import { isStarting, openChat, openRows, openRunning } from './open-chat.ts'
 import { TurnStatus } from './turn-status.tsx'
 
 export function ChatDock() {
+  const locked = useLocked()
   const volume = useAppStore(({ historyVolumes, activeId }) => historyVolumes.find(({ id }) => id === activeId))
   const ready = useAppStore(
     ({ agentId, activeId, connection, backendIdentity }) =>
@@ -23,7 +25,7 @@ export function ChatDock() {
         <Status />
         <MissingTools />
         <Approval />
-        {volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}
+        {locked ? <LockedCompanion /> : volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}
       </div>
     </div>
   )

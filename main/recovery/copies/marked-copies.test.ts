@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withRoad } from '../../chat/road.fixture.ts'
 import { listAgents } from '../../companions/list-agents.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
@@ -27,6 +27,11 @@ test('a copy is locked on every computer until the one that restored it has put 
     return [here, elsewhere].map(({ fences }) => fences.isAgentRecoveryFenced(id))
   }
   expect(await locked()).toEqual([true, true])
+  const reasons = () => [here, elsewhere].map(({ copies, fences }) => copies.whyLocked(id, fences))
+  expect(reasons()).toEqual(['copy', 'unfinished'])
+  const local = live.settings.getConnectionConfig()
+  vi.spyOn(live.settings, 'getConnectionConfig').mockReturnValueOnce({ ...local, backend: 'cloud' })
+  expect(reasons()).toEqual(['copy', 'elsewhere'])
   expect(() => elsewhere.fences.assertRecoveryAdmission(id)).toThrow('restored on another computer')
   expect(() => elsewhere.fences.assertRecoveryAutomationAdmission(id)).toThrow('Automatic turns are disabled')
   here.fences.allowManualRecovery(id)

@@ -1,3 +1,4 @@
+import type { Locked } from '../../../bridge/records/agents.ts'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { agentRequests } from '../../../bridge/requests/agents.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
@@ -18,12 +19,21 @@ export const agentHandlers = ({
   fences,
   markedCopies,
   recovery,
-}: Services) =>
-  ({
+}: Services) => {
+  /** A damaged record of fences refuses every reply, and hides nobody. */
+  function lockOf(agentId: string): { locked?: Locked } {
+    try {
+      return fences.isAgentRecoveryFenced(agentId) ? { locked: markedCopies.whyLocked(agentId, fences) } : {}
+    } catch {
+      return { locked: 'copy' }
+    }
+  }
+
+  return {
     async listAgents() {
       const agents = await listAgents(live)
       if (!recovery.isRestoring) void markedCopies.unmarkFreed(fences).catch(() => {})
-      return agents.map(agent => (isLocked(fences, agent.id) ? { ...agent, locked: true as const } : agent))
+      return agents.map(agent => ({ ...agent, ...lockOf(agent.id) }))
     },
     getAgent: agentId => companions.getAgent(agentId),
     createAgent: input =>
@@ -46,13 +56,5 @@ export const agentHandlers = ({
 
     getConversationAgent: chatId => conversationAgent(live, chatId),
     restoreCompanionPrompt: (...reviewed) => restoreCompanionPrompt(live, { memory, fences: road.fences }, ...reviewed),
-  }) satisfies Handlers<typeof agentRequests>
-
-/** A damaged record of fences refuses every reply, and hides nobody. */
-function isLocked(fences: Services['fences'], agentId: string): boolean {
-  try {
-    return fences.isAgentRecoveryFenced(agentId)
-  } catch {
-    return true
-  }
+  } satisfies Handlers<typeof agentRequests>
 }

@@ -1,4 +1,5 @@
 import type { RequestName } from '../../../bridge/requests/index.ts'
+import { sparingLocked } from '../locked-companions.ts'
 import type { Services } from '../services.ts'
 import { agentSettingsHandlers } from './agent-settings.ts'
 import { agentHandlers } from './agents.ts'
@@ -67,4 +68,5 @@ type Nothing<Names extends never> = Names & never
 /** When the compiler stops here, the requests that it names have no handler yet. */
 type Unserved = Nothing<Exclude<RequestName, keyof ReturnType<typeof allFamilies>>>
 
-export const createHandlers: (services: Services) => ReturnType<typeof allFamilies> | Unserved = allFamilies
+export const createHandlers: (services: Services) => ReturnType<typeof allFamilies> | Unserved = services =>
+  sparingLocked(allFamilies(services), services)

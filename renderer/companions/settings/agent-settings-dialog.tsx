@@ -3,9 +3,11 @@ import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Column } from '../../ui/layout/screen.tsx'
 import { FullPage } from '../../ui/overlays/full-page.tsx'
 import { ConnectionStatus } from '../../ui/states/connection-status.tsx'
+import { LockedCompanion, useLocked } from '../../ui/states/locked-companion.tsx'
 import { ReadingState } from '../../ui/states/reading-state.tsx'
 import { useReading } from '../../ui/use-reading.ts'
 import { AgentForm } from './agent-form.tsx'
+import { DeleteAgent } from './delete-agent.tsx'
 
 /** Everything that can be set for the selected companion. */
 export function AgentSettingsDialog() {
@@ -26,13 +28,15 @@ export function AgentSettingsDialog() {
 
 function AgentSettingsBody({ agentId }: { agentId: string }) {
   const bridge = useBridge()
+  const locked = useLocked()
   const reading = useReading(agentId, () => bridge.getAgent(agentId))
   return (
     <>
       <ReadingState reading={reading} />
       {reading.value && (
         <div className="flex flex-col gap-8">
-          <AgentForm initial={reading.value} />
+          <LockedCompanion />
+          {locked ? <DeleteAgent name={reading.value.name} /> : <AgentForm initial={reading.value} />}
         </div>
       )}
     </>

@@ -11,6 +11,7 @@ import { Eyebrow } from '../../ui/layout/prose.tsx'
 import { Column } from '../../ui/layout/screen.tsx'
 import { Avatar } from '../../ui/pictures/avatar.tsx'
 import { Dot, type Tone } from '../../ui/states/dot.tsx'
+import { LockedCompanion } from '../../ui/states/locked-companion.tsx'
 import { BeyondChat } from './beyond-chat.tsx'
 import { activityCounts, recentChats } from './chat-activity.ts'
 import { connectionLine } from './presence-copy.ts'
@@ -31,6 +32,7 @@ function Home({ agent }: { agent: AgentSummary }) {
       <Column>
         <div className="drags-window absolute inset-x-0 top-0 h-10" />
         <Identity agent={agent} />
+        <LockedCompanion />
         <NowStrip />
         <RecentChats agent={agent} chats={recent} rounds={rounds} />
         <BeyondChat agent={agent} rounds={rounds} />

@@ -1,0 +1,31 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import type { Locked } from '../../../bridge/records/agents.ts'
+import { ChatDock } from '../../chat/chat-dock.tsx'
+import { AgentSettingsDialog } from '../../companions/settings/agent-settings-dialog.tsx'
+import { PresenceView } from '../../presence/home/presence-view.tsx'
+import { sampleAgent } from '../../store/fixture/bridge.ts'
+import { after, openScreen, press } from '../fixture/screen.tsx'
+
+test.each<[Locked, RegExp]>([
+  ['copy', /stays as it is until you open it.*Settings → Backups/],
+  ['unfinished', /hasn't finished, so it can't be opened/],
+  ['elsewhere', /on the computer where it was restored/],
+  ['handed-over', /roll the handover back in Settings → Backups/],
+])('home, chat and settings say of a locked companion (%s) where it is opened', async (locked, words) => {
+  const { show, get } = await openScreen(<PresenceView />, {
+    listAgents: () => [sampleAgent('anna', { locked })],
+    getAgent: () => ({ ...sampleAgent('anna'), system: null, contextWindow: null }),
+  })
+  screen.getByText(words)
+  await after(() => show(<ChatDock />))
+  screen.getByText(words)
+  expect(screen.queryByRole('textbox')).toBeNull()
+  await after(() => get().setAgentSettingsOpen(true))
+  await after(() => show(<AgentSettingsDialog />))
+  screen.getByText(words)
+  expect(screen.queryByLabelText('Name')).toBeNull()
+  if (locked === 'elsewhere') return
+  await press('Open Backups')
+  expect(get()).toMatchObject({ agentSettingsOpen: false, settingsOpen: true, settingsTab: 'backups' })
+})

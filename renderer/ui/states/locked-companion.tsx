@@ -1,0 +1,42 @@
+import type { Locked } from '../../../bridge/records/agents.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { Button } from '../button.tsx'
+import { InlineNotice } from './notice.tsx'
+
+const WORDS: Record<Locked, string> = {
+  copy: 'This is a restored copy, and it stays as it is until you open it. You find it in Settings → Backups, among the restored copies of the companion that it was made from.',
+  unfinished:
+    "The restore that makes this copy hasn't finished, so it can't be opened. If none is under way, restore the backup again, and delete this copy in its settings.",
+  elsewhere:
+    'This is a restored copy that was made on another computer, or whose restore never finished. Open it in Tallowmere on the computer where it was restored.',
+  'handed-over':
+    'A restored copy has taken over from this companion, which rests. To bring it back, roll the handover back in Settings → Backups.',
+}
+
+/** Why the selected companion is locked; undefined for one that isn't. */
+export const useLocked = () => useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.locked)
+
+/** Says of a locked companion where it is opened; nothing of any other. */
+export function LockedCompanion() {
+  const locked = useLocked()
+  const openSettings = useAppStore(state => state.openSettings)
+  const setAgentSettingsOpen = useAppStore(state => state.setAgentSettingsOpen)
+  if (!locked) return null
+  function openBackups() {
+    setAgentSettingsOpen(false)
+    openSettings('backups')
+  }
+  return (
+    <InlineNotice
+      actions={
+        locked !== 'elsewhere' && (
+          <Button small onClick={openBackups}>
+            Open Backups
+          </Button>
+        )
+      }
+    >
+      {WORDS[locked]}
+    </InlineNotice>
+  )
+}
