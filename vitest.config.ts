@@ -67,7 +67,16 @@ export default defineConfig({
       // The running application.
       {
         ...shared,
-        test: { name: 'e2e', include: ['e2e/**/*.test.ts'], expect, testTimeout: 180_000, hookTimeout: 120_000 },
+        test: {
+          name: 'e2e',
+          include: ['e2e/**/*.test.ts'],
+          // After the others, and fewer at once: each walk has a browser, a main process and a runtime at work.
+          sequence: { groupOrder: 1 },
+          maxWorkers: '50%',
+          expect,
+          testTimeout: 180_000,
+          hookTimeout: 120_000,
+        },
       },
     ],
   },
