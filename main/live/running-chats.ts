@@ -153,7 +153,8 @@ export class RunningChats {
   #tellMode(client: AppServerClient, chatId: string, agentId: string): void {
     const type = 'change_device_state'
     const mode = this.#live.settings.getPermissionMode()
-    this.#hasToldModes ||= mode !== 'standard'
+    // A server of one's own outlives the application, and its chats keep what they were told before.
+    this.#hasToldModes ||= mode !== 'standard' || this.#live.settings.getConnectionConfig().backend === 'remote'
     const runtime = runtimeScope(chatId, agentId)
     if (this.#hasToldModes) client.send({ type, request_id: client.nextRequestId(type), runtime, mode })
   }

@@ -31,6 +31,14 @@ test('a program of this user is let in', async () => {
   if (hasLsof()) expect(await isOwnConnection(socket, 'darwin')).toBe(true)
 })
 
+test('nobody hides behind the port of one, from another address of this computer', async () => {
+  const socket = await knockedAt(port => {
+    const client = connect({ port, host: '127.0.0.1', localAddress: '127.0.0.2' })
+    onTestFinished(() => void client.destroy())
+  })
+  expect(await isOwnConnection(socket)).toBe(false)
+})
+
 // Only root can play another user.
 test.runIf(process.getuid?.() === 0)('a program of another user is not', async () => {
   const socket = await knockedAt(port => {

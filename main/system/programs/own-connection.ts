@@ -13,20 +13,21 @@ const QUICK = { timeout: 10_000, windowsHide: true, maxBuffer: 16 * 1024 * 1024 
 
 /** What can't be found out counts as foreign. */
 export async function isOwnConnection(
-  { remotePort, localPort }: Socket,
+  { remoteAddress, remotePort, localPort }: Socket,
   platform: NodeJS.Platform = process.platform,
 ): Promise<boolean> {
-  if (!remotePort || !localPort) return false
+  // 127.0.0.2 is this computer as well, and the same port there is somebody else's.
+  if (remoteAddress !== '127.0.0.1' || !remotePort || !localPort) return false
   const ports = { theirs: remotePort, ours: localPort }
   const look = platform === 'linux' ? fromProc : platform === 'win32' ? fromNetstat : fromLsof
   return await look(ports).catch(() => false)
 }
 
 async function fromProc({ theirs, ours }: Ports): Promise<boolean> {
-  const inHex = (port: number) => `:${port.toString(16).toUpperCase().padStart(4, '0')}`
+  const written = (port: number) => `0100007F:${port.toString(16).toUpperCase().padStart(4, '0')}`
   return (await readFile('/proc/net/tcp', 'utf8')).split('\n').some(line => {
     const [, local, remote, , , , , user] = line.trim().split(/\s+/)
-    return local?.endsWith(inHex(theirs)) && remote?.endsWith(inHex(ours)) && Number(user) === process.getuid!()
+    return local === written(theirs) && remote === written(ours) && Number(user) === process.getuid!()
   })
 }
 

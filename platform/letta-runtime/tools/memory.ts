@@ -155,7 +155,8 @@ const rewrite: Tool = {
 /** A note whose name was given without its ".md" has one all the same: without it no search would find it. */
 async function fileIn(input: Input, context: ToolContext): Promise<string> {
   const file = text(input, 'path').replace(/\/$/, '/MEMORY.md')
-  if (/\.[a-z]\w*$/i.test(file) || file.startsWith('skills/')) return file
+  // "node.js" and "Mr.Smith" are names of notes.
+  if (/\.(?:md|txt|json|ya?ml|csv|png|jpe?g|gif|webp|svg)$/i.test(file) || /^(?:skills|mods)\//.test(file)) return file
   try {
     return (await existing(file, context)) === null ? `${file}.md` : file
   } catch (error) {

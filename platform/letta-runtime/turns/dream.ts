@@ -40,7 +40,8 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
   const agent = await store.retrieveAgent(scope.agent_id)
   const conversation = await store.retrieveConversation(scope)
   await runtime.models.refresh()
-  const most = Math.min(MAX_TEXT, windowOf(runtime, agent, conversation))
+  // Half of the model's size, at four characters a token.
+  const most = Math.min(MAX_TEXT, 2 * windowOf(runtime, agent, conversation))
   const said = (await wordsOf(runtime, scope.agent_id, unread ?? [{ ...scope, from: 0 }], most)).slice(-most)
   if (said === '') return 'There is nothing to reflect on yet.'
   const { signal } = loop.closing

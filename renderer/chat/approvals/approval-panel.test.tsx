@@ -39,9 +39,17 @@ test('nothing that the tool will use stays out of sight', async () => {
   expect(screen.getByText('In place of:').nextSibling?.textContent).toBe('one')
   expect(screen.getByText(/^{\s+"replace_all": true\s+}$/)).toBeTruthy()
   cleanup()
-  await ask('Bash', { command: `ls${'\n \u2800'.repeat(60)}\n${' '.repeat(900)}rm -r ~`, description: 'Look' })
+  await ask('Bash', {
+    command: `ls${'\n \u2800\ufe0f\u034f'.repeat(60)}\n${' '.repeat(900)}rm -r ~`,
+    description: 'Look',
+  })
   expect(screen.getByText(/^ls\s⋯ 60 empty lines ⋯\s+⋯ 900 blanks ⋯ rm -r ~$/)).toBeTruthy()
   expect(screen.queryByText(/Look/)).toBeNull()
+})
+
+test('a command is shown as it stands, whatever the working folder', async () => {
+  await ask('Bash', { command: 'cd /srv/old && rm -rf /home/ada/uploads' })
+  expect(screen.getByText('cd /srv/old && rm -rf /home/ada/uploads')).toBeTruthy()
 })
 
 test('a tool without a summary shows its input once', async () => {

@@ -88,7 +88,10 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   const allow = useRef<HTMLButtonElement>(null)
   const what = useId()
   const everything = JSON.stringify(input, null, 2)
-  const summary = relativeToFolder(toolSummary(input), cwd)
+  // Shortened, a command could name another folder than the one that it works in.
+  const summary = ['command', 'cmd'].includes(summaryKey(input) ?? '')
+    ? toolSummary(input)
+    : relativeToFolder(toolSummary(input), cwd)
   // Again after an answer that didn't arrive.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request stays as it is
   useEffect(() => {

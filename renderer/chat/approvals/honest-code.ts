@@ -3,9 +3,9 @@ const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
 const asCode = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
 
 /** Blanks, and letters that show nothing. */
-const NOTHING = '\\s\\u00ad\\u115f\\u1160\\u180e\\u200b-\\u200f\\u2060-\\u2064\\u2800\\u3164\\ufeff\\uffa0'
-const IS_EMPTY = new RegExp(`^[${NOTHING}]*$`)
-const WIDE_GAP = new RegExp(`[${NOTHING}]{40,}`, 'g')
+const NOTHING = '\\s\\p{Default_Ignorable_Code_Point}\\p{Cc}\\u2800'
+const IS_EMPTY = new RegExp(`^[${NOTHING}]*$`, 'u')
+const WIDE_GAP = new RegExp(`[${NOTHING}]{40,}`, 'gu')
 const MOST_EMPTY_LINES = 2
 
 /** A text to be agreed to: a long gap, behind which the rest would go unseen, is named in its place. */

@@ -9,7 +9,7 @@ import type { AssistantMessage, ImagePart } from '../../store/store.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
-import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, TooLong } from '../model.ts'
+import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, plainText, TooLong } from '../model.ts'
 import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
 import { EndWatch } from './endless.ts'
@@ -222,6 +222,7 @@ function meant(written: AssistantMessage['content'], chat: ChatPieces, { list, n
   const content = asMeant(
     written,
     request.tools.map(tool => tool.name),
+    request.messages.filter(({ role }) => role !== 'assistant').map(plainText),
   )
   const hadThoughts = written.some(({ type }) => type === 'thinking')
   if (!hadThoughts && content.some(({ type }) => type === 'thinking')) list.known.learn(name, { thinksFirst: true })

@@ -7,18 +7,21 @@ import { plainCallId } from './sent-messages.ts'
 type Content = AssistantMessage['content']
 type Call = Extract<Content[number], { type: 'toolCall' }>
 
-const END = /(?<!`)<\/think>(?!`)/
+const END = '</think>'
 const CALLS = /<tool_call>([\s\S]*?)(?:<\/tool_call>|$)/g
 /** Nothing but the call: anything else that looks like one may be what the person asked to see. */
 const ALONE = /^(?:```(?:json|tool_call)?\s*)?(\{[\s\S]*\})\s*(?:```)?$/
 
-/** The parts as they are meant; the same list where nothing was written otherwise. */
-export function asMeant(content: Content, offered: string[]): Content {
+/**
+ * The parts as they are meant; the same list where nothing was written otherwise. `given` is what the model had to read: a
+ * call that stands there is somebody's text, which it only repeats.
+ */
+export function asMeant(content: Content, offered: string[], given: string[] = []): Content {
   const withThoughts = content.some(({ type }) => type === 'thinking') ? content : content.flatMap(thoughtsApart)
   if (withThoughts.some(({ type }) => type === 'toolCall')) return sameOr(content, withThoughts)
   return sameOr(
     content,
-    withThoughts.flatMap(part => callsApart(part, offered)),
+    withThoughts.flatMap(part => callsApart(part, offered, given)),
   )
 }
 
@@ -27,25 +30,52 @@ const sameOr = (before: Content, after: Content) =>
 
 /** A template that has already written the first tag leaves only the second to the model. */
 function thoughtsApart(part: Content[number]): Content {
-  const end = part.type === 'text' ? part.text.search(END) : -1
+  const end = part.type === 'text' ? endOfThoughts(part.text) : -1
   if (part.type !== 'text' || end < 0 || part.text.slice(0, end).includes('<think>')) return [part]
-  const text = part.text.slice(end).replace(END, '').trimStart()
+  const text = part.text.slice(end + END.length).trimStart()
   return [
     { type: 'thinking', thinking: part.text.slice(0, end).trim() },
     ...(text ? [{ type: 'text', text } as const] : []),
   ]
 }
 
-function callsApart(part: Content[number], offered: string[]): Content {
-  if (part.type !== 'text') return [part]
+/** The place of the first end of thoughts that isn't part of code. */
+function endOfThoughts(text: string): number {
+  for (let at = text.indexOf(END); at !== -1; at = text.indexOf(END, at + 1)) {
+    const before = text.slice(0, at)
+    const line = before.slice(before.lastIndexOf('\n') + 1)
+    if (before.split('```').length % 2 === 1 && line.split('`').length % 2 === 1) return at
+  }
+  return -1
+}
+
+function callsApart(part: Content[number], offered: string[], given: string[]): Content {
+  if (part.type !== 'text' || offered.length === 0) return [part]
   const { text } = part
-  // In a fence or as code it is an example.
-  const marked = /`[^`]*<tool_call>/.test(text) ? [] : [...text.matchAll(CALLS)].map(([, written]) => callIn(written!))
-  const calls = marked.length > 0 ? marked : [callIn(ALONE.exec(text.trim())?.[1] ?? '')]
+  const isQuoted = (written: string) => given.some(words => words.includes(written.trim()))
+  const marked = callsAtEnd(text)
+  if (marked.length > 0) {
+    if (marked.some(([, written]) => isQuoted(written!))) return [part]
+    const rest = text.slice(0, marked[0]!.index).trim()
+    return [...(rest ? [{ type: 'text', text: rest } as const] : []), ...marked.map(([, written]) => callIn(written!))]
+  }
   // An unmarked one has to be right in every respect.
-  if (marked.length === 0 && (calls[0]!.arguments[UNREADABLE] || !offered.includes(calls[0]!.name))) return [part]
-  const rest = marked.length > 0 ? text.replace(CALLS, '').trim() : ''
-  return [...(rest ? [{ type: 'text', text: rest } as const] : []), ...calls]
+  const written = ALONE.exec(text.trim())?.[1] ?? ''
+  const call = callIn(written)
+  return call.arguments[UNREADABLE] || !offered.includes(call.name) || isQuoted(written) ? [part] : [call]
+}
+
+/** A model that calls waits for the result: what goes on after a call, or stands in a fence or as code, is an example. */
+function callsAtEnd(text: string): RegExpExecArray[] {
+  if (/`[^`]*<tool_call>/.test(text)) return []
+  const found = [...text.matchAll(CALLS)]
+  let end = text.trimEnd().length
+  const first = found.findLastIndex(call => {
+    const isLast = call.index + call[0].trimEnd().length < end
+    if (!isLast) end = text.slice(0, call.index).trimEnd().length
+    return isLast
+  })
+  return found.slice(first + 1)
 }
 
 function callIn(written: string): Call {
