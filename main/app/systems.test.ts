@@ -21,6 +21,7 @@ vi.mock('electron', async () => {
   const { EventEmitter } = await import('node:events')
   return {
     app,
+    ipcMain: { handle() {} },
     nativeTheme: {},
     nativeImage: { createEmpty: () => ({ addRepresentation() {} }) },
     Menu: { buildFromTemplate: (template: unknown) => template },
