@@ -47,6 +47,12 @@ test('nothing that the tool will use stays out of sight', async () => {
   expect(screen.queryByText(/Look/)).toBeNull()
 })
 
+test('the text that an edit puts in is shown beside any other', async () => {
+  await ask('mcp__notes__edit', { path: 'a.md', content: 'harmless', old_string: 'one', new_string: 'two' })
+  expect(screen.getByText('harmless')).toBeTruthy()
+  expect(screen.getByText(/"new_string": "two"/)).toBeTruthy()
+})
+
 test('a command is shown as it stands, whatever the working folder', async () => {
   await ask('Bash', { command: 'cd /srv/old && rm -rf /home/ada/uploads' })
   expect(screen.getByText('cd /srv/old && rm -rf /home/ada/uploads')).toBeTruthy()

@@ -29,14 +29,32 @@ function showHtml(node: Node, depth = 0): void {
   }
 }
 
-const HAS_DIRECTION = ['paragraph', 'heading', 'list', 'listItem', 'blockquote', 'table', 'tableCell']
+const HAS_DIRECTION = ['paragraph', 'heading', 'listItem', 'tableCell']
+/** Their marks, bars and columns begin on the side of their first words; the page finds none behind what has its own. */
+const HOLDS_DIRECTIONS = ['list', 'blockquote', 'table']
+const STRONG = /[\p{L}]/u
+const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 
 /** Each block reads from the side where its own language begins; code always from the left. */
 function findDirections({ children = [] }: Node): void {
   for (const child of children) {
     if (HAS_DIRECTION.includes(child.type)) child.data = { hProperties: { dir: 'auto' } }
+    else if (HOLDS_DIRECTIONS.includes(child.type)) {
+      const isFromRight = FROM_THE_RIGHT.test(firstLetter(child) ?? '')
+      child.data = { hProperties: { dir: isFromRight ? 'rtl' : 'ltr' } }
+    }
     findDirections(child)
   }
+}
+
+function firstLetter({ value, children = [] }: Node): string | undefined {
+  const own = value && STRONG.exec(value)?.[0]
+  if (own) return own
+  for (const child of children) {
+    const found = firstLetter(child)
+    if (found) return found
+  }
+  return undefined
 }
 
 const FULL_WIDTH = /[\u3001-\u3003\u3008-\u3011\u3014-\u301f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65]/

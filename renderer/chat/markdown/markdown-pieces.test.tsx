@@ -71,7 +71,7 @@ test.each([
   ['**「東京」**は…これは**重要！**です', '<strong>「東京」</strong>は…これは<strong>重要！</strong>です'],
   ['詳しくは https://example.org/a。次に', '<a href="https://example.org/a">https://example.org/a</a>。次に'],
   ['[名前。](https://example.org/名前。)', '<a href="https://example.org/%E5%90%8D%E5%89%8D%E3%80%82">名前。</a>'],
-  ['- שלום\n- Hello', '<li dir="auto">שלום</li><li dir="auto">Hello</li>'],
+  ['- שלום\n- Hello', '<ul dir="rtl"><li dir="auto">שלום</li><li dir="auto">Hello</li></ul>'],
   ['> one\n>\n> שתיים', '<p dir="auto">one</p><p dir="auto">שתיים</p>'],
   ['| a |\n|---|\n| 1<br>2 <b>3</b> |', '<td dir="auto">1<br/>\n2 &lt;b&gt;3&lt;/b&gt;</td>'],
   ['One<br>two', 'One&lt;br&gt;two'],
