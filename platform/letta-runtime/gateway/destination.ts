@@ -94,7 +94,8 @@ async function personsChat(channel: Channel, { accountId, agentId, allowedUsers 
   })
   const platform = await channel.bot(accountId)?.started.catch(() => undefined)
   const approved = channel.pairings.approvedOn(accountId)
-  const named = [platform?.makerId, allowedUsers[0]]
+  // Where the platform names them, nobody else stands in for them.
+  const named = [platform?.makerId ?? allowedUsers[0]]
   if (named.every(id => !id) && approved.length === 1) named.push(approved[0])
   const own = named.flatMap(id => chats.filter(({ senderId }) => senderId === id))[0]
   if (own) return own.chatId

@@ -118,13 +118,16 @@ class CloudStore implements Store {
     return (await this.#chat<{ messages: StoredMessage[] }>(chat, 'GET', '/context', { query: { room } })).messages
   }
 
-  async compact(chat: Chat, { summary, firstKeptId, alsoKept = [], stats }: Compaction): Promise<StoredMessage> {
+  async compact(
+    chat: Chat,
+    { summary, firstKeptId, alsoKept = [], stats, hasStrangers }: Compaction,
+  ): Promise<StoredMessage> {
     const message: StoredMessage = {
       id: this.newMessageId(),
       role: 'user',
       content: summary,
       timestamp: Date.now(),
-      metadata: { compaction: { summary, stats } },
+      metadata: { compaction: { summary, stats, ...(hasStrangers && { hasStrangers }) } },
     }
     await this.#chat(chat, 'POST', '/compact', {
       body: { message, first_kept_id: firstKeptId, also_kept_ids: alsoKept },

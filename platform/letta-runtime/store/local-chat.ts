@@ -156,7 +156,10 @@ export class LocalChat {
     })
   }
 
-  compact(messageId: string, { summary, firstKeptId, alsoKept = [], stats }: Compaction): Promise<StoredMessage> {
+  compact(
+    messageId: string,
+    { summary, firstKeptId, alsoKept = [], stats, hasStrangers }: Compaction,
+  ): Promise<StoredMessage> {
     return this.writes.run(async () => {
       const { kept, firstKeptEntryId } = await this.#keptFrom(firstKeptId, new Set(alsoKept))
       const message: StoredMessage = {
@@ -164,7 +167,7 @@ export class LocalChat {
         role: 'user',
         content: summary,
         timestamp: this.#now(),
-        metadata: { compaction: { summary, stats } },
+        metadata: { compaction: { summary, stats, ...(hasStrangers && { hasStrangers }) } },
       }
       const tokensBefore = Math.max(0, stats.context_tokens_before ?? 0)
       if (this.#removed) throw new NotFound(`Conversation ${this.id} not found`)

@@ -198,7 +198,7 @@ interface MessageBase {
     conversation_id?: string
     provider?: unknown
     /** Only on the message that stands for summarised ones. */
-    compaction?: { summary: string; stats?: CompactionStats }
+    compaction?: { summary: string; stats?: CompactionStats; hasStrangers?: boolean }
   }
 }
 
@@ -236,6 +236,8 @@ export interface Compaction {
   /** Older ones that stay all the same, such as what the running turn was asked. */
   alsoKept?: string[]
   stats: CompactionStats
+  /** Strangers are among those whose words it tells. */
+  hasStrangers?: boolean
 }
 
 export interface CompactionStats {

@@ -3,6 +3,7 @@ import { plainSummary } from '../models/built-in/built-in.ts'
 import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
+import { holdsStrangers } from './strangers-words.ts'
 import { summarise } from './summarise.ts'
 
 export interface Wish {
@@ -49,6 +50,7 @@ export async function compact(
     summary,
     firstKeptId: left[0]?.id ?? null,
     alsoKept: asked.map(({ id }) => id),
+    hasStrangers: old.some(holdsStrangers),
     stats: {
       trigger,
       context_window: contextWindow,

@@ -7,11 +7,11 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
-import { NotFound, type StoredMessage } from '../store/store.ts'
-import { isFromStranger } from '../stranger-mark.ts'
+import { NotFound } from '../store/store.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { chosenModel, windowOf } from './new-exchange.ts'
 import type { Unread } from './reflections.ts'
+import { withoutStrangers } from './strangers-words.ts'
 import { sendHelper } from './subagents.ts'
 
 /** In characters. */
@@ -85,17 +85,6 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
     ),
     true,
   )
-}
-
-/** What a stranger wrote, and what it was answered, mustn't find its way into the memory. */
-function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
-  let answersStranger = false
-  return messages.filter(message => {
-    // The report of a helper belongs to whoever had it sent.
-    if (message.role === 'user' && !/^\s*<task-notification/.test(plainText(message)))
-      answersStranger = isFromStranger(plainText(message))
-    return !answersStranger
-  })
 }
 
 /** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
