@@ -22,6 +22,7 @@ function outcome({ state = {}, target = 'desktop', turn, onCloud = true }: Situa
     states: {
       getExecutionState: () => ({ ...newExecutionState('chat', 1), ...state }),
       conversationTarget: () => ({ kind: target }),
+      isHere: (connectionId: string | null) => connectionId?.startsWith('app-server') === true,
     },
   }
   try {
