@@ -9,7 +9,7 @@ test("a companion's settings change how it looks, what it thinks with, what it k
   const models = await startModelServer(({ messages }) =>
     messages.at(-1)!.role === 'tool'
       ? `The gate says ${JSON.stringify(messages.at(-1)!.content)}.`
-      : { tool: 'Bash', input: { command: 'echo "<$GARDEN_KEY> ${#GARDEN_KEY}"' } },
+      : { tool: 'Bash', input: { command: `echo "<$GARDEN_KEY> \${#GARDEN_KEY}"` } },
   )
   const application = await Application.start()
   const { page } = application

@@ -31,11 +31,13 @@ export function whereabouts(
   defaultDevice?: string,
 ): Whereabouts {
   const here = places.find(place => place.current)
-  if (here) {
+  const next = places.find(place => place.selectedDestination)
+  // Another computer may hold an idle chat for a while after the person has called it home.
+  const isCalledHome = next?.kind === 'app' && here !== next
+  if (here && !isCalledHome) {
     const tooltip = here.kind === 'app' ? 'Running in this app' : `Running on ${here.name}`
     return { marked: here, tooltip, label: `${tooltip}. Open to move this conversation.` }
   }
-  const next = places.find(place => place.selectedDestination)
   if (next) {
     return { marked: next, tooltip: chosenLine(next), label: `${chosenLine(next)} Open this to change where it runs.` }
   }

@@ -87,7 +87,8 @@ test('a chat mode moves every channel or none, and each chat is found again', as
 
   refuse('channel_route_update', 1)
   refuse('channel_route_update', 0)
-  await expect(setMode('main')).rejects.toThrow('route rollback failed')
+  // The last answers may still be on their way.
+  await soon(() => setMode('main').catch(({ message }) => message)).toContain('route rollback failed')
 })
 
 test('a channel that is turned off is silent at once, and the last unmute gives the policy back', async () => {

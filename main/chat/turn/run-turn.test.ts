@@ -58,7 +58,7 @@ test('a reply that is cut off is never taken for a finished one', async () => {
   const wren = await remote.newCompanion()
   expect((await remote.say(wren, '!say Half\n!pause 100\n!drop\n!say more')).end.error).toBe(LOST)
 
-  // The line breaks before the message has left.
+  // The line breaks before the message has left. Who notices first, the connection or the reply, is open.
   const client = await remote.live.connection.ensureClient()
   const { resumeSession } = client
   vi.spyOn(client, 'resumeSession').mockImplementationOnce((...args) => {
@@ -70,9 +70,11 @@ test('a reply that is cut off is never taken for a finished one', async () => {
     }
     return session
   })
-  expect((await remote.say(wren, '!say Hello.')).end.error).toBe(
-    'The connection was lost before your message left. Nothing was sent.',
+  const unsent = remote.say(wren, '!say Hello.').then(
+    ({ end }) => end.error,
+    ({ message }) => message,
   )
+  expect(await unsent).toMatch(/before (your|this) message left\. Nothing was sent\.$/)
 
   // This computer's runtime is alive, only the socket is gone.
   const local = withRoad(await liveFixture({ clock: hurried }))

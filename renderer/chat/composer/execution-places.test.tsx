@@ -83,7 +83,7 @@ test('a list that comes late counts for nothing, and neither does a move that th
   let reads = 0
   const { emit } = await showInChat(<ExecutionPlaces />, {
     listExecutionPlaces: () =>
-      ++reads === 1 ? late.promise : [{ ...app, selectedDestination: true as const }, place('Desk')],
+      ++reads === 1 ? late.promise : [{ ...app, selectedDestination: true as const }, place('Desk', { current: true })],
   })
   await after(() => emit({ type: 'conversation.move', state: move('attached') }))
   await after(() => late.resolve([place('Desk', { current: true })]))
