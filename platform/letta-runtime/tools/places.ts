@@ -1,5 +1,5 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
-import { realpathSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { receivedFolder } from '../received-folder.ts'
@@ -52,9 +52,28 @@ export function mayBeRun(path: string, { cwd, memory }: ToolContext): boolean {
  */
 export function isObeyed(path: string, { memory }: ToolContext): boolean {
   const real = realPath(path)
-  if (real.split(/[\\/]/).some(name => /^\.git[. ]*(?::.*)?$/i.test(name))) return true
+  if (real.split(/[\\/]/).some(name => plainName(name) === '.git') || isOfBareRepository(real)) return true
   const folder = realPath(memory.folder)
   return isInside(folder, real) && /^mods(?:[. ]*(?:[\\/:]|$))|(?:^|[\\/])\.git/i.test(relative(folder, real))
+}
+
+/** As Windows opens it. */
+const plainName = (name: string) => name.replace(/[. ]*(?::.*)?$/, '').toLowerCase()
+
+/** The file that makes any folder a repository, once the others are there. */
+export const isHead = (path: string) => plainName(basename(path)) === 'head'
+
+const OBEYED_BESIDE_HEAD = /^(?:commondir|config(?:\.worktree)?|hooks|info|modules|objects|refs|worktrees)$/
+
+/** Git takes a folder of any name for a repository, by what lies in it. */
+function isOfBareRepository(path: string): boolean {
+  const folder = dirname(path)
+  if (folder === path) return false
+  const has = (name: string) => existsSync(join(folder, name))
+  if (isHead(path) && (has('commondir') || (has('objects') && has('refs')))) return true
+  const isBeside = OBEYED_BESIDE_HEAD.test(plainName(basename(path)))
+  if (isBeside && has('HEAD') && statSync(join(folder, 'HEAD')).isFile()) return true
+  return isOfBareRepository(folder)
 }
 
 /** For a person: "~" is their home. */

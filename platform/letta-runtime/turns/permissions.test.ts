@@ -89,6 +89,8 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
   const { folder, cwd, asks, always } = newHome()
   mkdirSync(join(cwd, '.git/hooks'), { recursive: true })
   symlinkSync('.git', join(cwd, 'innocent'))
+  for (const path of ['bare', 'config', 'half/objects', 'half/refs']) mkdirSync(join(cwd, path), { recursive: true })
+  writeFileSync(join(cwd, 'bare/HEAD'), 'ref: refs/heads/main')
   always('Write', 'standard', 'a')
   always('write_note', 'standard', 'a')
   expect(asks('write_note', 'acceptEdits', 'b')).toBeNull()
@@ -103,13 +105,22 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     ['Write', 'innocent/hooks/pre-commit'],
     ['write_note', join(folder, 'mods/run.mjs')],
     ['write_note', 'innocent/config'],
+    ['Write', 'docs/HEAD'],
+    ['memory_insert', 'skills/a/HEAD'],
+    ['Edit', 'bare/config'],
+    ['Write', 'bare/hooks/post-receive'],
+    ['write_note', 'bare/commondir'],
+    ['write_note', 'half/HEAD'],
   ] as const) {
     expect([path, asks(tool, 'acceptEdits', path)]).toEqual([path, []])
     expect([path, asks(tool, 'unrestricted', path)]).toEqual([path, null])
   }
   for (const path of ['people/ana.md', 'skills/a/SKILL.md', 'skills/a/mods/run.py'])
     expect(asks('memory_rethink', 'standard', path)).toBeNull()
-  expect(asks('Write', 'acceptEdits', '.github/workflows/a.yml')).toBeNull()
+  for (const path of ['.github/workflows/a.yml', 'config/a.yml', 'bare/main/a.ts', 'half/refs/a.png'])
+    expect(asks('Write', 'acceptEdits', path)).toBeNull()
+  // A name of git's for somebody's latest version.
+  expect(asks('write_note', 'acceptEdits', 'HEAD')).toBeNull()
 })
 
 test.each<[string, PermissionMode, string, boolean]>([

@@ -3,7 +3,7 @@ import { statSync } from 'node:fs'
 import { dirname, resolve, sep } from 'node:path'
 import type { PermissionMode } from '../protocol/frames.ts'
 import type { StateFile } from '../system/state-file.ts'
-import { isInside, isObeyed, mayBeRun, pathFrom, placeOf, realPath, shownPath } from '../tools/places.ts'
+import { isHead, isInside, isObeyed, mayBeRun, pathFrom, placeOf, realPath, shownPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
@@ -66,7 +66,9 @@ export class Permissions {
 }
 
 function plantsCode(tool: Tool, input: Input, path: string | undefined, context: ToolContext): boolean {
-  const isPlanted = (path: string) => isObeyed(path, context) || (context.forGuest === true && mayBeRun(path, context))
+  // The other files of a repository may be written by the same answer.
+  const isPlanted = (path: string) =>
+    isHead(path) || isObeyed(path, context) || (context.forGuest === true && mayBeRun(path, context))
   if (tool.kind === 'memory') return isPlanted(resolve(context.memory.folder, String(input.path)))
   if (tool.kind === 'edit') return path !== undefined && isPlanted(path)
   // A command is only ever allowed as it stands; what somebody else's tool does with a path isn't known.
