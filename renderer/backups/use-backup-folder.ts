@@ -1,8 +1,7 @@
-import { useCallback, useEffect, useState } from 'react'
-import type { BackupSettingsInfo } from '../../bridge/requests/backups.ts'
-import type { BackupCompanion } from '../../bridge/requests/recovery.ts'
+import { useState } from 'react'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { useReading } from '../ui/use-reading.ts'
 
 /** Names the one action that runs in the whole tab. */
 export type BusyKey =
@@ -25,27 +24,18 @@ const MEASURED_AGAIN_MS = 2000
 /** The tab shows what the main process last said, never a value that only the window has. */
 export function useBackupFolder() {
   const bridge = useBridge()
-  const [settings, setSettings] = useState<BackupSettingsInfo | null>(null)
-  const [catalogue, setCatalogue] = useState<BackupCompanion[]>([])
   const [busy, setBusy] = useState<BusyKey | null>(null)
   const [error, setError] = useState<string | null>(null)
-
-  const read = useCallback(async () => {
-    try {
-      const info = await bridge.getBackupSettings()
-      setSettings(info)
-      setCatalogue(info.ready ? await bridge.listBackupCompanions() : [])
-    } catch (failure) {
-      setError(requestFailure(failure))
-    }
-  }, [bridge])
-  useEffect(() => void read(), [read])
-  const isMeasuring = settings?.ready === true && settings.sizeOnDisk === null
-  useEffect(() => {
-    if (!isMeasuring) return
-    const timer = setInterval(() => void bridge.getBackupSettings().then(setSettings, () => {}), MEASURED_AGAIN_MS)
-    return () => clearInterval(timer)
-  }, [bridge, isMeasuring])
+  const folder = useReading('folder', bridge.getBackupSettings, {
+    alsoOffline: true,
+    everyMs: folder => (folder?.ready && folder.sizeOnDisk === null ? MEASURED_AGAIN_MS : null),
+  })
+  const settings = folder.value
+  // Those of another folder aren't to be seen in this one.
+  const companions = useReading(settings?.ready ? settings.folder : null, bridge.listBackupCompanions, {
+    alsoOffline: true,
+  })
+  const read = () => Promise.all([folder.read(), companions.read()])
 
   const act: Act = async (key, request) => {
     setBusy(key)
@@ -59,5 +49,13 @@ export function useBackupFolder() {
     setBusy(null)
   }
 
-  return { settings, catalogue, busy, setBusy, error, read, act }
+  return {
+    settings,
+    catalogue: companions.value ?? [],
+    busy,
+    setBusy,
+    error: error ?? folder.error ?? companions.error,
+    read,
+    act,
+  }
 }

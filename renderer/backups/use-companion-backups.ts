@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useState } from 'react'
-import type { BackupCheck, BackupInfo } from '../../bridge/requests/backups.ts'
+import { useEffect, useState } from 'react'
+import type { BackupCheck } from '../../bridge/requests/backups.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { useReading } from '../ui/use-reading.ts'
 import { useRestore } from './restore/use-restore.ts'
 import type { BusyKey } from './use-backup-folder.ts'
 
@@ -14,18 +15,13 @@ export interface PanelLinks {
 
 export function useCompanionBackups({ agentId, onChanged, setBusy }: PanelLinks) {
   const bridge = useBridge()
-  const [snapshots, setSnapshots] = useState<BackupInfo[] | null>(null)
+  const backups = useReading(agentId, () => bridge.listBackups(agentId), { alsoOffline: true })
   const [verified, setVerified] = useState<Record<string, BackupCheck>>({})
   const [progress, setProgress] = useState<{ done: number; total: number; what: string } | null>(null)
   /** The running action, when it was this panel that began it. */
   const [own, setOwn] = useState<BusyKey | null>(null)
   const [error, setError] = useState<string | null>(null)
 
-  const readList = useCallback(
-    () => bridge.listBackups(agentId).then(setSnapshots, failure => setError(requestFailure(failure))),
-    [bridge, agentId],
-  )
-  useEffect(() => void readList(), [readList])
   useEffect(
     () => bridge.onEvent(event => event.type === 'backup.progress' && event.agentId === agentId && setProgress(event)),
     [bridge, agentId],
@@ -49,7 +45,7 @@ export function useCompanionBackups({ agentId, onChanged, setBusy }: PanelLinks)
     setProgress(null)
     await act('backup', async () => {
       await bridge.backUpNow(agentId, full)
-      await Promise.all([readList(), restore.readCopies()])
+      await Promise.all([backups.read(), restore.readCopies()])
       onChanged()
     })
     setProgress(null)
@@ -61,5 +57,5 @@ export function useCompanionBackups({ agentId, onChanged, setBusy }: PanelLinks)
       setVerified(known => ({ ...known, [id]: result }))
     })
 
-  return { snapshots, verified, progress, own, error, backUp, check, restore }
+  return { snapshots: backups.value, verified, progress, own, error: error ?? backups.error, backUp, check, restore }
 }

@@ -1,9 +1,7 @@
 // What the parts of one channel's card share: whose screen it is, what was read, and the one action that may run.
-import { useCallback, useEffect, useState } from 'react'
-import type { ChannelAccount, ChannelId, MutedChannel } from '../../bridge/records/channels.ts'
-import type { ChannelPairing } from '../../bridge/requests/channels.ts'
-import { requestFailure } from '../store/request-failure.ts'
+import type { ChannelId } from '../../bridge/records/channels.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
+import { useReading } from '../ui/use-reading.ts'
 
 const REFRESH_MS = 5_000
 
@@ -21,37 +19,29 @@ export function useCompanionName(): (agentId: string | null) => string {
   return agentId => agents.find(({ id }) => id === agentId)?.name ?? 'another companion'
 }
 
-/** A card is made anew for another channel or companion, so a late answer finds nobody. */
 export function useCardReadings(channelId: ChannelId, agentId: string) {
   const bridge = useBridge()
-  const [accounts, setAccounts] = useState<ChannelAccount[]>()
-  const [pairings, setPairings] = useState<ChannelPairing[]>([])
-  const [muted, setMuted] = useState<MutedChannel[]>([])
-  const [loadError, setLoadError] = useState<string | null>(null)
-
-  const refresh = useCallback(async () => {
-    try {
-      const [bots, requests] = await Promise.all([
+  const card = useReading(
+    `${channelId} ${agentId}`,
+    async () => {
+      const [accounts, pairings] = await Promise.all([
         bridge.listChannelAccounts(channelId, agentId),
         bridge.listPairings(channelId, agentId),
       ])
-      setAccounts(bots)
-      setPairings(requests)
-      setLoadError(null)
-      if (channelId !== 'discord') return
-      const own = bots.filter(({ ownerAgentId, here }) => ownerAgentId === agentId && here)
+      return { accounts, pairings }
+    },
+    { everyMs: () => REFRESH_MS },
+  )
+  const onDiscord = channelId === 'discord' ? (card.value?.accounts ?? []) : []
+  const own = onDiscord.filter(({ ownerAgentId, here }) => ownerAgentId === agentId && here)
+  // Discord is asked for the names, which may take its time.
+  const muted = useReading(
+    own.map(({ accountId }) => accountId).join(' ') || null,
+    async () => {
       const lists = own.map(({ accountId }) => bridge.listMutedChannels(accountId, agentId).catch(() => []))
-      setMuted((await Promise.all(lists)).flat())
-    } catch (error) {
-      setLoadError(requestFailure(error))
-    }
-  }, [bridge, channelId, agentId])
-
-  useEffect(() => {
-    void refresh()
-    const timer = setInterval(refresh, REFRESH_MS)
-    return () => clearInterval(timer)
-  }, [refresh])
-
-  return { accounts, pairings, muted, loadError, refresh }
+      return (await Promise.all(lists)).flat()
+    },
+    { round: card.value },
+  )
+  return { accounts: card.value?.accounts, pairings: card.value?.pairings ?? [], muted: muted.value ?? [], ...card }
 }

@@ -34,12 +34,12 @@ interface ChannelCardProps {
 
 export function ChannelCard({ channel, agentId, companion, routes, lastMessage, onChanged }: ChannelCardProps) {
   const companions = useAppStore(state => (state.agentsLoaded ? state.agents : null))
-  const { accounts, pairings, muted, loadError, refresh } = useCardReadings(channel.id, agentId)
+  const { accounts, pairings, muted, error: loadError, read } = useCardReadings(channel.id, agentId)
   const { busy, error, run } = useWork()
   const [open, setOpen] = useState(false)
   const [adding, setAdding] = useState(false)
 
-  const readAgain = () => refresh().then(onChanged)
+  const readAgain = () => read().then(onChanged)
   const act: Card['act'] = request => void run(() => request().then(readAgain))
   const card: Card = { channelId: channel.id, agentId, companion, busy, act }
   const { mine, unassigned, elsewhere, others } = groupChannelBots(accounts ?? [], agentId, companions)

@@ -113,7 +113,7 @@ test('a service that failed counts down and can be started; when it is up the sc
     recovered: null,
     revision: 1,
   } as const
-  expect([failure(), screen.queryByText('Starting the channel service…')]).toEqual(['Not running.', null])
+  expect([failure(), screen.queryByText('Starting the channel service…')]).toEqual(['Not running.Retry', null])
   await after(() => emit({ type: 'channels.service', status }))
   expect(screen.getByText(/Retrying/).textContent).toBe('Retrying in 5s')
   await fiveSeconds()

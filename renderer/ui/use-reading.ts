@@ -27,11 +27,13 @@ interface Known<Value> {
   failures: number
 }
 
-interface ReadingOptions {
+interface ReadingOptions<Value> {
   /** The main process knows a part of it without a connection, which does until there is one. */
   alsoOffline?: boolean
   /** Whenever it changes, it is read again; what is shown stays. */
   round?: unknown
+  /** For what changes without telling. An answer that takes longer is waited for. */
+  everyMs?: (value: Value | null) => number | null
 }
 
 /**
@@ -41,7 +43,7 @@ interface ReadingOptions {
 export function useReading<Value>(
   subject: string | null,
   read: () => Promise<Value>,
-  { alsoOffline = false, round }: ReadingOptions = {},
+  { alsoOffline = false, round, everyMs }: ReadingOptions<Value> = {},
 ): Reading<Value> {
   const store = useStoreApi()
   const ready = useAppStore(isReady)
@@ -84,6 +86,14 @@ export function useReading<Value>(
     const timer = setTimeout(readAgain, pause)
     return () => clearTimeout(timer)
   }, [ready, current.failures])
+
+  const readUnlessBusy = useEffectEvent(() => void (busy || readNow()))
+  const period = everyMs?.(current.value) ?? null
+  useEffect(() => {
+    if (period === null) return
+    const timer = setInterval(readUnlessBusy, period)
+    return () => clearInterval(timer)
+  }, [period])
 
   return {
     value: current.value,

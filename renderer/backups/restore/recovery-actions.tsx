@@ -4,8 +4,10 @@ import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from 
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { useLongWork } from '../../ui/use-long-work.ts'
+import { useReading } from '../../ui/use-reading.ts'
 import { Notes, Unrestored } from '../notes/notes.tsx'
 import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
@@ -23,7 +25,9 @@ interface RecoveryActionsProps {
 export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryActionsProps) {
   const bridge = useBridge()
   const followStoredSelection = useAppStore(state => state.followStoredSelection)
-  const [receipt, setReceipt] = useState<RecoveryReceipt | null>(null)
+  const { value: receipt, error: unread } = useReading(receiptId, () => bridge.getRecoveryReceipt(receiptId), {
+    alsoOffline: true,
+  })
   const [manual, setManual] = useState<ManualRecoveryPreview | null>(null)
   const [journal, setJournal] = useState<HandoverJournal | null>(null)
   const [approved, setApproved] = useState<RecoveryCapability[]>([])
@@ -31,17 +35,6 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
   const rollback = useLongWork('rollbackRecoveryHandover', null)
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<{ text: string; isFailure?: boolean } | null>(null)
-
-  useEffect(() => {
-    let isCurrent = true
-    bridge.getRecoveryReceipt(receiptId).then(
-      answer => isCurrent && setReceipt(answer),
-      failure => isCurrent && setMessage({ text: requestFailure(failure), isFailure: true }),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [bridge, receiptId])
 
   useEffect(() => {
     if (!handoverId) return
@@ -150,6 +143,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
           onRollback={() => runHandover(rollback, () => bridge.rollbackRecoveryHandover(journal.id))}
         />
       )}
+      <Failure>{unread}</Failure>
       {message && (
         <p role="status" className={message.isFailure ? 'text-bad' : 'font-medium text-good'}>
           {message.text}

@@ -1,13 +1,13 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import {
   nothingRestored,
   type RecoveryProgress,
   type RestorePlan,
   type RestoreResult,
 } from '../../../bridge/records/recovery.ts'
-import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { useLongWork } from '../../ui/use-long-work.ts'
+import { useReading } from '../../ui/use-reading.ts'
 import type { Act } from '../use-backup-folder.ts'
 
 /** A companion's preview, its restore and the copies made of it. `act` is the panel's, which shows a failure. */
@@ -21,18 +21,8 @@ export function useRestore(agentId: string, act: Act) {
   const [plan, setPlan] = useState<RestorePlan | null>(isOurs ? begun : null)
   const result = !isOurs ? null : restoring.error === null ? restoring.value : failedResult(restoring.error)
   const [progress, setProgress] = useState<RecoveryProgress | null>(null)
-  const [copies, setCopies] = useState<RecoveryCopyInfo[]>([])
+  const copies = useReading('copies', bridge.listRecoveryCopies, { alsoOffline: true })
 
-  const readCopies = useCallback(
-    () =>
-      bridge.listRecoveryCopies().then(
-        all => setCopies(all.filter(copy => copy.sourceAgentId === agentId)),
-        // Those that are listed stay.
-        () => {},
-      ),
-    [bridge, agentId],
-  )
-  useEffect(() => void readCopies(), [readCopies])
   useEffect(() => bridge.onEvent(event => event.type === 'recovery.progress' && setProgress(event)), [bridge])
 
   async function preview(snapshotId: string): Promise<void> {
@@ -52,7 +42,7 @@ export function useRestore(agentId: string, act: Act) {
       const end = await restoring.run(() => bridge.restoreBackupCopy(plan.token), { shownFor: plan })
       if (!end) throw new Error('Another restore is under way. Wait for that to finish.')
     })
-    void readCopies()
+    void copies.read()
     // Nothing else tells the window of the copy, finished or not.
     void refreshAgents()
   }
@@ -69,8 +59,8 @@ export function useRestore(agentId: string, act: Act) {
     isRestoring: underWay,
     progress:
       underWay && restoring.progress ? ({ phase: 'restore', ...restoring.progress } as RecoveryProgress) : progress,
-    copies,
-    readCopies,
+    copies: copies.value?.filter(copy => copy.sourceAgentId === agentId) ?? [],
+    readCopies: copies.read,
     preview,
     confirm,
     close,

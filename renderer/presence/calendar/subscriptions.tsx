@@ -1,6 +1,6 @@
 // The calendars that the person brought in by their links.
 
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { CalendarSubscriptionView } from '../../../bridge/requests/calendar.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
@@ -15,6 +15,7 @@ import { Note } from '../../ui/layout/prose.tsx'
 import { Section } from '../../ui/layout/section.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
+import { useReading } from '../../ui/use-reading.ts'
 import { localTime } from './calendar-days.ts'
 
 const LINK_HELP = {
@@ -33,16 +34,13 @@ function statusLine({ status, error, lastFetched, count }: CalendarSubscriptionV
 
 export function Subscriptions({ onChanged }: { onChanged: () => void }) {
   const bridge = useBridge()
-  const [list, setList] = useState<CalendarSubscriptionView[]>([])
+  const { value: list, read } = useReading('subscriptions', bridge.listCalendarSubscriptions, { alsoOffline: true })
   const [adding, setAdding] = useState(false)
   /** The one action that runs: "add", or a verb and a subscription's id. */
   const [running, setRunning] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
   const opener = useOpener(adding)
   const busy = running !== null
-
-  const read = useCallback(async () => setList(await bridge.listCalendarSubscriptions().catch(() => [])), [bridge])
-  useEffect(() => void read(), [read])
 
   async function act(action: string, request: () => Promise<unknown>) {
     setRunning(action)
@@ -62,7 +60,7 @@ export function Subscriptions({ onChanged }: { onChanged: () => void }) {
       title="Imported calendars"
       lead="Show your Google, iCloud or Outlook calendar here, read-only, from its private iCal link. Agents you allow can see these events but not change them."
     >
-      {list.length > 0 && (
+      {list && list.length > 0 && (
         <CardList>
           {list.map(subscription => {
             const { id, name, host, status } = subscription

@@ -12,10 +12,12 @@ interface ReadingStateProps {
   reading: Pick<Reading<unknown>, 'value' | 'error' | 'read'>
   /** Stands before the reason when it couldn't be read. */
   children?: ReactNode
+  /** What the first reading waits for. */
+  awaited?: string
 }
 
 /** Stands above what a screen has read: whether that is still to come, may be old, or couldn't be read. */
-export function ReadingState({ reading: { value, error, read }, children }: ReadingStateProps): ReactNode {
+export function ReadingState({ reading: { value, error, read }, children, awaited }: ReadingStateProps): ReactNode {
   const ready = useAppStore(isReady)
   if (!ready)
     return (
@@ -38,5 +40,5 @@ export function ReadingState({ reading: { value, error, read }, children }: Read
         {error}
       </InlineNotice>
     )
-  return value === null && <Loading />
+  return value === null && <Loading>{awaited}</Loading>
 }
