@@ -21,7 +21,7 @@ export class ClientTools {
   }
 
   get descriptions() {
-    return this.#tools.map(({ name, label, description, parameters }) => ({ name, label, description, parameters }))
+    return this.#tools.map(({ execute, ...description }) => description)
   }
 
   /** Gives whether the tool is one of these. */

@@ -32,6 +32,18 @@ test('names are plain where they can be, never clash, and do not depend on the o
   expect(nameTools(entries.toReversed())).toEqual(names.toReversed())
 })
 
+test('the runtime is told of the tools that change no file here: those far away, and those that only read', async () => {
+  const { connectors, add } = withTools([plainTool('a'), { ...plainTool('b'), annotations: { readOnlyHint: true } }])
+  add({ name: 'Here', url: 'http://127.0.0.1:9' })
+  const tools = await connectors.connectorToolsFor(AGENT)
+  expect(Object.fromEntries(tools.map(({ name, changesFiles }) => [name, changesFiles]))).toEqual({
+    mcp__notes__a: false,
+    mcp__notes__b: false,
+    mcp__here__a: undefined,
+    mcp__here__b: false,
+  })
+})
+
 test('what was always allowed ends with its server: another one of that name has other tool names', async () => {
   const { connectors, add, id, change } = withTools([plainTool('a')])
   const names = async () => (await connectors.connectorToolsFor(AGENT)).map(({ name }) => name)

@@ -48,6 +48,7 @@ export async function connectorToolsFor(
     name: names[index]!,
     ...presented(offer.connector, tool),
     parameters: tool.inputSchema,
+    ...(!changesFiles(offer.connector, tool) && { changesFiles: false }),
     async execute(_toolCallId, args, signal) {
       const allowed = () => stillAllowed(list, agentId, offer, tool)
       const stored = allowed()
@@ -65,6 +66,10 @@ function presented(connector: StoredConnector, tool: ToolServerTool): Pick<Agent
     defaultVoice && usesVoice(tool) ? ` Default voice: ${defaultVoice.name} (used unless you choose another).` : ''
   return { label: tool.title || tool.name, description: `${tool.description || tool.name}${voice}` }
 }
+
+/** A server far away can't. One that runs here is the person's own program: it is believed that a tool only reads. */
+const changesFiles = ({ kind, url = '' }: StoredConnector, { annotations }: ToolServerTool) =>
+  !(kind === 'url' && /^https:/i.test(url)) && annotations?.readOnlyHint !== true
 
 /** The connector as it is stored now: what the person changes during a reply holds for its next call. */
 function stillAllowed(list: ConnectorList, agentId: string, offer: Offer, tool: ToolServerTool) {

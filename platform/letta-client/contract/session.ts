@@ -34,6 +34,8 @@ export interface ClientTool {
   description: string
   /** JSON Schema of the arguments. */
   parameters: Record<string, unknown>
+  /** False: no call changes a file of this computer, whatever its arguments say. */
+  changesFiles?: false
   execute(toolCallId: string, args?: Record<string, unknown>, signal?: AbortSignal): Promise<ClientToolResult>
 }
 

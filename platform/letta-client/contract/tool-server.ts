@@ -27,6 +27,7 @@ export interface ToolServerTool {
   description?: string
   /** JSON Schema of the arguments. */
   inputSchema: Record<string, unknown>
+  annotations?: { readOnlyHint?: boolean }
 }
 
 export interface ToolServerResult {

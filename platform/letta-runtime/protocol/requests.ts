@@ -61,6 +61,8 @@ export interface ExternalTool {
   description: string
   /** JSON Schema of the arguments. */
   parameters: Json
+  /** False: no call changes a file of the client's computer. */
+  changesFiles?: boolean
 }
 
 /** The session's client-side tools, the whole list each time. The runtime calls them with `external_tool_call`. */

@@ -76,6 +76,13 @@ function isOfBareRepository(path: string): boolean {
   return isOfBareRepository(folder)
 }
 
+const HIDDEN_AT_HOME =
+  { darwin: /^~[\\/](?:\.|Library[\\/])/i, win32: /^~[\\/](?:\.|AppData[\\/])/i }[process.platform as string] ??
+  /^~[\\/]\./
+
+/** There lies what shells, logins and other programs obey, and what Tallowmere keeps. */
+export const isHiddenAtHome = (path: string) => HIDDEN_AT_HOME.test(shownPath(path))
+
 /** For a person: "~" is their home. */
 export function shownPath(path: string): string {
   const home = realPath(personsHome())

@@ -49,7 +49,7 @@ export class ClientTools {
 
   tools(): Tool[] {
     const { connection, tools } = this.offered ?? { tools: [] }
-    return tools.map(({ name, description, parameters }) => {
+    return tools.map(({ name, description, parameters, changesFiles }) => {
       const { properties = {}, required = [] } = parameters as {
         properties?: Record<string, unknown>
         required?: string[]
@@ -59,6 +59,7 @@ export class ClientTools {
         name,
         description,
         kind: 'client',
+        changesFiles,
         parameters: ownSwitch
           ? parameters
           : {

@@ -20,8 +20,7 @@ function newHome() {
   for (const made of [cwd, folder]) mkdirSync(made, { recursive: true })
   const context = { agentId: 'agent-1', cwd, stateFolder, memory: { folder } } as unknown as ToolContext
   const permissions = new Permissions(new StateFile(join(home, 'permissions.json'), {}))
-  const foreign = { name: 'write_note', kind: 'client' } as Tool
-  const tools = [...fileTools, ...searchTools, ...memoryTools, shellTool, foreign]
+  const tools = [...fileTools, ...searchTools, ...memoryTools, shellTool]
   const asks = (name: string, mode: PermissionMode, path: string, changed: Partial<ToolContext> = {}) => {
     const tool = tools.find(tool => tool.name === name)!
     return permissions.suggestionsFor(tool, { file_path: path, path, command: path }, mode, { ...context, ...changed })
@@ -34,7 +33,18 @@ function newHome() {
     )
     return suggestions.map(({ text }) => text).join()
   }
-  return { home, stateFolder, cwd, folder, asks, always }
+  /** What a connector's tool may be allowed for good; null: it isn't asked about. */
+  const foreign = (name: string, input: object, changed: Partial<Tool> = {}, mode: PermissionMode = 'acceptEdits') => {
+    const parameters = { properties: { path: {}, text: {}, mods: {} } }
+    const tool = { name, kind: 'client', parameters, ...changed } as Tool
+    return permissions.suggestionsFor(tool, { ...input }, mode, context)
+  }
+  const grant = (suggestions: { id: string }[] | null) =>
+    permissions.grant(
+      'agent-1',
+      suggestions!.map(({ id }) => id),
+    )
+  return { home, stateFolder, cwd, folder, asks, always, foreign, grant }
 }
 
 test('a tool looks around in its own places alone, and keys are never read unasked', () => {
@@ -92,8 +102,6 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
   for (const path of ['bare', 'config', 'half/objects', 'half/refs']) mkdirSync(join(cwd, path), { recursive: true })
   writeFileSync(join(cwd, 'bare/HEAD'), 'ref: refs/heads/main')
   always('Write', 'standard', 'a')
-  always('write_note', 'standard', 'a')
-  expect(asks('write_note', 'acceptEdits', 'b')).toBeNull()
   for (const [tool, path] of [
     ['memory_rethink', 'mods/run.mjs'],
     ['memory_insert', 'people/../Mods/run.mjs'],
@@ -103,14 +111,10 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     ['Edit', '.git/config'],
     ['Write', 'lib/.git'],
     ['Write', 'innocent/hooks/pre-commit'],
-    ['write_note', join(folder, 'mods/run.mjs')],
-    ['write_note', 'innocent/config'],
     ['Write', 'docs/HEAD'],
     ['memory_insert', 'skills/a/HEAD'],
     ['Edit', 'bare/config'],
     ['Write', 'bare/hooks/post-receive'],
-    ['write_note', 'bare/commondir'],
-    ['write_note', 'half/HEAD'],
   ] as const) {
     expect([path, asks(tool, 'acceptEdits', path)]).toEqual([path, []])
     expect([path, asks(tool, 'unrestricted', path)]).toEqual([path, null])
@@ -119,8 +123,73 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     expect(asks('memory_rethink', 'standard', path)).toBeNull()
   for (const path of ['.github/workflows/a.yml', 'config/a.yml', 'bare/main/a.ts', 'half/refs/a.png'])
     expect(asks('Write', 'acceptEdits', path)).toBeNull()
-  // A name of git's for somebody's latest version.
-  expect(asks('write_note', 'acceptEdits', 'HEAD')).toBeNull()
+})
+
+test('"always" for a connector\'s tool holds for all but what programs obey, however that is named', () => {
+  const { home, stateFolder, cwd, folder, foreign, grant } = newHome()
+  mkdirSync(join(cwd, '.git/hooks'), { recursive: true })
+  mkdirSync(join(cwd, 'docs'))
+  symlinkSync('../.git', join(cwd, 'docs/innocent'))
+  for (const path of ['bare', 'half/objects', 'half/refs']) mkdirSync(join(cwd, path), { recursive: true })
+  writeFileSync(join(cwd, 'bare/HEAD'), 'ref: refs/heads/main')
+  grant(foreign('write_note', { path: 'a' }))
+
+  for (const input of [
+    { path: 'notes/b.md', text: 'See https://a.example/b.git, .gitignore and the mods of the game.\n'.repeat(9) },
+    { path: join(home, 'letter.txt'), text: 'x'.repeat(5000), mods: ['shift'] },
+    { path: join(folder, 'people/ana.md'), text: '50 % of\\nothing\0' },
+    { path: 'a.html', text: '<head></head>', version: 'HEAD' },
+    { path: '.github/workflows/a.yml', tags: Array.from({ length: 300 }, (_, at) => `tag ${at}`) },
+  ])
+    expect(foreign('write_note', input)).toBeNull()
+
+  const obeyed = [
+    { path: join(folder, 'mods/run.mjs') },
+    { path: 'docs/innocent/config' },
+    { path: 'docs', name: 'innocent', text: '' },
+    { path: 'bare/commondir' },
+    { path: 'bare', name: 'config' },
+    { path: 'half', name: 'HEAD' },
+    { text: '+++ b/new/HEAD\n+ref: refs/heads/main\n+++ b/new/config\n' },
+    { files: { '.git/config': '' } },
+    { '.git/config': '' },
+    { files: [{ mods: { 'run.mjs': '' } }] },
+    { text: '--- a/x\n+++ b/.git/hooks/pre-commit\n@@ -0,0 +1 @@\n+id\n' },
+    { text: '+++ "b/\\056git/config"\n' },
+    { text: '*** Begin Patch\n*** Add File: mods/run.mjs\n+id\n' },
+    { folder: '.git', name: 'config' },
+    { folder, parts: ['mods', 'run.mjs'] },
+    { path: `file://${cwd}/%2egit/config` },
+    { path: '%252Egit/config' },
+    { path: '\\u002egit/config' },
+    { path: '.g\u200dit/config' },
+    { path: 'GIT~1/config' },
+    { path: join(stateFolder, 'settings.json') },
+    { path: '~/.bashrc' },
+    { text: 'a', list: Array.from({ length: 3000 }, (_, at) => `${at}`) },
+  ]
+  for (const input of obeyed) {
+    expect([input, foreign('write_note', input)]).toEqual([input, []])
+    expect(foreign('write_note', input, {}, 'unrestricted')).toBeNull()
+    // One that changes nothing here can do no harm with it.
+    expect(foreign('write_note', input, { changesFiles: false })).toBeNull()
+  }
+})
+
+test('"always" for a connector\'s tool that runs code holds for the very call', () => {
+  const { foreign, grant } = newHome()
+  for (const [name, input] of [
+    ['start', { command: 'make' }],
+    ['runInTerminal', { text: 'make' }],
+  ] as const) {
+    const suggestions = foreign(name, input)
+    expect(suggestions).toMatchObject([{ text: `Always allow this very call of ${name}` }])
+    grant(suggestions)
+    expect(foreign(name, input)).toBeNull()
+    expect(foreign(name, { ...input, text: 'make all' })).toHaveLength(1)
+  }
+  grant(foreign('start', { command: 'make' }, { changesFiles: false }))
+  expect(foreign('start', { command: 'id' }, { changesFiles: false })).toBeNull()
 })
 
 test.each<[string, PermissionMode, string, boolean]>([

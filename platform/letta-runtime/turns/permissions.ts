@@ -1,10 +1,22 @@
 // Which tool calls a permission mode allows by itself, and what a person has allowed for good.
+import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
-import { dirname, resolve, sep } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type { PermissionMode } from '../protocol/frames.ts'
 import type { StateFile } from '../system/state-file.ts'
-import { isHead, isInside, isObeyed, mayBeRun, pathFrom, placeOf, realPath, shownPath } from '../tools/places.ts'
+import {
+  isHead,
+  isHiddenAtHome,
+  isInside,
+  isObeyed,
+  mayBeRun,
+  pathFrom,
+  placeOf,
+  realPath,
+  shownPath,
+} from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
+import { mayPlant, runsCode } from './foreign-calls.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
   strict: [],
@@ -40,8 +52,7 @@ export class Permissions {
     const mayGo = place === 'own' || mode === 'unrestricted'
     if (mayGo && ALLOWED[mode].includes(tool.kind)) return null
     if (mode === 'strict' || context.forGuest) return []
-    // Hidden in the home lies what shells and other programs obey.
-    if (place === 'elsewhere' && tool.kind === 'edit' && shownPath(path!).startsWith(`~${sep}.`)) return []
+    if (place === 'elsewhere' && tool.kind === 'edit' && isHiddenAtHome(path!)) return []
     const granted = this.file.read()[context.agentId] ?? []
     if (path === undefined) {
       const { key, text } = grantOf(tool, input, context)
@@ -71,16 +82,9 @@ function plantsCode(tool: Tool, input: Input, path: string | undefined, context:
     isHead(path) || isObeyed(path, context) || (context.forGuest === true && mayBeRun(path, context))
   if (tool.kind === 'memory') return isPlanted(resolve(context.memory.folder, String(input.path)))
   if (tool.kind === 'edit') return path !== undefined && isPlanted(path)
-  // A command is only ever allowed as it stands; what somebody else's tool does with a path isn't known.
+  // A command is only ever allowed as it stands.
   if (tool.kind === 'look' || tool.permissionKey) return false
-  return textsIn(input).some(text => isObeyed(pathFrom(context.cwd, text), context))
-}
-
-/** Those that can be paths. */
-function textsIn(value: unknown): string[] {
-  if (typeof value === 'string')
-    return value.length < 4096 && !value.includes('\n') ? [value.replace(/^file:\/\//i, '')] : []
-  return value !== null && typeof value === 'object' ? Object.values(value).flatMap(textsIn) : []
+  return mayPlant(tool, input, context)
 }
 
 type How = 'in' | 'below'
@@ -105,6 +109,10 @@ const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.is
 
 function grantOf(tool: Tool, input: Input, { cwd }: ToolContext): { key: string; text: string } {
   const own = tool.permissionKey?.(input)
+  if (!own && runsCode(tool, input)) {
+    const call = createHash('sha256').update(JSON.stringify(input)).digest('hex')
+    return { key: `${tool.name} with ${call}`, text: `Always allow this very call of ${tool.name}` }
+  }
   if (!own) return { key: tool.name, text: `Always allow ${tool.name}` }
   const folder = realPath(cwd)
   return { key: `${tool.name} in ${folder}: ${own.key}`, text: `Always allow ${own.text} in ${shownPath(folder)}` }

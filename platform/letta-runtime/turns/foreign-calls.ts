@@ -1,0 +1,93 @@
+// Calls of tools that somebody else made: connectors' and mods'. "Always allow" means such a tool whatever it is given,
+// but never what programs obey. What it does with its arguments isn't known, so the call is taken for the worst that they
+// may mean: a name that counts is found anywhere in them, and a tool that runs code is allowed call by call.
+import { statSync } from 'node:fs'
+import { isHiddenAtHome, isObeyed, pathFrom, placeOf } from '../tools/places.ts'
+import type { Input, Tool, ToolContext } from '../tools/tool.ts'
+
+/**
+ * Not "b.git", as addresses of repositories end, nor ".github" and ".gitignore". A new HEAD makes a repository of the files
+ * around it, which the same call may bring.
+ */
+const OBEYED =
+  /(?<![\w-])(?:\.git(?:config|attributes|modules)?|git~\d)(?![\w-])|(?<![\w-])mods[. ]*(?:[\\/]|::)|[\\/]mods(?![\w-])|^\s*mods\s*$|(?<!<)[\\/]head(?![\w-])/i
+
+/** As addresses, JSON, programs, web pages and patches write a character. */
+const ESCAPED =
+  /%([\da-f]{2})|\\x([\da-f]{2})|\\u([\da-f]{4})|\\u\{0*([\da-f]{1,5})\}|&#x0*([\da-f]{1,5});|&#0*(\d{1,6});|\\([0-7]{3})/gi
+const BASES = [16, 16, 16, 16, 16, 10, 8]
+
+/** A list of so many that it would take long to look where each leads is asked about. */
+const MOST_LOOKS = 2000
+
+export function mayPlant({ parameters, changesFiles }: Tool, input: Input, context: ToolContext): boolean {
+  if (changesFiles === false) return false
+  const named = new Set(Object.keys((parameters?.properties as object | undefined) ?? {}))
+  const texts = Object.entries(input).flatMap(([key, value]) => [...(named.has(key) ? [] : [key]), ...textsIn(value)])
+  const read = texts.flatMap(readings)
+  return read.some(text => OBEYED.test(text)) || leadsAstray(read, context)
+}
+
+/** Names of fields too: some tools take a record of files. */
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value]
+  if (value === null || typeof value !== 'object') return []
+  if (Array.isArray(value)) return value.flatMap(textsIn)
+  return Object.entries(value).flatMap(([key, inner]) => [key, ...textsIn(inner)])
+}
+
+/** The text, and what it says to a program that undoes its escapes, even several times. */
+function readings(text: string): string[] {
+  const all = [text]
+  for (let last = text, round = 0; round < 4; round++) {
+    const next = last
+      .replace(ESCAPED, (_, ...found) => {
+        const at = found.findIndex(digits => digits !== undefined)
+        return String.fromCharCode(Number.parseInt(found[at], BASES[at]!))
+      })
+      .normalize('NFKC')
+      .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    if (next === last) break
+    all.push(next)
+    last = next
+  }
+  return all
+}
+
+/** Through links too, and where a folder and a name stand in two arguments. */
+function leadsAstray(texts: string[], context: ToolContext): boolean {
+  const paths = [...new Set(texts.filter(mayBePath).map(text => text.replace(/^file:\/\/(?:localhost)?/i, '')))]
+  if (paths.length > MOST_LOOKS) return true
+  const folders = new Set([context.cwd, ...paths.map(path => pathFrom(context.cwd, path)).filter(isFolder)])
+  if (paths.length * folders.size > MOST_LOOKS) return true
+  return [...folders].some(folder => paths.some(path => isAstray(pathFrom(folder, path), context)))
+}
+
+function isAstray(path: string, context: ToolContext): boolean {
+  const place = placeOf(path, context)
+  return place === 'state' || isObeyed(path, context) || (place === 'elsewhere' && isHiddenAtHome(path))
+}
+
+const mayBePath = (text: string) =>
+  text !== '' && text.length < 4096 && !/[\n\0]/.test(text) && text.split(/[\\/]/).every(name => name.length < 256)
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+const CODE_FIELDS =
+  /^(?:commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
+const CODE_WORDS =
+  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar)(?![a-z])/
+
+/** What a command or a program does can't be read off it, nor what an archive holds. */
+export function runsCode({ name, parameters, changesFiles }: Tool, input: Input): boolean {
+  if (changesFiles === false) return false
+  const fields = [...Object.keys((parameters?.properties as object | undefined) ?? {}), ...Object.keys(input)]
+  const words = name.replace(/(?<=[a-z\d])(?=[A-Z])/g, '_').toLowerCase()
+  return CODE_WORDS.test(words) || fields.some(field => CODE_FIELDS.test(field))
+}
