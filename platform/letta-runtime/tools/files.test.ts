@@ -115,6 +115,31 @@ test('a file that somebody has changed, or that was never read, isn’t overwrit
   expect(readFileSync(path, 'utf8')).toBe('four')
 })
 
+test('a write-protected file is left alone', async () => {
+  const { cwd, run } = folder({ a: 'mine' })
+  await run('Read', { file_path: 'a' })
+  chmodSync(join(cwd, 'a'), 0o444)
+  await expect(run('Edit', { file_path: 'a', old_string: 'mine', new_string: 'x' })).rejects.toThrow('write-protected')
+  await expect(run('Write', { file_path: 'a', content: 'x' })).rejects.toThrow('write-protected')
+  expect(readFileSync(join(cwd, 'a'), 'utf8')).toBe('mine')
+})
+
+test.runIf(process.platform === 'linux')('an edited file keeps what programs have noted beside it', async () => {
+  const { cwd, run } = folder({ a: 'one' })
+  const python = (line: string) =>
+    execFileSync('/usr/bin/python3', ['-c', `import os; ${line}`], { cwd, encoding: 'utf8' })
+  python("os.setxattr('a', 'user.tag', b'dear')")
+  await run('Edit', { file_path: 'a', old_string: 'one', new_string: 'two' })
+  expect(python("print(os.getxattr('a', 'user.tag'))")).toContain('dear')
+  expect(readFileSync(join(cwd, 'a'), 'utf8')).toBe('two')
+})
+
+test('a large file on one line is edited at once, wherever the piece stands in it', async () => {
+  const { cwd, run } = folder({ a: `${'{"a":1},'.repeat(100_000)}end\r\n` })
+  await run('Edit', { file_path: 'a', old_string: '1},{"a"', new_string: '1},\n{"a"', replace_all: true })
+  expect(readFileSync(join(cwd, 'a'), 'utf8') === `${'{"a":1},\r\n'.repeat(99_999)}{"a":1},end\r\n`).toBe(true)
+})
+
 test('a file with two names stays one', async () => {
   const { cwd, run } = folder({ a: 'long enough' })
   linkSync(join(cwd, 'a'), join(cwd, 'b'))

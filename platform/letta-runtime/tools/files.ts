@@ -3,8 +3,8 @@ import { readdir } from 'node:fs/promises'
 import { pathFrom, realPath } from './places.ts'
 import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
 import { readPage } from './read-page.ts'
-import { replaceText } from './replace-text.ts'
-import { markOf, textForm } from './text-form.ts'
+import { replaceText, type Text } from './replace-text.ts'
+import { type TextForm, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const MAX_LINES = 2_000
@@ -60,7 +60,7 @@ export const readTool: Tool = {
         encoding: form.encoding,
       }
       const page = await readPage(file, order, context.signal)
-      context.seen.saw(path, mark, isWhole ? seen : undefined)
+      context.seen.saw(path, mark, isWhole ? [seen] : undefined)
       return pageInWords(page, order, form.name)
     })
   },
@@ -100,20 +100,20 @@ const write: Tool = {
     const before = (await markOfFile(path)) && (await readWhole(path))
     if (before) refuseUnseen(path, before, context, true)
     const bytes = before ? inFormOf(before.bytes, content) : Buffer.from(content)
-    context.seen.saw(path, await replaceFile(path, bytes, before?.mark ?? null), bytes)
+    context.seen.saw(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes])
     return `Wrote ${content.length} characters to ${path}.`
   },
 }
 
 /** A person's programs go on reading the file as they did. */
-function inFormOf(before: Uint8Array, content: string): Buffer {
+function inFormOf(before: Buffer, content: string): Buffer {
   const form = before.length > 0 && textForm(before)
   if (!form) return Buffer.from(content)
-  const old = form.decode(before)
+  const old = form.open(before.subarray(0, BEGINNING))
   const hasWindowsBreaks = old.includes('\r\n') && !/(?<!\r)\n/.test(old) && !content.includes('\r')
-  const text = markOf(old) + (hasWindowsBreaks ? content.replaceAll('\n', '\r\n') : content)
+  const text = hasWindowsBreaks ? content.replaceAll('\n', '\r\n') : content
   try {
-    return form.encode(text)
+    return form.close((old.startsWith(form.mark) ? form.mark : '') + form.written(text))
   } catch {
     return Buffer.from(text)
   }
@@ -140,16 +140,27 @@ const edit: Tool = {
     const wasSeen = refuseUnseen(path, before, context, false)
     const form = textForm(before.bytes)
     if (!form) throw new Error(`${path} is a binary file, not a text.`)
-    const old = form.decode(before.bytes)
-    if (!form.encode(old).equals(before.bytes))
-      throw new Error(`${path} is written in a way that an edit would damage. Nothing was changed.`)
-    const next = replaceText(old, text(input, 'old_string'), text(input, 'new_string'), flag(input, 'replace_all'))
-    const bytes = form.encode(next)
+    if (before.bytes.length % form.unit !== 0)
+      throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
+    const old = form.written(text(input, 'old_string'))
+    const next = form.written(text(input, 'new_string'))
+    const pieces = await replaceText(opened(before.bytes, form), old, next, flag(input, 'replace_all'))
+    const bytes = pieces.map(piece =>
+      typeof piece === 'string'
+        ? form.close(piece)
+        : before.bytes.subarray(piece.from * form.unit, piece.to * form.unit),
+    )
     const mark = await replaceFile(path, bytes, before.mark)
     if (wasSeen) context.seen.saw(path, mark, bytes)
     return `Edited ${path}.`
   },
 }
+
+/** It is opened piece by piece, since a large one would hold up everybody. */
+const opened = (bytes: Buffer, { unit, open }: TextForm): Text => ({
+  length: bytes.length / unit,
+  slice: (from, to) => open(bytes.subarray(from * unit, to * unit)),
+})
 
 /** Gives whether the companion knows what the file holds. */
 function refuseUnseen(

@@ -99,6 +99,23 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
+test('a text that brings its own front matter gets no second one', async () => {
+  const { memory } = await localCompanion()
+  const context = { memory, signal: new AbortController().signal, commitPrefix: '' } as ToolContext
+  const insert = async (path: string, text: string, description?: string) => {
+    await memoryTools.find(({ name }) => name === 'memory_insert')!.run({ path, text, description }, context)
+    return await memory.read(path)
+  }
+  const note = '---\nname: Ana\ndescription: A friend\n---\n\nAna sails.\n'
+  expect(await insert('ana.md', note.trimEnd(), 'Somebody')).toBe(note)
+  expect(await insert('ana.md', '---\nname: Ana\n---\nAna rows.')).toBe(`${note}Ana rows.\n`)
+  expect(await insert('leo.md', '---\ndescription: $& more\n---\nLeo.')).toBe(
+    '---\nname: leo\ndescription: $& more\n---\nLeo.\n',
+  )
+  expect(await insert('skills/tea/run.py', 'print(1)')).toBe('print(1)\n')
+  expect(await insert('skills/tea/SKILL.md', 'Boil water.', 'When tea is wanted')).toMatch(/^---\nname: tea\n/)
+})
+
 test('the tool for skills names those that a companion has', async () => {
   const { memory, put } = await localCompanion()
   put('skills/tea/SKILL.md', '---\nname: tea\ndescription: When tea is wanted\n---\nBoil water.')

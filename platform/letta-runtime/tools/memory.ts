@@ -2,7 +2,7 @@
 import { errorCode } from '../../../ground/error-code.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
-import { isIndex } from '../store/memory/memory-files.ts'
+import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
 import type { Memory, Note } from '../store/store.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
@@ -109,9 +109,13 @@ const insert: Tool = {
     const file = await fileIn(input, context)
     const added = text(input, 'text')
     const old = await existing(file, context)
-    const content =
-      old === null ? newFile(file, optional(input, 'description') ?? added, added) : `${old.trimEnd()}\n${added}\n`
-    return await save(file, content, input, context)
+    const isNote = kindOf(file) === 'markdown'
+    const front = isNote ? frontOf(added) : null
+    const body = front?.body ?? added
+    if (old !== null) return await save(file, `${old.trimEnd()}\n${body}\n`, input, context)
+    const description = optional(input, 'description') ?? body
+    const content = isNote && !isIndex(file) ? withFields(file, added, description) : body
+    return await save(file, `${content}\n`, input, context)
   },
 }
 
@@ -125,7 +129,9 @@ const replace: Tool = {
   kind: 'memory',
   async run(input, context) {
     const file = await fileIn(input, context)
-    const content = replaceText(await context.memory.read(file), text(input, 'old_string'), text(input, 'new_string'))
+    const old = await context.memory.read(file)
+    const pieces = await replaceText(old, text(input, 'old_string'), text(input, 'new_string'))
+    const content = pieces.map(piece => (typeof piece === 'string' ? piece : old.slice(piece.from, piece.to))).join('')
     return await save(file, content, input, context)
   },
 }
@@ -174,10 +180,21 @@ async function existing(file: string, { memory }: ToolContext): Promise<string |
   }
 }
 
-const newFile = (file: string, description: string, content: string) => {
-  const name = file.split('/').at(-1)!.replace(/\.md$/, '')
+/** Two lines across a text are no front matter. */
+function frontOf(text: string): FrontMatter | null {
+  const front = frontMatter(text)
+  return front && Object.keys(front.fields).length > 0 ? front : null
+}
+
+/** Those that the text has by itself stay as they are. */
+function withFields(file: string, text: string, description: string): string {
+  const [name, folder = ''] = file.replace(/\.md$/i, '').split('/').reverse()
   const about = description.replace(/\s+/g, ' ').trim().slice(0, 150)
-  return file.endsWith('MEMORY.md') ? `${content}\n` : `---\nname: ${name}\ndescription: ${about}\n---\n\n${content}\n`
+  const fields = { name: name === 'SKILL' ? folder : name, description: about }
+  const front = frontOf(text)
+  const missing = Object.entries(fields).filter(([field]) => !front?.fields[field])
+  const lines = missing.map(([field, value]) => `${field}: ${value}\n`).join('')
+  return front ? text.replace('\n', () => `\n${lines}`) : `---\n${lines}---\n\n${text}`
 }
 
 const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext) =>

@@ -1,9 +1,11 @@
 // The one way to the bytes of somebody's files. Only plain files are opened, since a pipe never ends and a device may do
 // anything; and a file is replaced whole or not at all.
+import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { chown, type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
+import { access, chown, type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 import { renamePatiently } from '../../../ground/files-in-use.ts'
 
 /** More than this is never held at once. */
@@ -16,7 +18,7 @@ export interface FileMark {
   ino: bigint
 }
 
-const { O_RDONLY, O_NONBLOCK = 0 } = constants
+const { O_RDONLY, O_NONBLOCK = 0, W_OK } = constants
 
 /** Gives the open file to the work, and closes it after. */
 export async function withPlainFile<Result>(
@@ -61,19 +63,22 @@ export const readWhole = (path: string) =>
   })
 
 /**
- * Puts the bytes in the place of what is there, if that is still `before`. The file keeps its mode and its owner.
- * `path` has no link in it.
+ * Puts the pieces in the place of what is there, if that is still `before`. The file keeps its mode, its owner and its
+ * attributes. `path` has no link in it.
  */
-export async function replaceFile(path: string, bytes: Uint8Array, before: FileMark | null): Promise<FileMark> {
+export async function replaceFile(path: string, pieces: Uint8Array[], before: FileMark | null): Promise<FileMark> {
   await mkdir(dirname(path), { recursive: true })
   const found = before && (await stat(path))
+  if (found) await refuseProtected(path, found)
   // Another name of the same file would keep the old text.
-  if (found && found.nlink > 1) return await overwrite(path, bytes, before)
+  if (found && found.nlink > 1) return await overwrite(path, Buffer.concat(pieces), before)
   const temporary = join(dirname(path), `.${basename(path).slice(0, 100)}.${randomUUID().slice(0, 8)}.tmp`)
   try {
-    const file = await open(temporary, 'wx', found ? found.mode & 0o777 : 0o666)
+    const isMade = found !== null && (await copyAttributes(path, temporary))
+    const file = await open(temporary, isMade ? 'r+' : 'wx', found ? found.mode & 0o777 : 0o666)
     try {
-      await file.writeFile(bytes)
+      if (isMade) await file.truncate()
+      await file.writeFile(pieces)
       if (found) {
         await file.chmod(found.mode & 0o7777)
         const made = await file.stat()
@@ -89,10 +94,36 @@ export async function replaceFile(path: string, bytes: Uint8Array, before: FileM
     await rm(temporary, { force: true })
     // A folder that takes no new files, a file of somebody else, or one that is mounted by itself.
     const isFixed = ['EACCES', 'EPERM', 'EBUSY', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')
-    if (before && isFixed) return await overwrite(path, bytes, before)
+    if (before && isFixed) return await overwrite(path, Buffer.concat(pieces), before)
     throw error
   }
   return (await markOfFile(path))!
+}
+
+/** A rename would pass over it. */
+async function refuseProtected(path: string, { mode }: { mode: number }): Promise<void> {
+  const mayWrite = access(path, W_OK).then(
+    () => true,
+    () => false,
+  )
+  if ((mode & 0o222) === 0 || !(await mayWrite))
+    throw new Error(`${path} is write-protected, and so nothing was changed. Leave that to the person, or ask them.`)
+}
+
+/**
+ * Makes a file with the access lists, tags and notes that the other one has, which only the system's own program can
+ * copy. Without it, and on Windows, they are lost.
+ */
+async function copyAttributes(from: string, to: string): Promise<boolean> {
+  if (process.platform === 'win32') return false
+  const how = process.platform === 'darwin' ? ['-p'] : ['--attributes-only', '--preserve=all']
+  try {
+    await promisify(execFile)('cp', [...how, from, to])
+    return true
+  } catch {
+    await rm(to, { force: true })
+    return false
+  }
 }
 
 async function refuseChanged(path: string, before: FileMark | null): Promise<void> {

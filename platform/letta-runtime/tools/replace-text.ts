@@ -1,28 +1,66 @@
+import { setImmediate as breathe } from 'node:timers/promises'
+
+/** A string, or a file that is read as one. */
+export interface Text {
+  length: number
+  slice(from: number, to: number): string
+}
+
+/** What has changed, and from where to where the old text stays. */
+type Piece = string | { from: number; to: number }
+
+/** So much is looked through before others may work. */
+const PART = 256 * 1024
+/** A longer one makes no pattern. */
+const LONGEST = 50_000
+
 /**
  * Replaces a piece of a text. A model writes plain line breaks, also for a file that has those of Windows, or both kinds:
  * what isn't changed keeps its own.
  */
-export function replaceText(content: string, old: string, next: string, all = false): string {
+export async function replaceText(text: Text, old: string, next: string, all = false): Promise<Piece[]> {
   if (old === '') throw new Error('The text to replace is empty.')
+  if (old.length > LONGEST) throw new Error('The text to replace is too long. Replace it in several pieces.')
   const wanted = plainBreaks(old)
-  const pattern = wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('\n', '\r?\n')
-  const found = [...content.matchAll(new RegExp(pattern, 'g'))]
-  if (found.length === 0) throw new Error('The text to replace was not found. Read the file again and copy it exactly.')
-  if (found.length > 1 && !all)
-    throw new Error(`The text to replace stands there ${found.length} times. Give more of what surrounds it.`)
-
+  const found = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('\n', '\r?\n'), 'g')
+  const longest = wanted.length + wanted.split('\n').length
   const given = plainBreaks(next)
   const same = sameEnds(wanted, given)
   const inserted = given.slice(same.start, given.length - same.end)
-  const pieces: string[] = []
-  let rest = 0
-  for (const { index, 0: match } of found) {
-    const from = index + placeIn(match, same.start)
-    const to = index + placeIn(match, wanted.length - same.end)
-    pieces.push(content.slice(rest, from), inserted.replaceAll('\n', breakAt(content, from)))
-    rest = to
+
+  const pieces: Piece[] = []
+  let count = 0
+  let done = 0
+  let searched = 0
+  let lineBreak = inserted.includes('\n') ? await firstBreak(text) : '\n'
+  for (let start = 0; start < text.length; start += PART) {
+    const end = Math.min(start + PART, text.length)
+    const part = text.slice(start, end + longest)
+    const breakBefore = lineBreaks(part, lineBreak)
+    const changed: string[] = []
+    const keep = (to: number) => changed.push(part.slice(done - start, to - start))
+    found.lastIndex = Math.max(0, searched - start)
+    for (let match = found.exec(part); match && start + match.index < end; match = found.exec(part)) {
+      searched = start + found.lastIndex
+      if (++count > 1 && !all) continue
+      const from = match.index + placeIn(match[0], same.start)
+      keep(start + from)
+      changed.push(inserted.replaceAll('\n', breakBefore(from)))
+      done = start + match.index + placeIn(match[0], wanted.length - same.end)
+    }
+    if (done < end) {
+      if (changed.length > 0) keep(end)
+      else pieces.push({ from: done, to: end })
+      done = end
+    }
+    if (changed.length > 0) pieces.push(changed.join(''))
+    lineBreak = breakBefore(end - start)
+    await breathe()
   }
-  return pieces.join('') + content.slice(rest)
+  if (count === 0) throw new Error('The text to replace was not found. Read the file again and copy it exactly.')
+  if (count > 1 && !all)
+    throw new Error(`The text to replace stands there ${count} times. Give more of what surrounds it.`)
+  return pieces
 }
 
 const plainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
@@ -44,9 +82,26 @@ function placeIn(text: string, place: number): number {
   return at
 }
 
-/** The line break that is usual there: that of the line before, or else of the next one. */
-function breakAt(content: string, place: number): string {
-  const before = content.lastIndexOf('\n', place - 1)
-  const at = place > 0 && before >= 0 ? before : content.indexOf('\n', place)
-  return at > 0 && content[at - 1] === '\r' ? '\r\n' : '\n'
+const kindOf = (isOfWindows: boolean) => (isOfWindows ? '\r\n' : '\n')
+
+async function firstBreak(text: Text): Promise<string> {
+  for (let start = 0; start < text.length; start += PART) {
+    const place = text.slice(start, start + PART).indexOf('\n')
+    if (place >= 0) return kindOf(text.slice(start + place - 1, start + place) === '\r')
+    await breathe()
+  }
+  return '\n'
+}
+
+/** Gives the line break that is usual at a place of this part, asked from its front to its end. */
+function lineBreaks(part: string, earlier: string): (place: number) => string {
+  let last = earlier
+  let next = part.indexOf('\n')
+  return place => {
+    for (; next >= 0 && next < place; next = part.indexOf('\n', next + 1)) {
+      // Of the very first character nobody sees here what stands before it.
+      if (next > 0) last = kindOf(part[next - 1] === '\r')
+    }
+    return last
+  }
 }

@@ -88,7 +88,7 @@ function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext): Hit {
   return {
     path: way.startsWith('..') ? join(folder, name) : way,
     line: Number(rest.toString('latin1', 0, colon)),
-    text: (textForm(said, false)?.decode(said) ?? said.toString()).trimEnd().toWellFormed(),
+    text: new TextDecoder(textForm(said, false)?.encoding).decode(said).trimEnd(),
   }
 }
 

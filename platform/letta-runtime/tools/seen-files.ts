@@ -5,19 +5,23 @@ import { type FileMark, isSameMark } from './plain-file.ts'
 
 interface Seen {
   mark: FileMark
-  /** Absent when only a part of the file was looked at. */
+  /** Absent for a large file, and when only a part was looked at. */
   digest?: string
 }
 
 const MOST = 1_000
+/** In bytes. */
+const LARGE = 1024 * 1024
+
+const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)
 
 export class SeenFiles {
   private readonly files = new Map<string, Seen>()
 
-  /** `path` without links; `bytes` when they are the whole file. */
-  saw(path: string, mark: FileMark, bytes?: Uint8Array): void {
+  /** `path` without links; `whole`: the pieces of the file, when all is known. */
+  saw(path: string, mark: FileMark, whole?: Uint8Array[]): void {
     this.files.delete(path)
-    this.files.set(path, { mark, ...(bytes && { digest: hash('sha256', bytes) }) })
+    this.files.set(path, { mark, ...(whole && mark.size < LARGE && { digest: digestOf(Buffer.concat(whole)) }) })
     if (this.files.size > MOST) this.files.delete(this.files.keys().next().value!)
   }
 
@@ -25,6 +29,8 @@ export class SeenFiles {
   state(path: string, mark: FileMark, bytes: Uint8Array): 'unseen' | 'same' | 'changed' {
     const seen = this.files.get(path)
     if (!seen) return 'unseen'
-    return isSameMark(seen.mark, mark) || seen.digest === hash('sha256', bytes) ? 'same' : 'changed'
+    return isSameMark(seen.mark, mark) || (seen.digest !== undefined && seen.digest === digestOf(bytes))
+      ? 'same'
+      : 'changed'
   }
 }

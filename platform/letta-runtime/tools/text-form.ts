@@ -1,93 +1,85 @@
-// How a text lies in its file. Decoding and encoding again gives the same bytes, whatever they were, so that an edit
-// touches nothing beside itself.
+// How a text lies in its file. An edit works on the file's own bytes, each as a character of a string, so that it touches
+// nothing beside itself, whatever they are.
+import { isUtf8 } from 'node:buffer'
 
 export interface TextForm {
   /** For a person; null for UTF-8, the usual one. */
   name: string | null
   /** As `TextDecoder` knows it. */
   encoding: string
-  decode(bytes: Uint8Array): string
-  /** Fails for a character that the form can't hold. */
-  encode(text: string): Buffer
+  /** How many bytes of the file are one character of the opened one. */
+  unit: 1 | 2
+  /** The invisible character by which some programs know the form, as it stands in an opened file. */
+  mark: string
+  open(bytes: Buffer): string
+  /** Gives the very bytes that were opened. */
+  close(opened: string): Buffer
+  /** How a text stands in an opened file. Fails for a character that the form can't hold. */
+  written(text: string): string
 }
 
-const MARK = '\uFEFF'
+const byBytes = {
+  unit: 1 as const,
+  open: (bytes: Buffer) => bytes.toString('latin1'),
+  close: (opened: string) => Buffer.from(opened, 'latin1'),
+}
 
 const utf8: TextForm = {
+  ...byBytes,
   name: null,
   encoding: 'utf-8',
-  decode: bytes => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes),
-  encode: text => Buffer.from(text),
+  mark: '\xef\xbb\xbf',
+  written: text => Buffer.from(text).toString('latin1'),
 }
 
-const utf16 = (encoding: 'utf-16le' | 'utf-16be'): TextForm => ({
-  name: 'UTF-16',
-  encoding,
-  decode: bytes => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes),
-  encode(text) {
-    const bytes = Buffer.from(text, 'utf16le')
-    return encoding === 'utf-16le' ? bytes : bytes.swap16()
-  },
-})
+const damagedUtf8: TextForm = { ...utf8, name: 'UTF-8 with damaged characters' }
+
+const utf16 = (encoding: 'utf-16le' | 'utf-16be'): TextForm => {
+  const turned = (bytes: Buffer) => (encoding === 'utf-16le' ? bytes : bytes.swap16())
+  return {
+    name: 'UTF-16',
+    encoding,
+    unit: 2,
+    mark: '\uFEFF',
+    open: bytes => turned(Buffer.from(bytes)).toString('utf16le'),
+    close: opened => turned(Buffer.from(opened, 'utf16le')),
+    written: text => text,
+  }
+}
 
 const ALL_BYTES = Uint8Array.from({ length: 256 }, (_, byte) => byte)
-const WINDOWS = new TextDecoder('windows-1252').decode(ALL_BYTES)
-const BYTE_OF = new Map([...WINDOWS].map((character, byte) => [character, byte]))
+const BYTE_OF = new Map(
+  Array.from(new TextDecoder('windows-1252').decode(ALL_BYTES), (character, byte) => [
+    character,
+    String.fromCharCode(byte),
+  ]),
+)
 
 /** Latin-1 is a part of it. */
 const windows1252: TextForm = {
+  ...byBytes,
   name: 'Windows-1252',
   encoding: 'windows-1252',
-  decode: bytes => new TextDecoder('windows-1252').decode(bytes),
-  encode: text =>
-    Buffer.from(
-      Array.from(text, character => {
-        const byte = BYTE_OF.get(character)
-        if (byte === undefined)
-          throw new Error(`The file is written in Windows-1252, which has no “${character}”. Nothing was changed.`)
-        return byte
-      }),
-    ),
-}
-
-/** Bytes that belong to no character become lone surrogates from U+DC80 on, which no text has otherwise. */
-const damagedUtf8: TextForm = {
-  name: 'UTF-8 with damaged characters',
-  encoding: 'utf-8',
-  decode(bytes) {
-    let text = ''
-    for (const { start, end, isStray } of runsOf(bytes)) {
-      const run = bytes.subarray(start, end)
-      text += isStray ? String.fromCharCode(...Array.from(run, byte => 0xdc00 + byte)) : utf8.decode(run)
-    }
-    return text
-  },
-  encode: text =>
-    Buffer.concat(
-      text
-        .split(/((?<![\uD800-\uDBFF])[\uDC80-\uDCFF])/)
-        .map((piece, index) => (index % 2 === 1 ? Buffer.of(piece.charCodeAt(0) - 0xdc00) : Buffer.from(piece))),
-    ),
+  mark: '',
+  written: text =>
+    text.replace(/[^\0-\x7f]/gu, character => {
+      const byte = BYTE_OF.get(character)
+      if (byte === undefined)
+        throw new Error(`The file is written in Windows-1252, which has no “${character}”. Nothing was changed.`)
+      return byte
+    }),
 }
 
 /** Null for what is no text. `isWhole`: the bytes don't end in the middle of a file. */
-export function textForm(bytes: Uint8Array, isWhole = true): TextForm | null {
+export function textForm(bytes: Buffer, isWhole = true): TextForm | null {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return utf16('utf-16le')
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return utf16('utf-16be')
   if (bytes.includes(0) || hasManyControls(bytes)) return null
-  let strays = 0
-  let characters = 0
-  for (const run of runsOf(bytes)) {
-    const isCutOff = !isWhole && run.end === bytes.length && run.end - run.start < 4
-    if (run.isStray && !isCutOff) strays += run.end - run.start
-    characters += run.characters
-  }
+  if (isUtf8(bytes)) return utf8
+  const { characters, strays } = countedIn(bytes, isWhole)
   if (strays === 0) return utf8
   return characters > strays ? damagedUtf8 : windows1252
 }
-
-/** The invisible character by which some programs know the form. */
-export const markOf = (text: string) => (text.startsWith(MARK) ? MARK : '')
 
 function hasManyControls(bytes: Uint8Array): boolean {
   let controls = 0
@@ -96,34 +88,25 @@ function hasManyControls(bytes: Uint8Array): boolean {
   return controls > seen.length / 20
 }
 
-interface Run {
-  start: number
-  end: number
-  isStray: boolean
-  /** Those of more than one byte. */
-  characters: number
-}
-
-/** The bytes cut into pieces of good UTF-8 and of bytes that are none. */
-function* runsOf(bytes: Uint8Array): Generator<Run> {
-  let run: Run = { start: 0, end: 0, isStray: false, characters: 0 }
+/** The characters of more than one byte, and the bytes that belong to none. */
+function countedIn(bytes: Uint8Array, isWhole: boolean): { characters: number; strays: number } {
+  let characters = 0
+  let strays = 0
+  let last = 0
   for (let at = 0; at < bytes.length; ) {
-    const length = lengthAt(bytes, at)
-    if ((length === 0) !== run.isStray) {
-      if (run.end > run.start) yield run
-      run = { start: at, end: at, isStray: length === 0, characters: 0 }
-    }
+    const length = bytes[at]! < 0x80 ? 1 : lengthAt(bytes, at)
+    if (length > 1) characters++
+    if (length === 0) strays++
+    else last = at + length
     at += length || 1
-    run.end = at
-    if (length > 1) run.characters++
   }
-  if (run.end > run.start) yield run
+  const cutOff = bytes.length - last
+  return { characters, strays: isWhole || cutOff > 3 ? strays : strays - cutOff }
 }
 
 /** How many bytes the character there has; 0 when it is none. */
 function lengthAt(bytes: Uint8Array, at: number): number {
   const first = bytes[at]!
-  if (first < 0x80) return 1
   const length =
     first >= 0xc2 && first < 0xe0 ? 2 : first >= 0xe0 && first < 0xf0 ? 3 : first >= 0xf0 && first < 0xf5 ? 4 : 0
   for (let next = 1; next < length; next++) if ((bytes[at + next]! & 0xc0) !== 0x80) return 0
