@@ -12,6 +12,7 @@ test.each([
   ['C:\\Users\\me\\voice.mp3 and /home/me/voice note.mp3', ['C:\\Users\\me\\voice.mp3', '/home/me/voice note.mp3']],
   ['"/a/b, c: d /e.mp3" and /a/x.wav', ['/a/b, c: d /e.mp3', '/a/x.wav']],
   ["'/a/same.mp3' is /a/same.mp3", ['/a/same.mp3']],
+  ['c:/a b.mp3 -/x y.mp3:/z.mp3', ['c:/a b.mp3', '/x y.mp3']],
   ['/a/notes.mp3x and //host/a.mp3', []],
   [[1, 2, 3, 4, 5, 6, 7].map(n => `/a/${n}.mp3`).join('\n'), [1, 2, 3, 4, 5, 6].map(n => `/a/${n}.mp3`)],
 ])('%j holds %j', (text, found) => {
@@ -21,6 +22,7 @@ test.each([
 test.each([
   ['Audio saved as: /tmp/a.mp3 and /tmp/b.mp3', '/tmp/a.mp3'],
   ['Output saved to nothing. /tmp/a.mp3', undefined],
+  ['Saved a file. File saved to:/tmp/a b.mp3', '/tmp/a b.mp3'],
   ['File saved at "/tmp/a, b.mp3"', '/tmp/a, b.mp3'],
   ['/tmp/a.mp3 /tmp/b.mp3', undefined],
   ['Here: /tmp/a.mp3', '/tmp/a.mp3'],
@@ -28,8 +30,13 @@ test.each([
   expect(savedAudio(text)).toBe(path)
 })
 
-test.each(['-/a', 'http://a', '/a'])('a long result with %j over and over is read quickly', unit => {
-  const began = process.cpuUsage()
-  findAudio(`${unit.repeat(200_000 / unit.length)} .mp3`)
-  expect(process.cpuUsage(began).user).toBeLessThan(2_000_000)
-})
+test.each(['-/', '-/a b', 'http://a', '/a', '/a.mp3"', 'file saved to /a'])(
+  'a long result with %j over and over is read quickly',
+  unit => {
+    const began = process.cpuUsage()
+    const text = `${unit.repeat(400_000 / unit.length)} .mp3`
+    findAudio(text)
+    savedAudio(text)
+    expect(process.cpuUsage(began).user).toBeLessThan(1_000_000)
+  },
+)

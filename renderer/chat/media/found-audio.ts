@@ -12,13 +12,14 @@ const DATA = /data:audio\/[a-z0-9.+-]+;base64,[a-z0-9+/=]+/gi
 const URL = /https?:\/\/[^\s"'<>)\]]+/gi
 const URL_AUDIO = new RegExp(`^.+?\\.${EXTENSION}(?:\\?.*)?(?=${DELIMITER})`, 'i')
 /** Where a path from the root of a disk begins: never inside a word, a web address or a relative path. */
-const ROOT = String.raw`(?:(?<![a-z0-9_~])[a-z]:[\\/]|(?<![a-z0-9_:/\\.~])/(?![/\\]))`
-const BARE_PATH = String.raw`${ROOT}(?:[^\n\t"'<>|*?:;, ]| (?![/\\])){0,4096}?\.${EXTENSION}(?=[;:]|${DELIMITER})`
-const QUOTED_PATH = String.raw`["'](${ROOT}[^\n"']{0,4096}\.${EXTENSION})["']`
-const FILE_AUDIO = new RegExp(BARE_PATH, 'gi')
-const QUOTED_AUDIO = new RegExp(QUOTED_PATH, 'gi')
-const SAVED_FILE = new RegExp(`^(?:${QUOTED_PATH}|(${BARE_PATH}))`, 'i')
+const DRIVE = String.raw`(?<![a-z0-9_~])[a-z]:[\\/]`
+const TOP = String.raw`(?<![a-z0-9_:/\\.~])/(?![/\\])`
+const ENDING = String.raw`\.${EXTENSION}(?=[;:]|${DELIMITER})`
+const BREAK = String.raw`[\n\t"'<>|*?:;,]| (?=[/\\])`
+const PATH_PIECE = new RegExp(`(${DRIVE})|(${TOP})|(${ENDING})|${BREAK}`, 'gi')
+const QUOTED_AUDIO = new RegExp(String.raw`["']((?:${DRIVE}|${TOP})[^\n"']*\.${EXTENSION})["']`, 'gi')
 const SAVED_MARKER = /\b(?:audio|voice|speech|sound|file|output)\s+saved\s+(?:to|as|at)\s*:?\s*/gi
+const MARK = '\0'
 const MENTIONS_AUDIO = new RegExp(`data:audio/|\\.${EXTENSION}`, 'i')
 
 export function findAudio(text: string | null | undefined): AudioSource[] {
@@ -34,26 +35,32 @@ export function findAudio(text: string | null | undefined): AudioSource[] {
       if (value) add('url', value)
     }
   }
-  const quoted = [...text.matchAll(QUOTED_AUDIO)]
-  for (const [, path] of quoted) add('file', path!)
-  for (const { 0: path, index } of text.matchAll(FILE_AUDIO)) {
-    if (!quoted.some(({ 0: match, index: from }) => index >= from && index < from + match.length)) {
-      add('file', path.trim())
+  for (const [, path] of text.matchAll(QUOTED_AUDIO)) add('file', path!)
+  for (const { path } of barePaths(text.replace(QUOTED_AUDIO, '"'))) add('file', path)
+  return [...found.values()].slice(0, MOST_SOURCES)
+}
+
+/** In one pass: a pattern for the whole path would look far ahead from each slash of a long text. */
+function* barePaths(text: string): Generator<{ path: string; index: number }> {
+  let start: number | undefined
+  for (const { index, 0: piece, 1: drive, 2: top, 3: ending } of text.matchAll(PATH_PIECE)) {
+    if (top) start ??= index
+    else {
+      if (ending && start !== undefined) yield { path: text.slice(start, index + piece.length), index: start }
+      start = drive ? index : undefined
     }
   }
-  return [...found.values()].slice(0, MOST_SOURCES)
 }
 
 /** The one file that a text says was saved. */
 export function savedAudio(result: string): string | undefined {
   if (!MENTIONS_AUDIO.test(result)) return
-  const markers = [...result.matchAll(SAVED_MARKER)]
-  for (const { 0: marker, index } of markers) {
-    const [, quoted, bare] = SAVED_FILE.exec(result.slice(index + marker.length)) ?? []
-    const path = quoted ?? bare
-    if (path) return path.trim()
+  const marked = result.replace(SAVED_MARKER, `<${MARK}`)
+  if (marked !== result) {
+    const quoted = [...marked.matchAll(QUOTED_AUDIO)].map(({ 1: path, index }) => ({ path: path!, index }))
+    const named = [...quoted, ...barePaths(marked)].filter(({ index }) => marked[index - 1] === MARK)
+    return named.sort((a, b) => a.index - b.index)[0]?.path
   }
-  if (markers.length > 0) return
   const files = findAudio(result).filter(({ kind }) => kind === 'file')
   return files.length === 1 ? files[0]!.value : undefined
 }
