@@ -40,15 +40,19 @@ test('nobody hides behind the port of one, from another address of this computer
 })
 
 // Only root can play another user.
-test.runIf(process.getuid?.() === 0)('a program of another user is not', async () => {
-  const socket = await knockedAt(port => {
-    const script = `require('node:net').connect(${port}, '127.0.0.1')`
-    const child = spawn(process.execPath, ['-e', script], { uid: 65534, gid: 65534, cwd: '/', stdio: 'inherit' })
-    onTestFinished(() => void child.kill('SIGKILL'))
-  })
-  expect(await isOwnConnection(socket)).toBe(false)
-  if (hasLsof()) expect(await isOwnConnection(socket, 'darwin')).toBe(false)
-})
+test.runIf(process.getuid?.() === 0).each(['', '.end()'])(
+  'a program of another user is not: connect()%s',
+  async end => {
+    const socket = await knockedAt(port => {
+      const script = `require('node:net').connect(${port}, '127.0.0.1')${end}`
+      const child = spawn(process.execPath, ['-e', script], { uid: 65534, gid: 65534, cwd: '/', stdio: 'inherit' })
+      onTestFinished(() => void child.kill('SIGKILL'))
+    })
+    if (end) await once(socket.resume(), 'end')
+    expect(await isOwnConnection(socket)).toBe(false)
+    if (hasLsof()) expect(await isOwnConnection(socket, 'darwin')).toBe(false)
+  },
+)
 
 test('what lsof and netstat list is read by its columns', () => {
   const ports = { theirs: 50123, ours: 49800 }

@@ -26,14 +26,17 @@ export async function isOwnConnection(
 async function fromProc({ theirs, ours }: Ports): Promise<boolean> {
   const written = (port: number) => `0100007F:${port.toString(16).toUpperCase().padStart(4, '0')}`
   return (await readFile('/proc/net/tcp', 'utf8')).split('\n').some(line => {
-    const [, local, remote, , , , , user] = line.trim().split(/\s+/)
-    return local === written(theirs) && remote === written(ours) && Number(user) === process.getuid!()
+    const [, local, remote, , , , , user, , socket] = line.trim().split(/\s+/)
+    // One that its program has closed is nobody's, and listed as root's.
+    if (local !== written(theirs) || remote !== written(ours) || socket === '0') return false
+    return Number(user) === process.getuid!()
   })
 }
 
 async function fromLsof({ theirs, ours }: Ports): Promise<boolean> {
+  const program = process.platform === 'darwin' ? '/usr/sbin/lsof' : 'lsof'
   // It ends with 1 when it finds nothing.
-  const { stdout } = await run('lsof', ['-nP', `-iTCP:${theirs}`, '-Fun'], QUICK)
+  const { stdout } = await run(program, ['-nP', `-iTCP:${theirs}`, '-Fun'], QUICK)
   return lsofShowsOwn(stdout, { theirs, ours }, process.getuid!())
 }
 
