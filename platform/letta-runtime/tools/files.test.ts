@@ -13,13 +13,20 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { fileTools } from './files.ts'
+import { HiddenSecrets } from './hidden-secrets.ts'
 import { searchTools } from './search.ts'
 import { SeenFiles } from './seen-files.ts'
 import type { Input, ToolContext } from './tool.ts'
 
-function folder(files?: Record<string, string>) {
+function folder(files?: Record<string, string>, values: Record<string, string> = {}) {
   const cwd = temporaryFolder(files)
-  const context = { cwd, signal: new AbortController().signal, seen: new SeenFiles() } as unknown as ToolContext
+  const secrets = async () => new HiddenSecrets(values)
+  const context = {
+    cwd,
+    signal: new AbortController().signal,
+    seen: new SeenFiles(),
+    secrets,
+  } as unknown as ToolContext
   const run = (name: string, input: Input) =>
     [...fileTools, ...searchTools].find(tool => tool.name === name)!.run(input, context)
   return { cwd, run }
@@ -200,4 +207,35 @@ test('a pattern reaches neither the keys nor through a link', async () => {
     expect(await run('Grep', { pattern: 'secret', glob: way })).toMatch(/^Nothing matches\./)
     expect(await run('Glob', { pattern: way })).toMatch(/^No file matches\./)
   }
+})
+
+test('a secret in a file stays hidden, also across a cut, and a change leaves it where it is', async () => {
+  const value = 'tok-4711-green'
+  const key = 'first line\nsecond line'
+  const { cwd, run } = folder(
+    {
+      env: `TOKEN=${value}\nPORT=1\n`,
+      long: `${'a'.repeat(99_994)}${value} end`,
+      wide: `${'a'.repeat(394)}${value}`,
+      key,
+    },
+    { TOKEN: value, KEY: key },
+  )
+  const text = () => readFileSync(join(cwd, 'env'), 'utf8')
+  expect(await run('Read', { file_path: 'env' })).toBe('1\tTOKEN=[secret TOKEN]\n2\tPORT=1')
+  expect(await run('Read', { file_path: 'long' })).toMatch(/a\[secret TOKEN\]\n\(Line 1 is cut/)
+  expect(await run('Read', { file_path: 'long', character: 100_001 })).toBe('1\t[secret TOKEN] end')
+  expect(await run('Grep', { pattern: 'TOKEN|a{9}', path: '.' })).toMatch(
+    /^env:1: TOKEN=\[secret TOKEN\]\nlong:1: a+ \[.*\]\nwide:1: a+\[secret TOKEN\] \[\.\.\./,
+  )
+  await run('Edit', { file_path: 'env', old_string: '[secret TOKEN]\nPORT=1', new_string: '[secret TOKEN]\nPORT=2' })
+  expect(text()).toBe(`TOKEN=${value}\nPORT=2\n`)
+  expect(await run('Write', { file_path: 'env', content: 'A=[secret TOKEN]' })).toBe(
+    `Wrote 16 characters to ${join(cwd, 'env')}.`,
+  )
+  expect(text()).toBe(`A=${value}`)
+  expect(await run('Write', { file_path: 'new', content: '[secret TOKEN]' })).toContain('as these words')
+  await expect(run('Edit', { file_path: 'key', old_string: '[secret KEY]', new_string: '' })).rejects.toThrow(
+    'several forms',
+  )
 })

@@ -1,5 +1,6 @@
 // Files in the chat's working folder.
 import { readdir } from 'node:fs/promises'
+import type { HiddenSecrets } from './hidden-secrets.ts'
 import { pathFrom, realPath } from './places.ts'
 import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
 import { readPage } from './read-page.ts'
@@ -61,7 +62,7 @@ export const readTool: Tool = {
       }
       const page = await readPage(file, order, context.signal)
       context.seen.saw(path, mark, isWhole ? [seen] : undefined)
-      return pageInWords(page, order, form.name)
+      return pageInWords(page, order, form.name, await context.secrets())
     })
   },
 }
@@ -70,6 +71,7 @@ function pageInWords(
   { lines, lastLine, linesInFile }: Awaited<ReturnType<typeof readPage>>,
   { from, character }: { from: number; character: number },
   form: string | null,
+  secrets: HiddenSecrets,
 ): string {
   if (linesInFile === 0) return '(empty file)'
   if (lines.length === 0) return `(The file ends before line ${from}: it has ${counted(linesInFile!, 'line')}.)`
@@ -83,7 +85,12 @@ function pageInWords(
   if (left === null ? lastLine === null : left > 0)
     notes.push(`${left === null ? 'Many more lines' : counted(left, 'more line')}, from offset ${last + 1}.`)
   if (form) notes.push(`The file is written in ${form}; an edit keeps that.`)
-  const numbered = lines.map((line, index) => `${from + index}\t${line}`).join('\n')
+  const numbered = lines
+    .map((line, index) => {
+      const cut = { start: index === 0 && character > 1, end: lastLine !== null && index === lines.length - 1 }
+      return `${from + index}\t${secrets.hide(line, cut)}`
+    })
+    .join('\n')
   return notes.length > 0 ? `${numbered}\n(${notes.join(' ')})` : numbered
 }
 
@@ -96,19 +103,20 @@ const write: Tool = {
   path,
   async run(input, context) {
     const path = target(input, context)
-    const content = text(input, 'content')
     const before = (await markOfFile(path)) && (await readWhole(path))
     if (before) refuseUnseen(path, before, context, true)
-    const bytes = before ? inFormOf(before.bytes, content) : Buffer.from(content)
+    const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
+    const secrets = await context.secrets()
+    const given = text(input, 'content')
+    const content = before && form ? secrets.restore(given, isIn(before.bytes, form)) : given
+    const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
     context.seen.saw(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes])
-    return `Wrote ${content.length} characters to ${path}.`
+    return `Wrote ${given.length} characters to ${path}.${secrets.remark(content)}`
   },
 }
 
 /** A person's programs go on reading the file as they did. */
-function inFormOf(before: Buffer, content: string): Buffer {
-  const form = before.length > 0 && textForm(before)
-  if (!form) return Buffer.from(content)
+function inFormOf(before: Buffer, form: TextForm, content: string): Buffer {
   const old = form.open(before.subarray(0, BEGINNING))
   const hasWindowsBreaks = old.includes('\r\n') && !/(?<!\r)\n/.test(old) && !content.includes('\r')
   const text = hasWindowsBreaks ? content.replaceAll('\n', '\r\n') : content
@@ -116,6 +124,15 @@ function inFormOf(before: Buffer, content: string): Buffer {
     return form.close((old.startsWith(form.mark) ? form.mark : '') + form.written(text))
   } catch {
     return Buffer.from(text)
+  }
+}
+
+/** Whether a value stands in the file. */
+const isIn = (bytes: Buffer, form: TextForm) => (value: string) => {
+  try {
+    return bytes.includes(form.close(form.written(value)))
+  } catch {
+    return false
   }
 }
 
@@ -142,9 +159,12 @@ const edit: Tool = {
     if (!form) throw new Error(`${path} is a binary file, not a text.`)
     if (before.bytes.length % form.unit !== 0)
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
-    const old = form.written(text(input, 'old_string'))
-    const next = form.written(text(input, 'new_string'))
-    const pieces = await replaceText(opened(before.bytes, form), old, next, flag(input, 'replace_all'))
+    const secrets = await context.secrets()
+    const [old, next] = [text(input, 'old_string'), text(input, 'new_string')].map(piece =>
+      secrets.restore(piece, isIn(before.bytes, form)),
+    ) as [string, string]
+    const file = opened(before.bytes, form)
+    const pieces = await replaceText(file, form.written(old), form.written(next), flag(input, 'replace_all'))
     const bytes = pieces.map(piece =>
       typeof piece === 'string'
         ? form.close(piece)
@@ -152,7 +172,7 @@ const edit: Tool = {
     )
     const mark = await replaceFile(path, bytes, before.mark)
     if (wasSeen) context.seen.saw(path, mark, bytes)
-    return `Edited ${path}.`
+    return `Edited ${path}.${secrets.remark(next)}`
   },
 }
 

@@ -1,6 +1,7 @@
 // Finds files by their names and by what stands in them, and says what it didn't look into.
 import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import type { HiddenSecrets } from './hidden-secrets.ts'
 import { pathFrom, realPath } from './places.ts'
 import { plainPath, type Search, searchFiles } from './search-program.ts'
 import { textForm } from './text-form.ts'
@@ -66,7 +67,8 @@ const grep: Tool = {
       ...['--regexp', inBothForms(text(input, 'pattern')), '--', found.isFile() ? `./${basename(start)}` : '.'],
     ]
     const search = await searchFiles(folder, args, { most: MAX_HITS, signal: context.signal })
-    const hits = search.lines.map(line => hitIn(line, folder, context)).sort(byPlace)
+    const secrets = await context.secrets()
+    const hits = search.lines.map(line => hitIn(line, folder, context, secrets)).sort(byPlace)
     const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
     return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches')].join('\n')
   },
@@ -78,17 +80,22 @@ interface Hit {
   text: string
 }
 
-function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext): Hit {
+/** What the search program puts behind the beginning of a line that is too long. */
+const CUT = / \[\.\.\. (?:omitted end of long line|\d+ more match(?:es)?)\]$/
+
+function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext, secrets: HiddenSecrets): Hit {
   const end = bytes.indexOf(0)
   const name = plainPath(bytes.toString('utf8', 0, end))
   const rest = bytes.subarray(end + 1)
   const colon = rest.indexOf(58)
   const said = rest.subarray(colon + 1)
+  const text = new TextDecoder(textForm(said, false)?.encoding).decode(said).trimEnd()
+  const [cut = ''] = CUT.exec(text) ?? []
   const way = relative(realPath(cwd), join(folder, name))
   return {
     path: way.startsWith('..') ? join(folder, name) : way,
     line: Number(rest.toString('latin1', 0, colon)),
-    text: new TextDecoder(textForm(said, false)?.encoding).decode(said).trimEnd(),
+    text: secrets.hide(text.slice(0, text.length - cut.length), { end: cut !== '' }) + cut,
   }
 }
 

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { commandShell } from './command-shell.ts'
+import type { HiddenSecrets } from './hidden-secrets.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
 const MAX_OUTPUT = 30_000
@@ -73,10 +74,7 @@ export const shellTool: Tool = {
         child.on('exit', code => setTimeout(resolve, LAST_OUTPUT_MS, code))
       })
       context.signal.throwIfAborted()
-      const shown =
-        output.length > MAX_OUTPUT
-          ? `${output.slice(0, MAX_OUTPUT / 2)}\n(… the middle is left out …)\n${output.slice(-MAX_OUTPUT / 2)}`
-          : output
+      const shown = output.length > MAX_OUTPUT ? withoutMiddle(output, await context.secrets()) : output
       const ending = timedOut ? `Stopped after ${limit / 1_000} s.` : code === 0 ? '' : `Exit code ${code}.`
       const all = [shown.trimEnd(), ending].filter(part => part !== '').join('\n')
       return { content: [{ type: 'text', text: all || '(no output)' }], isError: ending !== '' }
@@ -86,6 +84,13 @@ export const shellTool: Tool = {
       if (!isGroupAlive(child.pid)) running.delete(end)
     }
   },
+}
+
+/** A secret may stand across the cut. */
+function withoutMiddle(output: string, secrets: HiddenSecrets): string {
+  const first = secrets.hide(output.slice(0, MAX_OUTPUT / 2), { end: true })
+  const last = secrets.hide(output.slice(-MAX_OUTPUT / 2), { start: true })
+  return `${first}\n(… the middle is left out …)\n${last}`
 }
 
 /** The runtime's own keys are none of a command's business. */

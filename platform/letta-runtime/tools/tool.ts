@@ -1,5 +1,6 @@
 // What every tool of the runtime has: a description for the model, the kind of thing it does, and the doing.
 import type { ImagePart, Memory, Store, TextPart } from '../store/store.ts'
+import type { HiddenSecrets } from './hidden-secrets.ts'
 import type { SeenFiles } from './seen-files.ts'
 
 export interface ToolResult {
@@ -26,6 +27,7 @@ export interface ToolContext {
    * search and whose files it may read. The memory is closed to it.
    */
   onlyConversation?: string | undefined
+  secrets(): Promise<HiddenSecrets>
   /** The files that the companion has read in this chat. */
   seen: SeenFiles
   callId: string

@@ -21,7 +21,6 @@ import { pathFrom, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
-import { withoutSecrets } from './hidden-secrets.ts'
 import { Repeats } from './repeats.ts'
 
 const MAX_TRIES = 4
@@ -411,7 +410,7 @@ async function runCall(
   } finally {
     exchange.executing(call.id, call.name, false)
   }
-  if (tool.kind === 'run') result = withoutSecrets(result, await context.store.secretValues(context.agentId))
+  if (tool.kind === 'run') result = { ...result, content: (await context.secrets()).hideIn(result.content) }
   exchange.signal.throwIfAborted()
   await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)
 }

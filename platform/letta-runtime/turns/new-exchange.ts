@@ -7,6 +7,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation } from '../store/store.ts'
+import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
 import { skillTool } from '../tools/skill.ts'
@@ -67,6 +68,7 @@ export async function newExchange(
     stateFolder: runtime.stateFolder,
     forGuest: place.guest !== undefined,
     onlyConversation: place.guest?.known === false ? loop.scope.conversation_id : undefined,
+    secrets: async () => new HiddenSecrets(await store.secretValues(agent.id)),
     seen,
     callId,
     signal,
