@@ -9,6 +9,8 @@ export interface AgentSummary {
   effort: ReasoningEffort | null
   /** It does nothing, and nothing about it can be changed. */
   locked?: Locked
+  /** A recovery copy that answers the person, and has no tools, schedules or bots. */
+  openedByHand?: true
 }
 
 /**

@@ -5,6 +5,7 @@ export type LongRequest =
   | 'installSkill'
   | 'restoreBackupCopy'
   | 'confirmRecoveryHandover'
+  | 'resumeRecoveryHandover'
   | 'rollbackRecoveryHandover'
 
 /** Work that an earlier page asked for. */

@@ -54,6 +54,8 @@ export const recoveryRequests = {
 
   previewRecoveryHandover: request<HandoverJournal>().with(receiptId),
   confirmRecoveryHandover: request<HandoverJournal>().with(token, capabilities),
+  /** Goes on with one that was cut off or blocked, after what was done already. */
+  resumeRecoveryHandover: request<HandoverJournal>().with(handoverId),
   rollbackRecoveryHandover: request<HandoverJournal>().with(handoverId),
   getRecoveryHandover: read<HandoverJournal>().with(handoverId),
 

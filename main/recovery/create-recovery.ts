@@ -2,10 +2,11 @@ import { join } from 'node:path'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { BackupRuns } from '../backup/runs/backup-runs.ts'
 import { userDataPath } from '../system/user-data.ts'
-import { historyEvidence, listRecoveryCopies } from './copies/list-copies.ts'
+import { historyEvidence } from './copies/list-copies.ts'
 import { manualRecovery } from './copies/manual-recovery.ts'
 import { copyObserver, type ObserverNeeds } from './copies/observe-copy.ts'
 import { createRecoveryReceiptStore } from './copies/receipts.ts'
+import { remainingCopies } from './copies/remaining-copies.ts'
 import { type HandoverNeeds, handoverRequests } from './handover/handover-requests.ts'
 import { createAppCutoverHooks, type HandoverSources } from './handover/inspection/handover-hooks.ts'
 import { passingWork } from './passing-work.ts'
@@ -29,6 +30,7 @@ export function createRecovery(needs: Needs, userData = userDataPath()) {
     openStore: () => needs.backupFolder.openStore(),
   }
   const handover = handoverRequests(needs, receipts, userData)
+  const remaining = remainingCopies(needs, receipts, join(userData, 'recovery-handovers'))
   const handoverSources: HandoverSources = {
     sourceSnapshot: ({ source }) => needs.backupRuns.captureSourceSnapshot(source.agentId),
     targetReadback: observer.readRecoveryTarget,
@@ -43,11 +45,17 @@ export function createRecovery(needs: Needs, userData = userDataPath()) {
       confirmManualRecoveryCopy: awaitedAtQuit(manual.confirmManualRecoveryCopy),
       previewRecoveryHandover: awaitedAtQuit(handover.previewRecoveryHandover),
       confirmRecoveryHandover: awaitedAtQuit(handover.confirmRecoveryHandover),
-      rollbackRecoveryHandover: awaitedAtQuit(handover.rollbackRecoveryHandover),
+      resumeRecoveryHandover: awaitedAtQuit(handover.resumeRecoveryHandover),
+      rollbackRecoveryHandover: awaitedAtQuit(async (id: string) => {
+        const journal = await handover.rollbackRecoveryHandover(id)
+        await remaining.freeBackupOf(journal.receipt.target.agentId)
+        return journal
+      }),
       getRecoveryHandover: handover.getRecoveryHandover,
       getRecoveryReceipt: receipts.get,
-      listRecoveryCopies: () => listRecoveryCopies(receipts, join(userData, 'recovery-handovers')),
+      listRecoveryCopies: remaining.list,
     },
+    freeBackupOfDeleted: remaining.freeBackupOf,
     /** Begins a replay when the arguments ask for one. Nobody waits for it, so its failure goes to the log. */
     replayChatIfAsked(argv: readonly string[]): void {
       passingWork

@@ -84,6 +84,7 @@ const outsideTheLock: ReadonlySet<RequestName> = new Set<RequestName>([
   'restoreBackupCopy',
   'previewRecoveryHandover',
   'confirmRecoveryHandover',
+  'resumeRecoveryHandover',
   'rollbackRecoveryHandover',
   'confirmManualRecoveryCopy',
   'stopTurn',

@@ -5,6 +5,7 @@ import { composerKey, selectCwd } from '../store/composer/composer.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { announce } from '../ui/keyboard/announce.ts'
 import { LockedCompanion, useLocked } from '../ui/states/locked-companion.tsx'
+import { OpenedByHandLine } from '../ui/states/opened-by-hand.tsx'
 import { ApprovalPanel } from './approvals/approval-panel.tsx'
 import { Composer } from './composer/composer.tsx'
 import { HistoryFooter } from './history/history-footer.tsx'
@@ -24,6 +25,7 @@ export function ChatDock() {
       <div className="relative mx-auto flex max-w-column flex-col gap-2">
         <Status />
         <MissingTools />
+        <OpenedByHandLine />
         <Approval />
         {locked ? <LockedCompanion /> : volume ? <HistoryFooter volume={volume} /> : <Composer disabled={!ready} />}
       </div>

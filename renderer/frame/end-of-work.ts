@@ -31,6 +31,11 @@ const wordsFor = (name: string): Record<LongRequest, Words> => ({
     failed: "The handover didn't finish.",
     settings: 'backups',
   },
+  resumeRecoveryHandover: {
+    done: () => 'The handover has ended. Its journal says what was done.',
+    failed: "The handover didn't finish.",
+    settings: 'backups',
+  },
   rollbackRecoveryHandover: {
     done: () => 'The rollback has ended. Its journal says what was done.',
     failed: "The rollback didn't finish.",

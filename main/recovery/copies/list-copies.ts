@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { byCodeUnits } from '../../backup/digests.ts'
 import { breathe } from '../../system/breathe.ts'
@@ -8,11 +9,25 @@ import { type ReceiptStore, recordIdsIn } from './receipts.ts'
 
 type Handover = Pick<RecoveryCopyInfo, 'handoverId' | 'handoverState'>
 
+/** What remains of a copy's receipt: the copy, the companion that it was made from, both, or neither. */
+export interface Remains {
+  source: boolean
+  target: boolean
+}
+
 const UNFINISHED = ['running', 'blocked', 'active', 'rolling-back']
 const NO_HANDOVER: Handover = { handoverId: null, handoverState: null }
+const BOTH: Remains = { source: true, target: true }
 
-/** Newest first. What is damaged is left out. */
-export async function listRecoveryCopies(receipts: ReceiptStore, handoverFolder: string): Promise<RecoveryCopyInfo[]> {
+/**
+ * Newest first. What is damaged is left out, and so is a copy that was deleted: unless it had taken over, and there is a
+ * companion to give its duties back to.
+ */
+export async function listRecoveryCopies(
+  receipts: ReceiptStore,
+  handoverFolder: string,
+  remains: (receipt: RecoveryReceipt) => Remains = () => BOTH,
+): Promise<RecoveryCopyInfo[]> {
   const handovers = unfinishedHandovers(handoverFolder)
   const copies: RecoveryCopyInfo[] = []
   for (const receiptId of receipts.ids()) {
@@ -20,7 +35,9 @@ export async function listRecoveryCopies(receipts: ReceiptStore, handoverFolder:
     const receipt = ifReadable(() => receipts.get(receiptId))
     if (!receipt) continue
     const { createdAt, source, target, snapshotId } = receipt
-    const handover = handovers.get(receiptId) ?? NO_HANDOVER
+    const exists = remains(receipt)
+    const handover = (exists.source && handovers.get(receiptId)) || NO_HANDOVER
+    if (!exists.target && handover.handoverId === null) continue
     copies.push({
       receiptId,
       createdAt,

@@ -43,6 +43,7 @@ export function handoverRequests(needs: HandoverNeeds, receipts: ReceiptStore, u
       gate.recoveryOperation(() => service().preview(receiptId)).then(forWindow),
     confirmRecoveryHandover: (token: string, capabilities: RecoveryCapability[]) =>
       gate.recoveryOperation(() => service().confirm(token, capabilities)).then(forWindow),
+    resumeRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().resume(id)).then(forWindow),
     rollbackRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().rollback(id)).then(forWindow),
     getRecoveryHandover: (id: string) => forWindow(service().get(id)),
   }

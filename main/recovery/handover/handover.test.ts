@@ -132,6 +132,31 @@ test('without the source, the backup or a private runtime nothing changes', asyn
   expect([f.getRecoveryHandover(journal.id), f.fences.isAgentRecoveryFenced(copy)]).toEqual([journal, false])
 })
 
+test('a handover that only its last look stopped is settled, also after the copy was used', async () => {
+  const f = await handoverFixture()
+  const { id: task } = await f.addSchedule('Water')
+  const { copy, handOver } = await f.makeCopy()
+  const capture = f.backupRuns.captureSourceSnapshot.bind(f.backupRuns)
+  const raced = vi.spyOn(f.backupRuns, 'captureSourceSnapshot').mockImplementation(async agentId => {
+    const snapshot = await capture(agentId)
+    const isSwitchedOn = (await f.schedules.listSchedules(copy)).some(({ status }) => status === 'active')
+    const omissions = isSwitchedOn && !f.fences.isAgentRecoveryFenced(copy) ? [{ text: 'A chat was left out.' }] : []
+    return { ...snapshot, omissions: [...snapshot.omissions, ...omissions] }
+  })
+  await expect(handOver()).rejects.toThrow('Final ownership verification failed')
+  raced.mockRestore()
+  const [blocked] = await f.listRecoveryCopies()
+  expect(blocked).toMatchObject({ handoverState: 'blocked' })
+
+  await f.say(copy, '!say New words')
+  for (const { id } of await f.schedules.listSchedules(copy)) await f.schedules.setSchedulePaused(id, true)
+  f.settings.setAgentId(await f.newCompanion())
+  await expect(f.rollbackRecoveryHandover(blocked!.handoverId!)).rejects.toThrow('Target contains new user data')
+  expect(await f.resumeRecoveryHandover(blocked!.handoverId!)).toMatchObject({ state: 'active', direction: 'forward' })
+  expect(await f.dutiesOf(copy)).toMatchObject({ locked: false, schedules: ['Water paused'] })
+  expect(await f.schedules.listSchedules(f.source)).toMatchObject([{ id: task, status: 'paused' }])
+})
+
 test('a handover whose source was deleted holds no other back, whichever companion is selected', async () => {
   const f = await handoverFixture()
   const first = await f.makeCopy()

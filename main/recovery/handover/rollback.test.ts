@@ -87,12 +87,16 @@ test('a copy in use keeps its new words; once it is deleted the source comes bac
 
   await (await f.live.connection.ensureClient()).agents.delete(copy)
   f.settings.setAgentId(null)
+  await f.freeBackupOfDeleted(copy)
+  // The way back needs both.
+  expect([await f.listRecoveryCopies(), f.store.pins()]).toMatchObject([[{ handoverId: id }], [{}]])
   phone.revoked = true
   await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Mutation response unknown')
   expect(await f.dutiesOf(source)).toEqual({ ...before, bots: ['Pocket off'] })
   phone.revoked = false
   expect(await f.rollbackRecoveryHandover(id)).toMatchObject({ state: 'rolled-back' })
   expect(await f.dutiesOf(source)).toEqual(before)
+  expect([await f.listRecoveryCopies(), f.store.pins()]).toEqual([[], []])
 })
 
 test('a source that was itself only opened by hand comes back without tools', async () => {

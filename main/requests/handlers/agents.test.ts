@@ -17,6 +17,7 @@ test('a deleted companion takes its look along, and is deleted also when that fa
     intentions,
     looks,
     schedules: { forgetCompanion() {} },
+    freeBackupOfDeleted() {},
   } as unknown as Services)
   looks.setLookStyle('ann', { accent: '#123456' })
   looks.setLookStyle('bo', { accent: '#123456' })

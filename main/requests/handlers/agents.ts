@@ -1,4 +1,4 @@
-import type { Locked } from '../../../bridge/records/agents.ts'
+import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { agentRequests } from '../../../bridge/requests/agents.ts'
 import { conversationAgent } from '../../companions/conversation-agent.ts'
@@ -19,10 +19,12 @@ export const agentHandlers = ({
   fences,
   markedCopies,
   recovery,
+  freeBackupOfDeleted,
 }: Services) => {
   /** A damaged record of fences refuses every reply, and hides nobody. */
-  function lockOf(agentId: string): { locked?: Locked } {
+  function lockOf(agentId: string): Pick<AgentSummary, 'locked' | 'openedByHand'> {
     try {
+      if (fences.isManualOnlyRecovery(agentId)) return { openedByHand: true }
       return fences.isAgentRecoveryFenced(agentId) ? { locked: markedCopies.whyLocked(agentId, fences) } : {}
     } catch {
       return { locked: 'copy' }
@@ -51,6 +53,7 @@ export const agentHandlers = ({
         console.warn(`[tallowmere] the look of a deleted companion is still there: ${(error as Error).message}`)
       }
       looksChanged(looks.getLooks())
+      await freeBackupOfDeleted(agentId)
       return notice
     },
 

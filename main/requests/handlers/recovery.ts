@@ -12,6 +12,10 @@ export const recoveryHandlers = ({ backupFolder, recoveryCopies, longWorks }: Se
       longWorks.run({ request: 'confirmRecoveryHandover', agentId: null }, () =>
         recoveryCopies.confirmRecoveryHandover(token, capabilities),
       ),
+    resumeRecoveryHandover: handoverId =>
+      longWorks.run({ request: 'resumeRecoveryHandover', agentId: null }, () =>
+        recoveryCopies.resumeRecoveryHandover(handoverId),
+      ),
     rollbackRecoveryHandover: handoverId =>
       longWorks.run({ request: 'rollbackRecoveryHandover', agentId: null }, () =>
         recoveryCopies.rollbackRecoveryHandover(handoverId),

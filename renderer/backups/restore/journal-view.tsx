@@ -20,6 +20,7 @@ interface JournalViewProps {
   busy: boolean
   onApprove(approved: RecoveryCapability[]): void
   onConfirm(): void
+  onResume(): void
   onRefresh(): void
   onRollback(): void
 }
@@ -31,10 +32,14 @@ export function JournalView({
   busy,
   onApprove,
   onConfirm,
+  onResume,
   onRefresh,
   onRollback,
 }: JournalViewProps) {
   const { id, state, direction, receipt, steps, blockers } = journal
+  const isCutOff = state === 'blocked' || state === 'running'
+  // What didn't happen is never tried again: such a handover can only be taken back.
+  const canGoOn = isCutOff && direction === 'forward' && steps.every(({ outcome }) => outcome !== 'not-applied')
   return (
     <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
       <p aria-live="polite" className="font-medium">{`Journal ${id}: ${state} · ${direction}`}</p>
@@ -72,6 +77,11 @@ export function JournalView({
             Confirm guarded handover
           </Button>
         )}
+        {canGoOn && (
+          <Button small look="first" disabled={busy} onClick={onResume}>
+            Continue guarded handover
+          </Button>
+        )}
         <Button small disabled={busy} onClick={onRefresh}>
           Refresh journal
         </Button>
@@ -81,6 +91,12 @@ export function JournalView({
           </Button>
         )}
       </div>
+      {state === 'active' && (
+        <p className="text-quiet">
+          The copy has taken over. Before another handover, roll this one back, or delete the old companion if you no
+          longer need it.
+        </p>
+      )}
       <p className="text-quiet">
         Rollback preserves new target data and blocks on unresolved writer outcomes; it is not guaranteed to complete.
       </p>

@@ -51,12 +51,20 @@ test('a handover that fails shows how far it got, and the window looks who is se
   expect(onHandover).toHaveBeenCalledOnce()
 })
 
-test('an unfinished handover is shown at once, and can be rolled back once', async () => {
-  await openScreen(<RecoveryActions receiptId="r" handoverId="j" onHandover={() => {}} />, {
+test('an unfinished handover is shown at once, goes on unless something was left undone, and can be rolled back', async () => {
+  const undone: HandoverJournal = { ...blocked, steps: [{ ...blocked.steps[0]!, outcome: 'not-applied' }] }
+  const { replies } = await openScreen(<RecoveryActions receiptId="r" handoverId="j" onHandover={() => {}} />, {
     getRecoveryReceipt: () => receipt,
     getRecoveryHandover: () => blocked,
+    resumeRecoveryHandover: () => ({ ...blocked, state: 'active', blockers: [] }),
     rollbackRecoveryHandover: () => ({ ...preview, state: 'rolled-back', direction: 'rollback' }),
   })
+  await press('Continue guarded handover')
+  expect(shown()).toMatch(/Journal j: active · forward.*The copy has taken over\./)
+  expect(shown()).not.toContain('Continue')
+  replies.getRecoveryHandover = () => undone
+  await press('Refresh journal')
+  expect(shown()).not.toContain('Continue')
   await press('Request guarded rollback')
   expect(shown()).toContain('Journal j: rolled-back · rollback')
   expect(shown()).not.toMatch(/Request guarded rollback|Confirm guarded/)

@@ -32,6 +32,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
   const [journal, setJournal] = useState<HandoverJournal | null>(null)
   const [approved, setApproved] = useState<RecoveryCapability[]>([])
   const handover = useLongWork('confirmRecoveryHandover', null)
+  const resumed = useLongWork('resumeRecoveryHandover', null)
   const rollback = useLongWork('rollbackRecoveryHandover', null)
   const [busy, setBusy] = useState(false)
   const [message, setMessage] = useState<{ text: string; isFailure?: boolean } | null>(null)
@@ -78,7 +79,10 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     })
 
   /** Also one that fails may have moved the selection, and nothing else tells the window of it. */
-  async function runHandover(work: typeof handover | typeof rollback, request: () => Promise<HandoverJournal>) {
+  async function runHandover(
+    work: typeof handover | typeof resumed | typeof rollback,
+    request: () => Promise<HandoverJournal>,
+  ) {
     await perform(async () => {
       const end = await work.run(request)
       if (!end) throw new Error('Another handover is under way. Wait for that to finish.')
@@ -139,6 +143,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
           busy={busy}
           onApprove={setApproved}
           onConfirm={() => runHandover(handover, () => bridge.confirmRecoveryHandover(journal.token, approved))}
+          onResume={() => runHandover(resumed, () => bridge.resumeRecoveryHandover(journal.id))}
           onRefresh={() => perform(async () => setJournal(await bridge.getRecoveryHandover(journal.id)))}
           onRollback={() => runHandover(rollback, () => bridge.rollbackRecoveryHandover(journal.id))}
         />

@@ -20,7 +20,7 @@ export function RestoredCopies({ copies, disabled, onHandover }: RestoredCopiesP
     <Disclosure summary={counted(copies.length, 'restored copy', 'restored copies')}>
       {() => (
         <ul className="ml-5 divide-y divide-line">
-          {copies.map(({ receiptId, createdAt, targetAgentId, handoverId }) => {
+          {copies.map(({ receiptId, createdAt, targetAgentId, handoverId, handoverState }) => {
             const isOpen = openCopy === receiptId
             const opening = handoverId ? 'Open or roll back…' : 'Open this copy…'
             return (
@@ -30,7 +30,10 @@ export function RestoredCopies({ copies, disabled, onHandover }: RestoredCopiesP
                   <span className="min-w-0 flex-1 basis-24 truncate font-mono text-quiet text-xs" title={targetAgentId}>
                     {targetAgentId}
                   </span>
-                  {handoverId && <span className="text-warn">a handover to this copy is unfinished</span>}
+                  {handoverState === 'active' && <span className="text-quiet">this copy has taken over</span>}
+                  {handoverId && handoverState !== 'active' && (
+                    <span className="text-warn">a handover to this copy is unfinished</span>
+                  )}
                   <Button
                     small
                     look="plain"

@@ -2,6 +2,7 @@ import { nothingAnswers } from '../../store/needs-provider.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { EmptyState } from '../../ui/states/empty-state.tsx'
+import { useLocked } from '../../ui/states/locked-companion.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { catchFocus } from '../../ui/take-focus.ts'
 
@@ -10,6 +11,7 @@ export function Placeholder() {
   const status = useAppStore(({ connection }) => connection?.status)
   const agentsLoaded = useAppStore(state => state.agentsLoaded)
   const name = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.name)
+  const locked = useLocked()
   const needsModel = useAppStore(nothingAnswers)
   const isOnServer = useAppStore(({ connection }) => connection?.backend === 'remote')
   const openSettings = useAppStore(state => state.openSettings)
@@ -44,6 +46,8 @@ export function Placeholder() {
         Create a companion to talk with, or connect one you already know. You can work with files together too.
       </EmptyState>
     )
+  if (locked)
+    return <EmptyState title="Nothing was said here.">{name} is locked, so nothing can be written either.</EmptyState>
   return (
     <EmptyState title={`Talk with ${name}.`}>
       Start wherever you like. Choose a folder only when you want to work with files.

@@ -4,6 +4,7 @@ import { Column } from '../../ui/layout/screen.tsx'
 import { FullPage } from '../../ui/overlays/full-page.tsx'
 import { ConnectionStatus } from '../../ui/states/connection-status.tsx'
 import { LockedCompanion, useLocked } from '../../ui/states/locked-companion.tsx'
+import { OpenedByHand } from '../../ui/states/opened-by-hand.tsx'
 import { ReadingState } from '../../ui/states/reading-state.tsx'
 import { useReading } from '../../ui/use-reading.ts'
 import { AgentForm } from './agent-form.tsx'
@@ -36,6 +37,7 @@ function AgentSettingsBody({ agentId }: { agentId: string }) {
       {reading.value && (
         <div className="flex flex-col gap-8">
           <LockedCompanion />
+          <OpenedByHand />
           {locked ? <DeleteAgent name={reading.value.name} /> : <AgentForm initial={reading.value} />}
         </div>
       )}

@@ -12,6 +12,7 @@ import { Column } from '../../ui/layout/screen.tsx'
 import { Avatar } from '../../ui/pictures/avatar.tsx'
 import { Dot, type Tone } from '../../ui/states/dot.tsx'
 import { LockedCompanion } from '../../ui/states/locked-companion.tsx'
+import { OpenedByHand } from '../../ui/states/opened-by-hand.tsx'
 import { BeyondChat } from './beyond-chat.tsx'
 import { activityCounts, recentChats } from './chat-activity.ts'
 import { connectionLine } from './presence-copy.ts'
@@ -33,6 +34,7 @@ function Home({ agent }: { agent: AgentSummary }) {
         <div className="drags-window absolute inset-x-0 top-0 h-10" />
         <Identity agent={agent} />
         <LockedCompanion />
+        <OpenedByHand />
         <NowStrip />
         <RecentChats agent={agent} chats={recent} rounds={rounds} />
         <BeyondChat agent={agent} rounds={rounds} />

@@ -43,7 +43,9 @@ export function RecentChats({ agent, chats, rounds }: RecentChatsProps) {
       {chats.length > 0 ? (
         <ul className="-mx-3 -mt-1">{chats.map(row)}</ul>
       ) : (
-        <p className="min-h-14 text-quiet">{loaded && 'No conversations yet. Start wherever you like.'}</p>
+        <p className="min-h-14 text-quiet">
+          {loaded && (agent.locked ? 'No conversations.' : 'No conversations yet. Start wherever you like.')}
+        </p>
       )}
     </Section>
   )

@@ -29,3 +29,14 @@ test.each<[Locked, RegExp]>([
   await press('Open Backups')
   expect(get()).toMatchObject({ agentSettingsOpen: false, settingsOpen: true, settingsTab: 'backups' })
 })
+
+test('a copy that was opened by hand says what it goes without, and how it gets it', async () => {
+  const { show } = await openScreen(<PresenceView />, {
+    listAgents: () => [sampleAgent('anna', { openedByHand: true })],
+  })
+  screen.getByText(/no tools, schedules or bots.*back it up, restore that backup, and hand over/)
+  await after(() => show(<ChatDock />))
+  screen.getByRole('textbox')
+  await press('No tools, schedules or bots')
+  screen.getByText(/hand over to the new copy/)
+})

@@ -47,7 +47,8 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   /** Fails without the source. */
   async function whoRemains(receipt: RecoveryReceipt): Promise<{ isCopyDeleted: boolean }> {
     const { isSourceGone, isCopyDeleted } = await whoIsGone(receipt)
-    if (isSourceGone) throw new Error('The original companion no longer exists, so there is nothing to roll back to.')
+    if (isSourceGone)
+      throw new Error('The original companion no longer exists, so this handover can only stay as it is.')
     return { isCopyDeleted }
   }
 
@@ -124,7 +125,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
       sourceIdle,
       targetIdle,
       // The person may be with a third companion: each way selects its own in the end.
-      selected: selected === target.agentId ? 'target' : 'source',
+      selected: selected === target.agentId ? 'target' : selected === source.agentId ? 'source' : 'other',
       blockers,
     }
   }

@@ -30,7 +30,7 @@ export async function check(adapter: HandoverAdapter, journal: HandoverJournal, 
   if (targetHasNewData(seen, receipt)) throw new Error('Target contains new user data; retained without rollback')
 
   if (action === undefined || action === 'fence-source') {
-    if (seen.targetFingerprint !== receipt.targetFingerprint || !targetRests(seen) || seen.selected !== 'source') {
+    if (seen.targetFingerprint !== receipt.targetFingerprint || !targetRests(seen) || seen.selected === 'target') {
       throw new Error('Recovery destination diverged or is not inactive')
     }
   } else if (activatesTarget(action)) {
@@ -49,7 +49,7 @@ export async function verifySingleWriter(adapter: HandoverAdapter, journal: Hand
   }
   const hasOneWriter =
     direction === 'forward'
-      ? sourceRests(seen) && seen.selected === 'target'
-      : targetRests(seen) && seen.selected === 'source'
+      ? sourceRests(seen) && seen.selected !== 'source'
+      : targetRests(seen) && seen.selected !== 'target'
   if (!hasOneWriter) throw new Error('Final single-writer verification failed')
 }

@@ -29,7 +29,7 @@ export interface HandoverInspection {
   targetFenced: boolean
   sourceIdle: boolean
   targetIdle: boolean
-  selected: 'source' | 'target'
+  selected: 'source' | 'target' | 'other'
   blockers: string[]
 }
 
@@ -38,8 +38,8 @@ export interface HandoverAdapter {
   inspect(receipt: RecoveryReceipt, stage: Stage): Promise<HandoverInspection>
   /** Whether nothing is left to go back to: such a handover can only stay as it is. */
   isSourceGone(receipt: RecoveryReceipt): Promise<boolean>
-  /** Fails, with nothing changed, when there is no source to go back to or its bots can't be reached. */
-  prepareRollback(receipt: RecoveryReceipt): Promise<void>
+  /** Before a rollback, or before one that was cut off goes on. Fails, with nothing changed, without the source or its bots. */
+  prepareToGoOn(receipt: RecoveryReceipt): Promise<void>
   /** Whether the step got as far as the intent of a change. */
   hasAttempted(step: HandoverStep): boolean
   /** Fails when any of its changes can't be verified. */

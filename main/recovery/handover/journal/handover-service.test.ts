@@ -50,7 +50,7 @@ function played() {
       return { ...seen }
     },
     isSourceGone: async () => world.isSourceGone,
-    prepareRollback: async () => {},
+    prepareToGoOn: async () => {},
     hasAttempted: ({ operationId }) => outcomes.has(operationId),
     async apply(action, { id }, operationId) {
       // Outside of the step's own failures, which would hide it.

@@ -120,22 +120,32 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
       journal.direction = 'rollback'
       return finish(journal)
     }
-    await adapter.prepareRollback(journal.receipt)
+    await adapter.prepareToGoOn(journal.receipt)
     for (const step of journal.steps.filter(isOpen)) {
       // Read by the rules of a rollback, though the journal turns round only when nothing is in doubt.
       step.outcome = await adapter.reconcile(step.action, { ...journal, direction: 'rollback' }, step.operationId)
       save(journal)
       if (step.outcome === 'unknown') throw new Error('Resolve unknown operations before rollback')
     }
+    const { direction, state, blockers } = journal
     journal.direction = 'rollback'
     journal.state = 'rolling-back'
     save(journal)
-    return run(journal)
+    try {
+      return await run(journal)
+    } catch (error) {
+      // Refused before its first change: the handover stands as it did, and may still go on.
+      if (!journal.steps.some(({ action }) => ACTIONS.rollback.includes(action))) {
+        save(Object.assign(journal, { direction, state, blockers }))
+      }
+      throw error
+    }
   }
 
   async function resume(id: string): Promise<HandoverJournal> {
     const journal = get(id)
     if (!isUnfinished(journal) || journal.state === 'active') throw new Error('No interrupted handover to resume')
+    await adapter.prepareToGoOn(journal.receipt)
     return run(journal)
   }
 

@@ -125,6 +125,8 @@ export function createAppCutoverAdapter(
     const log = logs.read(operationId)
     if (!log) return 'not-applied'
     if (log.action !== action) return 'unknown'
+    // From then on the copy works, and the person with it: what was read back after each change counts.
+    if (log.complete && action === 'enable-target') return 'applied'
     await assertOwned(journal)
     const context = await contextOf(journal)
     for (const entry of log.entries) {
@@ -145,7 +147,7 @@ export function createAppCutoverAdapter(
     },
     // Of another connection, the list of companions here says nothing.
     isSourceGone: async receipt => isOnThisConnection(receipt) && hooks.isSourceGone(receipt),
-    async prepareRollback(receipt) {
+    async prepareToGoOn(receipt) {
       // On another connection it would only seem to be gone.
       hooks.receipt(receipt.id)
       await hooks.assertSourceExists(receipt)

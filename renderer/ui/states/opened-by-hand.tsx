@@ -1,0 +1,46 @@
+import { useAppStore } from '../../store/use-app-store.tsx'
+import { Button } from '../button.tsx'
+import { Disclosure } from '../disclosure.tsx'
+import { InlineNotice } from './notice.tsx'
+
+const WHAT_IS_MISSING = 'This restored copy was opened by hand, so it has no tools, schedules or bots.'
+const HOW_IT_GETS_THEM =
+  'It gets them through a copy of its own, which keeps all that was said: in Settings → Backups, back it up, restore that backup, and hand over to the new copy with everything approved.'
+
+const useIsOpenedByHand = () =>
+  useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.openedByHand === true)
+
+/** Says of a copy that was opened by hand what it goes without; nothing of any other companion. */
+export function OpenedByHand() {
+  const isOpenedByHand = useIsOpenedByHand()
+  const openSettings = useAppStore(state => state.openSettings)
+  const setAgentSettingsOpen = useAppStore(state => state.setAgentSettingsOpen)
+  if (!isOpenedByHand) return null
+  function openBackups() {
+    setAgentSettingsOpen(false)
+    openSettings('backups')
+  }
+  return (
+    <InlineNotice
+      actions={
+        <Button small onClick={openBackups}>
+          Open Backups
+        </Button>
+      }
+    >
+      {WHAT_IS_MISSING} {HOW_IT_GETS_THEM}
+    </InlineNotice>
+  )
+}
+
+/** The same in a line, for the place above the composer. */
+export const OpenedByHandLine = () =>
+  useIsOpenedByHand() && (
+    <Disclosure summary="No tools, schedules or bots">
+      {() => (
+        <p className="ml-[22px] text-quiet text-sm leading-normal">
+          {WHAT_IS_MISSING} {HOW_IT_GETS_THEM}
+        </p>
+      )}
+    </Disclosure>
+  )
