@@ -4,9 +4,13 @@ import type { StoredMessage } from './store.ts'
 /** A rough count: four bytes are about one token, in scripts other than the Latin one too. */
 export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
 
+/** In bytes, what goes along with each message: the marks around it, and of a person's the line that says when it came. */
+const MARKS = { assistant: 20, toolResult: 40, user: 160 }
+
 export function estimateMessages(messages: StoredMessage[]): number {
   let bytes = 0
   for (const message of messages) {
+    bytes += MARKS[message.role]
     if (typeof message.content === 'string') bytes += Buffer.byteLength(message.content)
     else {
       for (const part of message.content) {

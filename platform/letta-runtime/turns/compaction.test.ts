@@ -10,7 +10,7 @@ const transcript = (roles: string) =>
   })
 
 test.each([
-  { what: 'the last turns that fit', roles: 'uauaua', room: 450, running: 6, kept: 2 },
+  { what: 'the last turns that fit', roles: 'uauaua', room: 500, running: 6, kept: 2 },
   { what: 'the running turn, however long', roles: 'uauatatat', room: 150, running: 2, kept: 2 },
   { what: 'the last steps of a turn that fills everything', roles: 'uatatatat', room: 450, running: 0, kept: 5 },
   { what: 'at least one step', roles: 'uatattt', room: 100, running: 0, kept: 3 },

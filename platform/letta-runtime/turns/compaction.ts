@@ -41,9 +41,11 @@ export async function compact(
   // What is being worked on stays word for word: no summary keeps every "never touch that".
   const asked = old.slice(running).filter(message => message.role === 'user' && !message.metadata?.compaction)
   if (old.length - asked.length < 2) return null
-  const summary = model.limits ? await summarise(model, old, room / 3, signal) : plainSummary(old)
-  signal.throwIfAborted()
   const left = messages.slice(kept)
+  // As much again stays free, so that the next summary is far away.
+  const length = Math.min(room / 3, (room - estimateMessages([...asked, ...left])) / 2)
+  const summary = model.limits ? await summarise(model, old, length, signal) : plainSummary(old)
+  signal.throwIfAborted()
   const { in_context_message_ids } = await store.retrieveConversation(chat)
   const count = Math.max(in_context_message_ids.length, messages.length)
   return await store.compact(chat, {

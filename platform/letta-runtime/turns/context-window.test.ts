@@ -1,7 +1,7 @@
 // Small models, on servers that count their tokens otherwise than the runtime guesses them.
 import { expect, test } from 'vitest'
 import { type Asked, connected, deltasOf, listed, listOf, type Routes } from '../models/fixture/played-provider.ts'
-import { chatCall, chatStream, json, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
+import { chatCall, chatStream, chunks, json, piece, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
 import type { Json } from '../protocol/frames.ts'
 import { textOf } from '../server.fixture.ts'
 
@@ -75,6 +75,27 @@ test.each([
     ).size,
   ).toBe(12)
   expect(await listed(client)).toEqual([model])
+})
+
+test('a talk of very short messages outgrows no small model, and is summarised only now and then', async () => {
+  const size = 4_096
+  const counted = ({ text, body }: Asked) => Math.ceil(text.length / 3.3) + 12 * body.messages.length
+  const { client, chatWith, chats } = await connected('ollama', '', {
+    ...ollama({ size }),
+    '/chat/completions'(asked) {
+      const usage = { prompt_tokens: counted(asked), completion_tokens: 3, total_tokens: counted(asked) + 3 }
+      const content = isSummary(asked) ? 'They said yes. '.repeat(300) : 'Yes.'
+      return chunks(piece({ content }), piece({}, 'stop'), { choices: [], usage })
+    },
+  })
+  const chat = await chatWith('small')
+  const summarised: number[] = []
+  for (let turn = 1; turn <= 65; turn++) {
+    if (deltasOf(await client.say(chat, 'And?'), 'summary_message').length > 0) summarised.push(turn)
+  }
+  expect(Math.max(...chats().map(counted))).toBeLessThan(size)
+  expect(summarised.length).toBeGreaterThan(1)
+  expect(summarised[1]! - summarised[0]!).toBeGreaterThan(8)
 })
 
 test('a long chat that moves to a small model is summarised in pieces that fit', async () => {

@@ -12,6 +12,8 @@ export const contextWindow = (agent: Agent, conversation: Conversation, model: M
 
 /** Of the model's size; the rest is for its answer. */
 const USABLE = 0.85
+/** Of the model's size: from here on a chat is summarised. */
+const FULL = 0.8
 /** Our count of tokens is a guess; where nobody would tell us that it was too low, it is taken as this much more. */
 const CAUTION = 1.15
 /** In tokens: with less room there is no chat. */
@@ -60,7 +62,7 @@ export class ContextRoom {
       }
     }
     const window = this.window()
-    const isFull = contextTokens(messages) >= window * 0.8 || estimateMessages(messages) >= roomFor(window)
+    const isFull = contextTokens(messages) >= window * FULL || estimateMessages(messages) >= roomFor(window)
     return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
   }
 
@@ -112,6 +114,15 @@ export class ContextRoom {
     return Math.max(usable - this.fixed, usable / 2)
   }
 
+  /** The model's tokens for one of ours, as its last answer has shown. */
+  private get rate(): number {
+    const { messages } = this.exchange
+    const counted = lastCounted(messages)
+    if (counted < 0) return 1
+    const ours = this.fixed + estimateMessages(messages.slice(0, counted + 1))
+    return Math.max(1, totalOf(messages[counted]!) / ours)
+  }
+
   private async countFixed(): Promise<void> {
     const offered = this.exchange.model.limits?.takesTools ? this.offered() : []
     const described = offered.map(({ name, description, parameters }) => ({ name, description, parameters }))
@@ -133,7 +144,8 @@ export class ContextRoom {
     const { store, chat, messages, signal, start } = exchange
     if (Date.now() < this.pause.until) return false
     const window = this.window()
-    const wish = { trigger: 'context_window', contextWindow: window, room: this.room, signal, running: start } as const
+    const room = Math.max(LEAST_ROOM, Math.min(this.room, (window * FULL) / this.rate - this.fixed))
+    const wish = { trigger: 'context_window', contextWindow: window, room, signal, running: start } as const
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
       signal.throwIfAborted()
       this.pause.until = Date.now() + PAUSE_MS
@@ -159,13 +171,17 @@ export async function readAgain(exchange: Exchange, window: number): Promise<voi
   )
 }
 
-/** As the model counted them last, and a guess for what came after; before a summary its count says nothing. */
+/** As the model counted them last, and a guess for what came after. */
 function contextTokens(messages: StoredMessage[]): number {
-  const summarised = messages.findLast(message => message.metadata?.compaction)?.timestamp ?? 0
-  const counted = messages.findLastIndex(
-    message => message.role === 'assistant' && message.timestamp > summarised && Number(message.usage.totalTokens) > 0,
-  )
+  const counted = lastCounted(messages)
   if (counted < 0) return estimateMessages(messages)
-  const { usage } = messages[counted] as AssistantMessage
-  return Number(usage.totalTokens) + estimateMessages(messages.slice(counted + 1))
+  return totalOf(messages[counted]!) + estimateMessages(messages.slice(counted + 1))
+}
+
+const totalOf = (message: StoredMessage) => Number((message as AssistantMessage).usage?.totalTokens) || 0
+
+/** The last answer whose tokens the model has counted; what it counted before a summary says nothing. */
+function lastCounted(messages: StoredMessage[]): number {
+  const summarised = messages.findLast(message => message.metadata?.compaction)?.timestamp ?? 0
+  return messages.findLastIndex(message => message.timestamp > summarised && totalOf(message) > 0)
 }

@@ -13,6 +13,8 @@ const MOST_PIECES = 8
 const SMALLEST_PIECE = 250
 /** Words to tokens, with room for a model that doesn't count well. */
 const MOST_TOKENS_A_WORD = 4
+/** In tokens: a summary that is cut before it says little. */
+const LEAST_TOKENS = 200
 
 const instructions = (words: number) =>
   'You summarise the earlier part of a conversation for the one who goes on with it. Write in the language of the ' +
@@ -29,6 +31,7 @@ export async function summarise(
 ): Promise<string> {
   await model.limits?.prepare(signal)
   const words = Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2)))
+  const most = Math.max(LEAST_TOKENS, Math.min(length, words * MOST_TOKENS_A_WORD))
   let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
   let room = model.contextWindow / 2
@@ -38,7 +41,7 @@ export async function summarise(
     const earlier = summary && `Earlier summary: ${shortenedText(summary, room / 3)}`
     const text = [earlier, ...lines.slice(0, count).map(line => shortenedText(line, room))].filter(Boolean).join('\n\n')
     try {
-      summary = await answerTo(model, words, text, signal)
+      summary = await answerTo(model, instructions(words), text, most, signal)
       lines = lines.slice(count)
       pieces++
     } catch (error) {
@@ -74,12 +77,18 @@ function newest(lines: string[], room: number, pieces: number): string[] {
 }
 
 /** An answer far beyond what was asked is cut. */
-async function answerTo(model: Model, words: number, text: string, signal: AbortSignal): Promise<string> {
+async function answerTo(
+  model: Model,
+  system: string,
+  text: string,
+  most: number,
+  signal: AbortSignal,
+): Promise<string> {
   const question: StoredMessage = { id: 'summary', role: 'user', content: text, timestamp: Date.now() }
   let summary = ''
   try {
     for await (const event of model.answer({
-      system: instructions(words),
+      system,
       messages: [question],
       tools: [],
       effort: 'none',
@@ -88,11 +97,13 @@ async function answerTo(model: Model, words: number, text: string, signal: Abort
     })) {
       signal.throwIfAborted()
       if (event.type === 'text') summary += event.text
-      if (estimateTokens(summary) > words * MOST_TOKENS_A_WORD) break
+      if (estimateTokens(summary) > most) break
     }
   } catch (error) {
     if (!(error instanceof CutOff)) throw error
   }
-  if (summary.trim() === '') throw new Error('The model gave no summary.')
-  return summary.trim()
+  summary = summary.trim()
+  if (summary === '') throw new Error('The model gave no summary.')
+  const part = most / estimateTokens(summary)
+  return part < 1 ? `${summary.slice(0, summary.length * part).toWellFormed()}…` : summary
 }
