@@ -140,7 +140,11 @@ export class ChatLoop {
     this.approvals = new Approvals(scope, parts.audience, () => this.statusChanged())
     this.newMessageId = parts.newMessageId
     this.report = parts.report
-    this.clientTools = new ClientTools(scope, text => this.notify(text))
+    this.clientTools = new ClientTools(
+      scope,
+      text => this.notify(text),
+      otherwise => this.expectReport(otherwise),
+    )
   }
 
   get working(): boolean {
@@ -283,7 +287,7 @@ export class ChatLoop {
   async abort(reason?: Error): Promise<void> {
     this.closing.abort()
     this.closing = new AbortController()
-    for (const subagent of this.subagents.values()) subagent.stop.abort()
+    for (const subagent of this.subagents.values()) subagent.stop.abort(reason)
     await this.setAside(this.queue.splice(0), true, reason)
   }
 
@@ -361,16 +365,46 @@ export class ChatLoop {
    * which an idle chat answers.
    */
   notify(text: string, rights?: Rights): void {
-    const message: UserMessage = { id: this.newMessageId(), role: 'user', content: text, timestamp: Date.now() }
+    void this.pass(this.messageOf(text), rights).catch(() => {})
+  }
+
+  /**
+   * Promises a report of work that goes on beside the chat, and gives what tells it. `otherwise` is told at the next start
+   * when the runtime ended first.
+   */
+  expectReport(otherwise: string): (text: string, rights?: Rights) => void {
+    let note: OpenTurn | undefined
+    try {
+      note = this.openTurns.expect(this.scope, this.messageOf(otherwise))
+    } catch {} // Without room on the disk it is only told while the runtime runs.
+    return (text, rights) => {
+      const message = this.messageOf(text)
+      try {
+        note?.report(message)
+      } catch {} // As above.
+      void this.pass(message, rights).then(
+        () => note?.close(),
+        () => {},
+      )
+    }
+  }
+
+  private messageOf = (text: string): UserMessage => ({
+    id: this.newMessageId(),
+    role: 'user',
+    content: text,
+    timestamp: Date.now(),
+  })
+
+  /** Completes when the message is safe. */
+  private async pass(message: UserMessage, rights?: Rights): Promise<void> {
     if (rights) this.reports.set(message, rights)
     if (this.turn) {
       this.notices.push(message)
-      this.saveQueue()
-    } else {
-      const store = () => this.storeNotice(this, message)
-      const isAnswered = rights && this.unasked < MOST_UNASKED
-      void (isAnswered ? this.take(inputOf(message, rights)).catch(store) : store()).catch(() => {})
+      return this.saveQueue()
     }
+    const store = () => this.storeNotice(this, message)
+    await (rights && this.unasked < MOST_UNASKED ? this.take(inputOf(message, rights)).catch(store) : store())
   }
 
   // What clients see

@@ -10,6 +10,8 @@ interface Call {
   connection: Connection
   /** Absent once the turn has gone on without the result. */
   settle?: (result: ToolResult) => void
+  /** Set for one that runs in the background. */
+  tell?: (notification: string) => void
 }
 
 const RECONNECT_MS = 20_000
@@ -26,10 +28,13 @@ export class ClientTools {
   private readonly calls = new Map<string, Call>()
   private readonly scope: Scope
   private readonly late: (notification: string) => void
+  private readonly expect: (otherwise: string) => (notification: string) => void
 
-  constructor(scope: Scope, late: (notification: string) => void) {
+  /** `late` tells a result that nobody waits for, `expect` promises one. */
+  constructor(scope: Scope, late: ClientTools['late'], expect: ClientTools['expect']) {
     this.scope = scope
     this.late = late
+    this.expect = expect
   }
 
   offer(connection: Connection, tools: ExternalTool[]): void {
@@ -98,6 +103,8 @@ export class ClientTools {
     this.calls.set(id, call)
     const about = { request_id: id, runtime: this.scope, tool_call_id: toolCallId }
     if (inBackground) {
+      const { content } = failure('It was cut off: the runtime was closed before it had finished.')
+      call.tell = this.expect(taskNotification(name, content, true))
       connection.send({ type: 'external_tool_call', ...about, tool_name: name, input })
       return { content: [{ type: 'text', text: `${name} runs in the background. Its result will come as a message.` }] }
     }
@@ -118,7 +125,7 @@ export class ClientTools {
     if (!call) return
     this.calls.delete(request_id)
     if (call.settle) call.settle({ content, isError: is_error })
-    else this.late(taskNotification(call.name, content, is_error))
+    else (call.tell ?? this.late)(taskNotification(call.name, content, is_error))
   }
 }
 

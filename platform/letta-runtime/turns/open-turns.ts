@@ -19,6 +19,8 @@ interface Note {
   scope: Scope
   queued: UserMessage[]
   draft: AssistantMessage | null
+  /** The report of work that goes on beside the chat; until it comes, one that says that it was cut off. */
+  report?: UserMessage
 }
 
 const SAVE_EVERY_MS = 250
@@ -35,6 +37,12 @@ export class OpenTurns {
   /** `queued`: messages whose senders were told that they are safe, though no transcript has them yet. */
   open(scope: Scope, queued: UserMessage[] = []): OpenTurn {
     const note = { pid: process.pid, place: this.place, scope, queued, draft: null }
+    return new OpenTurn(join(this.folder, `${randomUUID()}.json`), note)
+  }
+
+  /** The chat was promised a report: this one, unless the work ends before the runtime does. */
+  expect(scope: Scope, report: UserMessage): OpenTurn {
+    const note = { pid: process.pid, place: this.place, scope, queued: [], draft: null, report }
     return new OpenTurn(join(this.folder, `${randomUUID()}.json`), note)
   }
 
@@ -55,7 +63,9 @@ export class OpenTurns {
         const draft = note.draft && !stored.has(note.draft.id) ? [{ ...note.draft, ...BROKE_OFF }] : []
         const queued = note.queued.filter(({ id, otid }) => !stored.has(id) && !(otid && otids.has(otid)))
         const missing: StoredMessage[] = [...results, ...draft, ...queued]
-        if (isAlone) missing.push(...closeUnanswered([...messages, ...missing], store, BROKE_OFF.errorMessage))
+        if (note.report) {
+          if (!stored.has(note.report.id)) missing.push({ ...note.report, timestamp: Date.now() })
+        } else if (isAlone) missing.push(...closeUnanswered([...messages, ...missing], store, BROKE_OFF.errorMessage))
         if (missing.length > 0) await store.appendMessages(chat, missing)
         await store.reportActivity?.(chat, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
       } catch (error) {
@@ -73,7 +83,7 @@ export class OpenTurns {
     try {
       names = readdirSync(this.folder)
     } catch {} // No turn was ever interrupted.
-    return names.flatMap(name => {
+    const left = names.flatMap(name => {
       const path = join(this.folder, name)
       try {
         const note = JSON.parse(readFileSync(path, 'utf8')) as Note
@@ -83,6 +93,8 @@ export class OpenTurns {
         return []
       }
     })
+    // A report comes behind the reply that was running.
+    return left.sort((one, other) => Number(one.note.report !== undefined) - Number(other.note.report !== undefined))
   }
 }
 
@@ -100,6 +112,11 @@ export class OpenTurn {
 
   queue(messages: UserMessage[]): void {
     this.note.queued = messages
+    this.save()
+  }
+
+  report(message: UserMessage): void {
+    this.note.report = message
     this.save()
   }
 
@@ -123,6 +140,7 @@ export class OpenTurn {
   private save(): void {
     clearTimeout(this.timer ?? undefined)
     this.timer = null
-    if (!this.closed) writeWhole(this.path, JSON.stringify(this.note), this.note.queued.length > 0)
+    if (!this.closed)
+      writeWhole(this.path, JSON.stringify(this.note), this.note.queued.length > 0 || this.note.report !== undefined)
   }
 }

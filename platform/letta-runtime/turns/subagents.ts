@@ -8,7 +8,7 @@ import type { Runtime } from '../runtime.ts'
 import { optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop, Helper } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
-import { append, converse } from './exchange.ts'
+import { append, CLOSED, converse } from './exchange.ts'
 import { newExchange, type Place } from './new-exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 
@@ -44,14 +44,15 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
       task,
     )
     if (!background) return await work
+    const failed = (why: string) => notification(`Helper “${task.description}” failed`, why, true)
+    const tell = loop.expectReport(failed('It was cut off: the runtime was closed before it had finished.'))
     void work.then(
-      report => loop.notify(notification(`Helper “${task.description}” finished`, report, false), place),
-      // Whoever stopped it wants no answer to that.
-      error =>
-        loop.notify(
-          notification(`Helper “${task.description}” failed`, error.message, true),
-          error instanceof Stopped ? undefined : place,
-        ),
+      report => tell(notification(`Helper “${task.description}” finished`, report, false), place),
+      error => {
+        if (error.cause === CLOSED) return
+        // Whoever stopped it wants no answer to that.
+        tell(failed(error.message), error instanceof Stopped ? undefined : place)
+      },
     )
     return 'The helper works in the background. Its report will come as a message.'
   },
@@ -104,7 +105,7 @@ export async function sendHelper(
   } catch (error) {
     const stopped = signal.aborted
     change({ status: stopped ? 'cancelled' : 'failed', error: stopped ? 'Stopped.' : messageOf(error) })
-    throw stopped ? new Stopped('The helper was stopped.') : error
+    throw stopped ? new Stopped('The helper was stopped.', { cause: signal.reason }) : error
   }
 }
 

@@ -266,6 +266,36 @@ test('a killed runtime loses no word, and the next turn is whole', async () => {
   ])
 })
 
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'what was promised as a message is told after the next start: %s',
+  async signal => {
+    const server = await TestServer.start()
+    const client = await server.connect()
+    const chat = await client.newChat({ mode: 'unrestricted' })
+    const tools = [{ name: 'generate_image', description: 'Makes an image', parameters: { type: 'object' } }]
+    await client.request('runtime_external_tools_update', { runtime: chat, tools })
+    const helper = (prompt: string) => JSON.stringify({ description: 'Count', prompt, run_in_background: true })
+    await client.say(
+      chat,
+      `!call Task ${helper('!say Three files.')}\n!call Task ${helper('!silent')}\n!call generate_image {"run_in_background":true}\n!say It is on its way.`,
+    )
+    const reported = async (from: TestClient) =>
+      (await from.history(chat))
+        .map(({ content }: Json) => String(content))
+        .filter((text: string) => text.startsWith('<task-'))
+    await expect.poll(() => reported(client)).toEqual([expect.stringContaining('Three files.')])
+    await server.end(signal)
+
+    const next = await (await TestServer.start({ home: server.home })).connect()
+    const after = (await reported(next)).slice(1).sort()
+    expect(after).toEqual([
+      expect.stringMatching(/External tool generate_image failed[\s\S]*cut off/),
+      expect.stringMatching(/Helper “Count” failed[\s\S]*cut off/),
+    ])
+    expect(readdirSync(join(server.home, '.letta/open-turns'))).toEqual([])
+  },
+)
+
 test('a client-side tool is asked, and its late result becomes a message, over a new socket too', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
