@@ -36,10 +36,16 @@ test('whoever reads in a long chat stays where they are, and whoever is at its e
     await page.getByText('Question 318?').waitFor()
     await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
 
-    // Earlier messages come in above what is read.
+    // Earlier messages come in above what is read, whatever was open while they were on their way.
     await scrollTo(0)
     const first = await placeOf('Question 220?')
+    await application.disturbRuntime('SIGSTOP')
     await page.getByRole('button', { name: 'Load earlier messages' }).click()
+    await open('Other')
+    await page.getByRole('heading', { name: 'Other' }).waitFor()
+    await open('Long')
+    await page.getByText('Question 220?').waitFor()
+    await application.disturbRuntime('SIGCONT')
     await page.getByText('Question 120?').waitFor({ state: 'attached' })
     await settled()
     expect(Math.abs((await placeOf('Question 220?')) - first)).toBeLessThan(2)

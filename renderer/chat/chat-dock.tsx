@@ -21,8 +21,8 @@ export function ChatDock() {
       agentId !== null && (connection?.status === 'ready' || (activeId !== null && backendIdentity !== null)),
   )
   return (
-    <div className="shrink-0 px-6 pt-2 pb-[18px]">
-      <div className="relative mx-auto flex max-w-column flex-col gap-2">
+    <div className="flex min-h-0 flex-col px-6 pt-2 pb-[18px]">
+      <div className="group/dock relative mx-auto flex min-h-0 w-full max-w-column flex-col gap-2">
         <Status />
         <MissingTools />
         <OpenedByHandLine />

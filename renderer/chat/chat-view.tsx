@@ -19,7 +19,8 @@ export function ChatView() {
   useFreshChat()
   return (
     <div className="flex h-full">
-      <section className="relative isolate flex min-w-0 flex-1 flex-col">
+      {/* It scrolls only where the lowest dock is still too high for the window. */}
+      <section className="relative isolate flex min-w-0 flex-1 flex-col overflow-y-auto overflow-x-hidden">
         <Background />
         <ScreenHeader title={<ChatTitle />}>
           <IconButton

@@ -37,7 +37,7 @@ export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps)
     <section
       aria-labelledby={title}
       {...answerKeys}
-      className="flex max-h-[40vh] flex-col gap-3 overflow-y-auto overflow-x-hidden rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
+      className="flex max-h-[40vh] shrink-0 flex-col gap-3 overflow-y-auto overflow-x-hidden rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
     >
       {questions ? (
         <>

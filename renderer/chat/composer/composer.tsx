@@ -39,7 +39,7 @@ export function Composer({ disabled }: { disabled: boolean }) {
         onDragOver={onDragOver}
         onDragLeave={event => event.currentTarget.contains(event.relatedTarget as Node | null) || setDropping(false)}
         onDrop={onDrop}
-        className={`relative rounded-sheet border bg-card shadow-lifted transition-colors focus-within:border-accent ${dropping ? 'border-accent bg-chosen' : 'border-line-strong'}`}
+        className={`relative shrink-0 rounded-sheet border bg-card shadow-lifted transition-colors focus-within:border-accent ${dropping ? 'border-accent bg-chosen' : 'border-line-strong'}`}
       >
         <AttachmentTray />
         <MessageField disabled={disabled} />

@@ -7,10 +7,6 @@ import { CommandList } from './command-list.tsx'
 import { focusComposer, focusOpenedComposer } from './composer-focus.ts'
 import { canSend, composerChat, isReplying } from './composer-state.ts'
 
-const LOWEST_WINDOW = 520
-/** Of the window as it is when the page loads; one that isn't shown yet may have no height. */
-const MAX_HEIGHT = Math.min(240, Math.round(Math.max(LOWEST_WINDOW, window.innerHeight) * 0.3))
-
 const NO_COMMANDS: ModCommand[] = []
 const NONE: SlashCommand[] = []
 
@@ -92,8 +88,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
         onChange={event => store.getState().setDraft(event.target.value)}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
-        style={{ maxHeight: MAX_HEIGHT }}
-        className="field-sizing-content block w-full resize-none bg-transparent mt-2 px-4 pt-1 pb-1 leading-normal outline-none placeholder-shown:[mask-image:linear-gradient(90deg,#000_calc(100%-48px),transparent)] placeholder:truncate placeholder:text-hint"
+        className="field-sizing-content block max-h-[min(240px,30vh)] short:group-has-[section]/dock:max-h-[15vh] w-full resize-none bg-transparent mt-2 px-4 pt-1 pb-1 leading-normal outline-none placeholder-shown:[mask-image:linear-gradient(90deg,#000_calc(100%-48px),transparent)] placeholder:truncate placeholder:text-hint"
       />
     </>
   )

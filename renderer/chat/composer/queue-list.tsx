@@ -26,7 +26,7 @@ export function QueueList() {
   return (
     <section
       aria-label="Queued messages"
-      className="flex max-h-[25vh] flex-col overflow-y-auto rounded-box border border-line bg-panel text-sm"
+      className="flex max-h-[25vh] min-h-9 flex-col overflow-y-auto rounded-box border border-line bg-panel text-sm"
     >
       <header className="sticky top-0 flex min-h-9 items-center gap-2 bg-panel py-1 pr-1.5 pl-3">
         <p role="status" ref={announceWords} className="min-w-0 flex-1 text-quiet">

@@ -20,7 +20,7 @@ export const Picture = (props: PictureProps) => (
 const sizes = new Map<string, { width: number; height: number }>()
 const MOST_SIZES = 500
 
-/** A picture in its own size, and no wider than the text. Until that is known it keeps the place of a middling one. */
+/** A picture in its own size, and no wider than the text. Until that is known, the place of a middling one is free for it. */
 export function SizedImage({
   src,
   lazy,
@@ -30,6 +30,7 @@ export function SizedImage({
   // A whole picture may stand in its address.
   const name = src.length > 200 ? `${src.length}:${src.slice(-200)}` : src
   const [, redraw] = useReducer((times: number) => times + 1, 0)
+  const [failed, setFailed] = useState(false)
   const size = sizes.get(name)
 
   function onLoad({ currentTarget: { naturalWidth: width, naturalHeight: height } }: SyntheticEvent<HTMLImageElement>) {
@@ -47,7 +48,8 @@ export function SizedImage({
       src={src}
       loading={lazy ? 'lazy' : undefined}
       onLoad={onLoad}
-      className={`max-w-full ${size ? 'h-auto' : 'h-64'} ${className}`}
+      onError={() => setFailed(true)}
+      className={`max-w-full ${size || failed ? 'h-auto' : 'h-64 opacity-0'} ${className}`}
     />
   )
 }

@@ -19,7 +19,7 @@ export const AnswerNote = ({ responses }: { responses: QuestionResponse[] }) => 
             ? 'You skipped the questions.'
             : response.questions.map(({ question, header }) => (
                 <div key={question}>
-                  <div className="text-quiet text-sm">{header || question}</div>
+                  <p className="text-quiet text-sm">{header || question}</p>
                   <div className="whitespace-pre-wrap font-semibold">{response.answers[question]}</div>
                 </div>
               ))}

@@ -33,7 +33,7 @@ export function Transcript() {
   }, [scope])
 
   return (
-    <div className="relative min-h-0 flex-1">
+    <div className="relative min-h-8 flex-1">
       <div
         ref={scroller}
         data-transcript

@@ -5,10 +5,25 @@ import { counted } from '../../ui/counted.ts'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { focusedRow, openChat, openRows, openRunning, openScope } from '../open-chat.ts'
 import { isMessage } from './transcript-stretch.tsx'
-import { readViewport, rememberViewport, restoreViewport, rowElement, type Viewport, viewportOf } from './viewports.ts'
+import {
+  firstRowInSight,
+  readViewport,
+  rememberViewport,
+  restoreViewport,
+  rowElement,
+  type Viewport,
+  viewportOf,
+} from './viewports.ts'
 
 /** Search hits that were brought into view: each is shown once, then the person scrolls. */
 const shownHits = new WeakSet<object>()
+
+/** What stood first when an earlier page was asked for, and where the person has read since. */
+interface BeforeEarlier {
+  first: string
+  button: Element | null
+  place: Pick<Viewport, 'top' | 'row'>
+}
 
 /** `filled` tells whether there is a transcript, and not a placeholder. */
 export function useTranscriptScroll(filled: boolean) {
@@ -17,6 +32,8 @@ export function useTranscriptScroll(filled: boolean) {
   const content = useRef<HTMLDivElement>(null)
   const [following, setFollowingShown] = useState(true)
   const follows = useRef(true)
+  /** By chat: who opens another one and comes back still waits for the page. */
+  const held = useRef(new Map<string, BeforeEarlier>())
   const lastTop = useRef(0)
   const scope = useAppStore(openScope)
   const running = useAppStore(openRunning)
@@ -44,6 +61,8 @@ export function useTranscriptScroll(filled: boolean) {
 
   function onScroll() {
     const element = scroller.current!
+    const waiting = held.current.get(scope)
+    if (waiting) waiting.place = placeIn(element)
     if (passage) return setFollowing(false)
     const viewport = readViewport(element)
     // What is written in the meantime moves the end away without anybody scrolling.
@@ -75,32 +94,28 @@ export function useTranscriptScroll(filled: boolean) {
     } else jumpToLatest()
   })
 
-  const held = useRef<(Viewport & { scope: string; first: string; button: Element | null }) | null>(null)
   function loadEarlier() {
     const { activeId, loadEarlier } = store.getState()
     if (!activeId || loading) return
-    held.current = {
-      ...readViewport(scroller.current!),
-      scope,
+    held.current.set(scope, {
       first: rows[0]?.key ?? '',
       button: document.activeElement,
-    }
+      place: placeIn(scroller.current!),
+    })
     setFollowing(false)
     void loadEarlier(activeId)
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the page has come when rows or loading change
   useLayoutEffect(() => {
-    if (!held.current || loading) return
-    // Who has opened another chat meanwhile is somewhere else.
-    if (held.current.scope === scope) {
-      restoreViewport(scroller.current!, held.current)
-      tellOfEarlier(held.current)
-    }
-    held.current = null
+    const before = held.current.get(scope)
+    if (!before || loading) return
+    held.current.delete(scope)
+    if (!follows.current) restoreViewport(scroller.current!, before.place)
+    tellOfEarlier(before)
   }, [rows, loading])
 
   /** With the last page its button goes, and the keyboard is where reading goes on. */
-  function tellOfEarlier({ first, button }: { first: string; button: Element | null }) {
+  function tellOfEarlier({ first, button }: BeforeEarlier) {
     const came = rows.findIndex(({ key }) => key === first)
     if (came < 1) return
     announce(`${counted(rows.slice(0, came).filter(isMessage).length, 'earlier message')}.`)
@@ -112,6 +127,8 @@ export function useTranscriptScroll(filled: boolean) {
 
   return { scroller, content, scope, following, onScroll, jumpToLatest, loadEarlier }
 }
+
+const placeIn = (scroller: Element) => ({ top: scroller.scrollTop, row: firstRowInSight(scroller) })
 
 function useSearchHit(scroller: { current: Element | null }, setFollowing: (following: boolean) => void) {
   const focus = useAppStore(state => state.focus)

@@ -29,7 +29,7 @@ export function readViewport(scroller: Element): Viewport {
   return { top: scroller.scrollTop, atBottom, row: atBottom ? null : firstRowInSight(scroller) }
 }
 
-function firstRowInSight(scroller: Element): Viewport['row'] {
+export function firstRowInSight(scroller: Element): Viewport['row'] {
   const edge = scroller.getBoundingClientRect().top
   // Looking into a stretch that is out of sight would make the browser lay it out.
   const stretch = firstBelow(edge, scroller.querySelectorAll('[data-stretch]'))
@@ -53,7 +53,7 @@ export const rowElement = (scroller: Element, key: string) =>
   scroller.querySelector<HTMLElement>(`[data-row="${CSS.escape(key)}"]`)
 
 /** Brings the same row to the same height again. */
-export function restoreViewport(scroller: Element, { top, row }: Viewport): void {
+export function restoreViewport(scroller: Element, { top, row }: Pick<Viewport, 'top' | 'row'>): void {
   const element = row && rowElement(scroller, row.key)
   if (element) {
     scroller.scrollTop += element.getBoundingClientRect().top - scroller.getBoundingClientRect().top - row.offset
