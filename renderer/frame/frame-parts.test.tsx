@@ -56,7 +56,10 @@ test('a finished chat is named and opened', async () => {
   show(scripted, <FinishedNotice />)
   act(() => scripted.store.setState({ finished: { conversationId: 'c9', kind: 'waiting' } }))
   expect(screen.getByRole('status').textContent).toContain('Your agent is waiting for you in another chat.')
-  act(() => scripted.store.setState({ finished: { conversationId: 'c1', kind: 'replied' } }))
+  const settings = scripted.get().settings!
+  act(() => scripted.store.setState({ settings: { ...settings, toured: false } }))
+  expect(screen.queryByRole('status')).toBeNull()
+  act(() => scripted.store.setState({ finished: { conversationId: 'c1', kind: 'replied' }, settings }))
   expect(screen.getByRole('status').textContent).toContain('Your agent finished in "Plans".')
   await click('Open')
   expect(scripted.get()).toMatchObject({ activeId: 'c1', finished: null })

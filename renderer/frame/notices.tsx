@@ -123,7 +123,8 @@ export function WorkNotice() {
 }
 
 export function FinishedNotice() {
-  const finished = useAppStore(state => state.finished)
+  // It would lie over what the tour shows: the list of chats has the news meanwhile.
+  const finished = useAppStore(({ finished, settings }) => (settings?.welcomed && !settings.toured ? null : finished))
   const title = useAppStore(
     ({ conversations }) => conversations.find(({ id }) => id === finished?.conversationId)?.title,
   )
