@@ -35,6 +35,10 @@ test('a companion on a server of one’s own asks again after a break, and works
   expect(await page.getByText('The connection was lost').count()).toBe(0)
   await page.getByRole('button', { name: 'Send now' }).click()
   await page.getByText('And later.', { exact: true }).waitFor()
+  // This computer has a file of that name too, and it is another one.
+  await write('!say [The hosts](/etc/hosts)')
+  await page.getByRole('link', { name: 'The hosts' }).click()
+  await page.getByRole('alert').getByText("isn't on this computer").waitFor()
 
   await page.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('button', { name: 'Files', exact: true }).click()

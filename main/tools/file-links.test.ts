@@ -68,7 +68,7 @@ test('the person is told why nothing was opened', async () => {
   mkdirSync(join(folder, 'folder'))
   symlinkSync('//server/share', join(folder, 'away'))
   const messageOf = async (link: string, reachSandbox?: () => never) => {
-    const { opened, message } = await openFileLink(link, folder, reachSandbox)
+    const { opened, message } = await openFileLink(link, folder, { reachSandbox })
     expect(opened).toBe(false)
     return message
   }

@@ -5,25 +5,33 @@ import { shell } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { FileLinkResult } from '../../bridge/requests/media.ts'
 import { checkLocalPath, isNetworkOrDevicePath, MediaPathRefused, resolveWithoutNetwork } from '../system/local-path.ts'
+import { partsBelow } from '../system/parts-below.ts'
 
 /** Documents that their program only shows. Anything else, such as a page with scripts, is left to the person. */
 const SAFE_TO_OPEN =
   /\.(?:md|txt|pdf|json|csv|log|png|jpe?g|gif|webp|mp4|mov|webm|mp3|wav|ogg|docx|xlsx|pptx|odt|rtf|zip)$/i
 
-/**
- * Opens the file that a link names, or shows it in its folder. `reachSandbox` stands for the companion's sandbox on
- * Ruror Oviva, which can't be reached from here and says why.
- */
+interface Elsewhere {
+  /** Stands for the companion's sandbox on Ruror Oviva, which can't be reached from here and says why. */
+  reachSandbox?: () => never
+  /** Where a companion that works on another computer has files on this one: the same path may be another file here. */
+  onlyIn?: string[]
+}
+
+/** Opens the file that a link names, or shows it in its folder. */
 export async function openFileLink(
   href: string,
   workingFolder: string | null,
-  reachSandbox?: () => never,
+  { reachSandbox, onlyIn }: Elsewhere = {},
 ): Promise<FileLinkResult> {
   const path = filePathFromLink(href)
   if (path === undefined) return { opened: false, path: href, message: "That link isn't a file." }
   const unopened = (message: string) => ({ opened: false, path, message })
   try {
-    const file = await firstFile(placesOf(path, workingFolder))
+    const places = placesOf(path, workingFolder)
+    const file = await firstFile(
+      onlyIn ? places.filter(place => onlyIn.some(folder => partsBelow(folder, place))) : places,
+    )
     if (file) {
       await show(file)
       return { opened: true, path: file, message: null }

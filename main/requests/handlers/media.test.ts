@@ -40,3 +40,21 @@ test('only files of this computer are shown, and a link into a sandbox says what
   })
   expect(() => handlers.openLettaComputer('chat')).toThrow(noSandbox)
 })
+
+test('on a server of the person’s own, a link opens only what the application’s tools have here', async () => {
+  const vault = temporaryFolder()
+  const { live, settings } = await liveFixture({ stored: { backend: 'remote', obsidianVault: vault } })
+  const handlers = mediaHandlers({
+    settings,
+    road: { execution: new Execution(live, noNeighbours) },
+  } as unknown as Services)
+  const open = vi.spyOn(shell, 'openPath').mockResolvedValue('')
+  onTestFinished(() => open.mockRestore())
+  const [note, other] = [join(vault, 'note.md'), join(temporaryFolder(), 'note.md')]
+  for (const file of [note, other]) writeFileSync(file, 'Mine')
+
+  expect(await handlers.openFileLink(note, null, 'chat')).toMatchObject({ opened: true })
+  const { opened, message } = await handlers.openFileLink(other, null, 'chat')
+  expect([opened, message]).toEqual([false, expect.stringContaining("isn't on this computer")])
+  expect(open.mock.calls).toEqual([[note]])
+})

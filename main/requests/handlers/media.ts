@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { shell } from 'electron'
+import { join } from 'node:path'
+import { app, shell } from 'electron'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { mediaRequests } from '../../../bridge/requests/media.ts'
 import { assertConversationDesktopAccess } from '../../execution/desktop-access.ts'
@@ -13,6 +14,13 @@ import type { Services } from '../services.ts'
 
 export const mediaHandlers = ({ settings, road: { execution } }: Services) => {
   const requireFilesHere = () => requireDesktopFileAccess(execution.states.executionTarget())
+  /** What Tallowmere's own tools save and read on this computer, wherever the companion works. */
+  const toolFolders = () =>
+    [
+      join(app.getPath('pictures'), 'Tallowmere'),
+      join(app.getPath('music'), 'Tallowmere'),
+      settings.getSettings().obsidianVault,
+    ].filter(Boolean)
   return {
     async readImageFile(path) {
       requireFilesHere()
@@ -33,7 +41,10 @@ export const mediaHandlers = ({ settings, road: { execution } }: Services) => {
     async openFileLink(href, workingFolder, chatId = null) {
       assertConversationDesktopAccess(execution, chatId)
       const hasSandbox = chatId !== null && settings.getSettings().backend === 'cloud'
-      return openFileLink(href, workingFolder, hasSandbox ? () => sandboxLinkAccess(execution, chatId) : undefined)
+      return openFileLink(href, workingFolder, {
+        reachSandbox: hasSandbox ? () => sandboxLinkAccess(execution, chatId) : undefined,
+        onlyIn: settings.isOnOwnServer() ? toolFolders() : undefined,
+      })
     },
 
     openLettaComputer: chatId => sandboxLinkAccess(execution, chatId),
