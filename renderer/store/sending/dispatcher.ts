@@ -8,7 +8,7 @@ import { upsertConversation } from '../conversation-list.ts'
 import { refusalOf } from '../request-failure.ts'
 import { upsertRows } from '../rows/row-merging.ts'
 import type { ShownRow, ShownUserRow } from '../rows/rows.ts'
-import type { QueuedMessage, QueuePauseReason } from '../state.ts'
+import type { ChatState, QueuedMessage, QueuePauseReason } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { IDLE } from '../turn-end.ts'
 import { type Address, followsOwner, isPending, readReply, sendInput, shownMessage } from './delivery.ts'
@@ -27,14 +27,14 @@ interface Attempt {
 export function dispatcher(tools: StoreTools, retries: SendRetries) {
   const { bridge, clock, get, set, chat, changeChat, sameEpoch, turns, unsent } = tools
 
-  function show({ to, row }: Attempt) {
+  function show({ to, row, message }: Attempt) {
     if (!to.conversationId) return set({ pendingFirstMessage: row })
     turns.noteTurnChange(to.conversationId)
     changeChat(to.conversationId, ({ rows }) => ({
       ...IDLE,
       rows: upsertRows(rows, [row]),
       running: true,
-      activity: 'Starting',
+      ...beginning(message),
       error: null,
     }))
   }
@@ -140,6 +140,12 @@ export function dispatcher(tools: StoreTools, retries: SendRetries) {
     doubtIfFailed(conversation.id)
   }
 }
+
+/** What is tried again says why it has to be. */
+const beginning = ({ refusal }: QueuedMessage): Pick<ChatState, 'activity' | 'activityPhase'> =>
+  refusal
+    ? { activity: `Trying again: ${refusal.replace(/\.$/, '')}`, activityPhase: 'retry' }
+    : { activity: 'Starting' }
 
 const pauseReason = ({ text }: QueuedMessage, heldReason: QueuedMessage['heldReason']): QueuePauseReason =>
   parseAskUserQuestionNotif(text).length > 0 ? 'error' : (heldReason ?? 'failed-send')

@@ -59,6 +59,7 @@ test('a message that is refused for now goes again after 2, 5, 10 and 20 s, then
   clock.advance(60_000)
   await settled()
   expect(sent()).toHaveLength(7)
+  expect(chat().activity).toBe('Trying again: Not now')
 })
 
 test('the person may send a waiting message sooner', async () => {
