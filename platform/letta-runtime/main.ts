@@ -28,6 +28,9 @@ async function run(): Promise<void> {
       return await signIn(line, process.env)
     case 'channel-gateway':
       return await (await import('./gateway/gateway.ts')).runGateway(line, process.env)
+    // Only in a thread of the server.
+    case 'shrink-picture':
+      return (await import('./tools/shrink-picture.ts')).shrinkPicture()
     default:
       throw new Error(USAGE)
   }

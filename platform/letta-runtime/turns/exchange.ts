@@ -18,6 +18,7 @@ import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from 
 import { failureText } from '../system/failure-text.ts'
 import { type KnownInput, knownInput } from '../tools/arguments.ts'
 import { pathFrom, realPath } from '../tools/places.ts'
+import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
@@ -411,6 +412,7 @@ async function runCall(
     exchange.executing(call.id, call.name, false)
   }
   if (tool.kind === 'run') result = { ...result, content: (await context.secrets()).hideIn(result.content) }
+  result = { ...result, content: await withSmallerPictures(result.content, exchange.signal) }
   exchange.signal.throwIfAborted()
   await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)
 }

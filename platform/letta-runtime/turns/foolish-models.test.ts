@@ -1,7 +1,10 @@
 // What a model does that has lost its way, and what the runtime lets it do.
-import { readFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { decode } from 'jpeg-js'
+import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
 import { startModelServer } from '../../model-server.fixture.ts'
 import type { Json } from '../protocol/frames.ts'
@@ -127,4 +130,16 @@ test('a companion uses its secrets by name, and neither its model nor the transc
   expect(result.tool_return).toBe('[secret SHOP_TOKEN]==\ngot: [secret SHOP_TOKEN]')
   expect(JSON.stringify(asked)).not.toContain('äöü')
   expect(readFileSync(join(client.folder, 'kept.txt'), 'utf8')).toBe(value)
+})
+
+test('a large picture that a companion looks at goes to its model no larger than it needs to be', async () => {
+  const { client, chat, asked } = await chatWith(
+    request => (request.messages.length > 2 ? 'A storm.' : { tool: 'Read', input: { file_path: 'storm.png' } }),
+    { mode: 'unrestricted' },
+  )
+  const picture = Object.assign(new PNG({ width: 2000, height: 300 }), { data: randomBytes(2000 * 300 * 4) })
+  writeFileSync(join(client.folder, 'storm.png'), PNG.sync.write(picture))
+  expect(textOf(await client.say(chat, 'What is on it?'))).toBe('A storm.')
+  const [, data = ''] = /data:image\/jpeg;base64,([^"]+)/.exec(JSON.stringify(asked.at(-1)!.messages)) ?? []
+  expect(decode(Buffer.from(data, 'base64'))).toMatchObject({ width: 1568, height: 235 })
 })
