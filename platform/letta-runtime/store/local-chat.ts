@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
@@ -23,8 +24,11 @@ import type { WholeFiles } from './whole-files.ts'
 /** Others don't read a larger file. */
 const LARGEST_TRANSCRIPT = 128 * 1024 * 1024
 
+const RECORD = 'conversation.json'
 /** So many records are looked through before the places of all messages are learnt. */
 const NEAR = 1000
+/** A record that lists no more messages stays in memory, where each listing finds it. */
+const SHORT_RECORD = 100
 
 export interface LocalChatOptions {
   files: WholeFiles
@@ -83,6 +87,7 @@ export class LocalChat {
     this.created = record.created_at ?? EPOCH
     this.archived = record.archived === true
     this.hidden = record.hidden === true
+    this.#record = record
   }
 
   async record(): Promise<ConversationFile> {
@@ -95,9 +100,9 @@ export class LocalChat {
     return this.#record
   }
 
-  /** Lets go of everything that can be read again. */
+  /** Lets go of everything large that can be read again. */
   rest(): void {
-    this.#record = null
+    if (this.#record && this.#record.in_context_message_ids.length > SHORT_RECORD) this.#record = null
     this.#active = null
     this.#span = null
     this.transcript.forgetPlaces()
@@ -375,7 +380,7 @@ export class LocalChat {
   async #write(record: ConversationFile): Promise<void> {
     // A turn may still hold a chat that was deleted, and must not bring its folder back.
     if (this.#removed) throw new NotFound(`Conversation ${this.id} not found`)
-    await this.#files.replace(join(this.folder, 'conversation.json'), JSON.stringify(record))
+    await this.#files.replace(join(this.folder, RECORD), JSON.stringify(record))
   }
 
   #publish(record: ConversationFile): void {
@@ -390,6 +395,11 @@ export class LocalChat {
   }
 }
 
-export async function readRecord(folder: string): Promise<ConversationFile> {
-  return JSON.parse(await readFile(join(folder, 'conversation.json'), 'utf8'))
+async function readRecord(folder: string): Promise<ConversationFile> {
+  return JSON.parse(await readFile(join(folder, RECORD), 'utf8'))
+}
+
+/** For a start, which reads thousands: it takes an eighth of the time. */
+export function readRecordNow(folder: string): ConversationFile {
+  return JSON.parse(readFileSync(join(folder, RECORD), 'utf8'))
 }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate as breath } from 'node:timers/promises'
 import { isMissing } from '../../../ground/error-code.ts'
 import { type ConversationFile, changedConversation, MANIFEST } from './conversation-file.ts'
 import { copyTranscript } from './copy-transcript.ts'
-import { LocalChat, readRecord } from './local-chat.ts'
+import { LocalChat, readRecordNow } from './local-chat.ts'
 import type { Chat } from './store.ts'
 import { type WholeFiles, writeDurably } from './whole-files.ts'
 
@@ -44,8 +45,9 @@ export class LocalChats {
 
   async find(chat: Chat): Promise<LocalChat | null> {
     const name = folderName(chat)
-    const early = this.#opening && (await this.#openOnce(this.#opening, name).catch(() => null))
-    const found = early ?? (await this.#all).get(name)
+    const found = this.#opening
+      ? await this.#openOnce(this.#opening, name).catch(() => null)
+      : (await this.#all).get(name)
     if (!found || (chat.agent_id && found.agentId !== chat.agent_id)) return null
     this.#warmUp(found)
     return found
@@ -71,6 +73,7 @@ export class LocalChats {
       await writeDurably(join(folder, 'manifest.json'), JSON.stringify(MANIFEST))
     })
     const chat = this.#open(record, name)
+    this.#opening?.set(name, Promise.resolve(chat))
     ;(await this.#all).set(name, chat)
     return chat
   }
@@ -123,6 +126,7 @@ export class LocalChats {
     }
     for (let start = 0; start < names.length; start += AT_ONCE) {
       await Promise.all(names.slice(start, start + AT_ONCE).map(load))
+      await breath()
     }
     this.#opening = null
     return chats
@@ -137,8 +141,10 @@ export class LocalChats {
 
   async #openFirst(name: string): Promise<LocalChat> {
     await this.#swept
-    const chat = this.#open(await readRecord(join(this.#options.folder, name)), name)
-    if (this.#options.owner) await chat.mend()
+    const record = readRecordNow(join(this.#options.folder, name))
+    const chat = this.#open(record, name)
+    const isWhole = () => chat.transcript.endsWell(record.in_context_message_ids.at(-1))
+    if (this.#options.owner && !isWhole()) await chat.mend()
     chat.rest()
     return chat
   }

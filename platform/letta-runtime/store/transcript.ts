@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { type FileHandle, open, stat, truncate } from 'node:fs/promises'
 import { isMissing } from '../../../ground/error-code.ts'
 import type { StoredMessage } from './store.ts'
@@ -39,6 +40,8 @@ const NEW_LINE = 0x0a
 const SUMMARY_START = Buffer.from('{"type":"compaction"')
 /** Read at once, and twice as much each time until a longer line has ended. */
 const BLOCK = 128 * 1024
+/** Most last lines are no longer. */
+const TAIL = 16 * 1024
 
 export class Transcript {
   readonly #path: string
@@ -184,6 +187,27 @@ export class Transcript {
     this.#size = at
     this.#lastEntryId = parentId
     for (const [id, place] of places) this.#places?.set(id, place)
+  }
+
+  /**
+   * Whether a whole line ends the file, and holds the message, when there is one to look for. Without a promise for each
+   * step: a start asks this of thousands of chats.
+   */
+  endsWell(messageId: string | undefined): boolean {
+    let file: number | undefined
+    try {
+      file = openSync(this.#path, 'r')
+      const { size } = fstatSync(file)
+      const bytes = Buffer.alloc(Math.min(size, TAIL))
+      if (readSync(file, bytes, 0, bytes.length, size - bytes.length) < bytes.length) return false
+      if (bytes.at(-1) !== NEW_LINE) return false
+      const start = bytes.lastIndexOf(NEW_LINE, -2) + 1
+      return messageId === undefined || (start > 0 && parseEntry(bytes.subarray(start))?.message.id === messageId)
+    } catch {
+      return false
+    } finally {
+      if (file !== undefined) closeSync(file)
+    }
   }
 
   /** A process that was killed while it wrote can leave half a line at the end: it goes, whole ones stay. */
