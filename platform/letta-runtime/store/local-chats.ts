@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setImmediate as breath } from 'node:timers/promises'
 import { isMissing } from '../../../ground/error-code.ts'
 import { type ConversationFile, changedConversation, MANIFEST } from './conversation-file.ts'
 import { copyTranscript } from './copy-transcript.ts'
 import { LocalChat, readRecordNow } from './local-chat.ts'
 import type { Chat } from './store.ts'
+import { takingTurns } from './taking-turns.ts'
 import { type WholeFiles, writeDurably } from './whole-files.ts'
 
 export interface LocalChatsOptions {
@@ -124,9 +124,10 @@ export class LocalChats {
         warn(`The chat in ${join(folder, name)} can't be read: ${(error as Error).message}`)
       }
     }
+    const othersGoOn = takingTurns()
     for (let start = 0; start < names.length; start += AT_ONCE) {
       await Promise.all(names.slice(start, start + AT_ONCE).map(load))
-      await breath()
+      await othersGoOn()
     }
     this.#opening = null
     return chats

@@ -1,13 +1,10 @@
 // The notes of one memory. Every message asks for all of them, so a file is only read again when it has changed.
 import { lstatSync, readdirSync, readFileSync, type Stats } from 'node:fs'
 import { join, posix } from 'node:path'
-import { setImmediate as nextRound } from 'node:timers/promises'
-import { isMissing } from '../../../../ground/error-code.ts'
 import type { Note } from '../store.ts'
-import { contentOf, isImported, kindOf, LARGEST_TEXT, textOf } from './memory-files.ts'
+import { takingTurns } from '../taking-turns.ts'
+import { contentOf, isImported, kindOf, LARGEST_TEXT, textOf, unlessGone } from './memory-files.ts'
 
-/** Small files cost a tenth when nobody waits for each; the chats of the others go on this often. */
-const HOLD_UP_MS = 8
 /** Of a file that was changed just before it was read, the clock of some disks can't tell the next change. */
 const SURE_AFTER_MS = 2_000
 
@@ -31,16 +28,14 @@ export class KnownNotes {
   async read(): Promise<Note[]> {
     const now = new Map<string, Known>()
     const folders = ['']
-    let since = performance.now()
+    const othersGoOn = takingTurns()
     for (const below of folders) {
       for (const item of unlessGone(() => readdirSync(join(this.#folder, below), { withFileTypes: true })) ?? []) {
         const path = posix.join(below, item.name)
         if (item.isDirectory() && item.name !== '.git' && !isImported(path)) folders.push(path)
         const known = item.isFile() && unlessGone(() => this.#look(path))
         if (known) now.set(path, known)
-        if (performance.now() - since < HOLD_UP_MS) continue
-        await nextRound()
-        since = performance.now()
+        await othersGoOn()
       }
     }
     this.#known = now
@@ -58,14 +53,5 @@ export class KnownNotes {
     const isText = kind === 'markdown' || (kind === 'other' && stats.size <= LARGEST_TEXT)
     const text = isText ? textOf(readFileSync(file)) : null
     return { mark, isSure, note: { relative_path: path, kind, ...contentOf(kind, text) } }
-  }
-}
-
-function unlessGone<T>(look: () => T): T | undefined {
-  try {
-    return look()
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
   }
 }

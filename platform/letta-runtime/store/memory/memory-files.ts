@@ -1,12 +1,13 @@
-import { lstat, readdir, readFile } from 'node:fs/promises'
+import { lstatSync, readFileSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
 import { frontFields } from '../../../../ground/front-matter.ts'
 import type { MemoryEntry } from '../store.ts'
+import { takingTurns } from '../taking-turns.ts'
 
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
 export const LARGEST_TEXT = 1024 * 1024
-const AT_ONCE = 32
 /** Where past conversations from another app lie, a month each. There may be thousands. */
 const IMPORTED = /^history\/[a-z]+-(?:\d{4}-\d\d|undated)(?:\/|$)/
 
@@ -51,12 +52,23 @@ export async function memoryEntries(folder: string): Promise<MemoryEntry[]> {
   const paths = await memoryPaths(folder)
   const known = new Set(paths)
   const entries: MemoryEntry[] = []
-  for (let start = 0; start < paths.length; start += AT_ONCE) {
-    const some = paths.slice(start, start + AT_ONCE)
-    const read = await Promise.all(some.map(path => memoryEntry(folder, path, known)))
-    entries.push(...read.filter(entry => entry !== null))
+  const othersGoOn = takingTurns()
+  for (const path of paths) {
+    const entry = unlessGone(() => memoryEntry(folder, path, known))
+    if (entry) entries.push(entry)
+    await othersGoOn()
   }
   return entries
+}
+
+/** Nothing when the file has gone since it was listed. */
+export function unlessGone<T>(look: () => T): T | undefined {
+  try {
+    return look()
+  } catch (error) {
+    if (isMissing(error)) return undefined
+    throw error
+  }
 }
 
 export const kindOf = (path: string): MemoryEntry['kind'] =>
@@ -69,20 +81,14 @@ export function contentOf(kind: MemoryEntry['kind'], text: string | null) {
   return { content: front?.body ?? text ?? '', ...(name && { name }), ...(description && { description }) }
 }
 
-/** Null when the file has gone since it was listed. */
-async function memoryEntry(folder: string, path: string, known: ReadonlySet<string>): Promise<MemoryEntry | null> {
+function memoryEntry(folder: string, path: string, known: ReadonlySet<string>): MemoryEntry {
   const kind = kindOf(path)
-  try {
-    const { size } = await lstat(join(folder, path))
-    const isText = kind === 'markdown' || (kind === 'other' && size <= LARGEST_TEXT)
-    const text = isText ? textOf(await readFile(join(folder, path))) : null
-    const { name: _, ...said } = contentOf(kind, text)
-    const links = text !== null && kind === 'markdown' ? references(text, path, known) : []
-    return { relative_path: path, kind, size, ...said, references: links }
-  } catch (error) {
-    if (isMissing(error)) return null
-    throw error
-  }
+  const { size } = lstatSync(join(folder, path))
+  const isText = kind === 'markdown' || (kind === 'other' && size <= LARGEST_TEXT)
+  const text = isText ? textOf(readFileSync(join(folder, path))) : null
+  const { name: _, ...said } = contentOf(kind, text)
+  const links = text !== null && kind === 'markdown' ? references(text, path, known) : []
+  return { relative_path: path, kind, size, ...said, references: links }
 }
 
 /** The text of a file, or null when it holds something else. */
