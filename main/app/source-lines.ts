@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { SourceMap } from 'node:module'
 import { fileURLToPath } from 'node:url'
 
-const BUNDLED = /(file:\/\/\S+?\.js):(\d+):(\d+)/g
+const BUNDLED = /(file:\/\/\S{1,1000}?\.js):(\d+):(\d+)/g
 
 /** Read with the first failure: a start needs none of them. */
 const maps = new Map<string, SourceMap | undefined>()

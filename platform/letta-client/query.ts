@@ -75,4 +75,4 @@ function resultOf({ success, error, errorDetail }: Result, transcript: Transcrip
 }
 
 /** Many models put their JSON into a code block, whatever they are told. */
-const jsonIn = (text: string) => parseJson(text.replace(/^\s*```(?:json)?\s*\n([\s\S]*?)\n```\s*$/, '$1'))
+const jsonIn = (text: string) => parseJson(text.replace(/^\s*```(?:json)?[^\S\n]*\n([\s\S]*?)\n```\s*$/, '$1'))

@@ -87,3 +87,12 @@ test('a result without its call, and results given with an approval, still stand
     { key: 'tool_call:c2', toolName: '?', result: { content: 'Red', isError: false } },
   ])
 })
+
+test.each(['', 'Hello'])('a message of reminders alone is no row, and one with words among them is: "%s"', said => {
+  const reminders = '<system-reminder>Be kind</system-reminder>\n'.repeat(40)
+  const transcript = createTranscript()
+  transcript.load([{ id: 'u1', message_type: 'user_message', content: `${reminders}${said}${reminders}` }])
+  expect(transcript.rows()).toHaveLength(said ? 1 : 0)
+  transcript.load([{ id: 'u1', message_type: 'user_message', content: `${reminders}${said || 'x'}` }])
+  expect(transcript.rows()).toHaveLength(1)
+})

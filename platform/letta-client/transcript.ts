@@ -1,3 +1,4 @@
+import { withinElements } from '../../ground/within-elements.ts'
 import type {
   MessageRecord,
   StreamMessage,
@@ -11,7 +12,12 @@ import { streamMessages, textOf } from './stream-messages.ts'
 type ToolCall = Extract<StreamMessage, { type: 'tool_call' }>
 type ToolResult = Extract<StreamMessage, { type: 'tool_result' }>
 
-const ONLY_REMINDERS = /^\s*(<system-reminder>[\s\S]*?<\/system-reminder>\s*)+$/
+/** The runtime's own messages to a companion, in which nobody says anything. */
+const isOnlyReminders = (text: string) =>
+  text.trimStart().startsWith('<system-reminder>') &&
+  withinElements(text, '</system-reminder>', closed =>
+    closed.replace(/<system-reminder>[\s\S]*?<\/system-reminder>/g, ''),
+  ).trim() === ''
 
 /**
  * Rows by key, in the order in which they first appeared. A row is never changed, only replaced, so whoever keeps it
@@ -80,7 +86,7 @@ export class Transcript implements TranscriptAccumulator {
   #userRow(record: MessageRecord): TextRow | undefined {
     const key = `user:${record.id}`
     const text = textOf(record.content, '\n')
-    if (ONLY_REMINDERS.test(text) || (this.#find(key) as TextRow | undefined)?.text === text) return undefined
+    if (isOnlyReminders(text) || (this.#find(key) as TextRow | undefined)?.text === text) return undefined
     return { kind: 'user', key, text, ...(record.otid && { otid: record.otid }), uuid: record.id }
   }
 

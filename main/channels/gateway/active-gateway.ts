@@ -15,7 +15,7 @@ const RESPONSE = 'CHANNEL_GATEWAY_RESPONSE '
 const COMMAND_TIMEOUT_MS = 30_000
 const LONGEST_LOGGED = 500
 /** Telegram's addresses hold the token, and too little of it is one word to be known for a secret. */
-const TELEGRAM_TOKEN = /\d{5,}:[\w-]{20,}/g
+const TELEGRAM_TOKEN = /(?<!\d)\d{5,}:[\w-]{20,}/g
 
 export type GatewayReply = Record<string, unknown>
 

@@ -7,7 +7,7 @@ const SEEN_MESSAGES = 100
 const WINDOW_MS = 30 * 24 * 60 * 60 * 1000
 /** The clocks of two computers differ. */
 const AHEAD_MS = 60_000
-const NOTICE = /<channel-notification\b([^>]*)>/g
+const NOTICE = /<channel-notification\b([^<>]*)>/g
 
 /** When somebody last reached the companion through each channel and a bot of another place, as ISO text. */
 export async function channelActivity(live: Live, agentId: string): Promise<Record<string, string>> {

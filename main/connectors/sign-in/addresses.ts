@@ -34,7 +34,7 @@ export function regionalUrl(address: string, resource: string): string {
   return host === url.host ? address : Object.assign(url, { hostname, port }).href
 }
 
-export const withoutTrailingSlashes = (text: string) => text.replace(/\/+$/, '')
+export const withoutTrailingSlashes = (text: string) => text.replace(/(?<!\/)\/+$/, '')
 
 /** Under this key an earlier version kept a connector's sign-in. */
 export function savedSignInKey(name: string, address: string): string {

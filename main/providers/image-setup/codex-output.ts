@@ -71,7 +71,7 @@ export function readCodexLogin(rawLines: string[]) {
   let code: string | null = null
   let error: string | null = null
   for (const line of lines) {
-    const links = (line.match(URL_RE) ?? []).map(link => link.replace(/[).,;]+$/, ''))
+    const links = (line.match(URL_RE) ?? []).map(link => link.replace(/(?<![).,;])[).,;]+$/, ''))
     url = links.findLast(isOfficialLoginUrl) ?? url
     code = labelledCode(line) ?? (url && BARE_CODE.test(line.trim()) ? line.trim() : code)
     error = friendlyError(line) ?? error

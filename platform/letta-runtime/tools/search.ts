@@ -105,7 +105,7 @@ const byPlace = (one: Hit, other: Hit) =>
 /** Letters that older files hold as one byte are found there too. */
 function inBothForms(pattern: string): string {
   // Only the one engine knows bytes, and only the other knows these.
-  if (/\(\?[=!<]|\\[1-9]|\[[^\]]*[\u00a0-\u00ff]/.test(pattern)) return pattern
+  if (/\(\?[=!<]|\\[1-9]|\[[^[\]]*[\u00a0-\u00ff]/.test(pattern)) return pattern
   return pattern.replace(/[\u00a0-\u00ff]/g, letter => `(?:${letter}|(?-u:\\x${letter.charCodeAt(0).toString(16)}))`)
 }
 

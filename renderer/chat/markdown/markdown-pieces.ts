@@ -4,7 +4,7 @@
 const ENOUGH = 1500
 
 /** What is defined at one place and used at another needs the whole text. */
-const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/m
+const DEFINITION = /^ {0,3}\[[^\]\r\n\u2028\u2029]+\]:/m
 const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/
 /** HTML that ends with a mark of its own, not with a blank line. */
 const LONG_HTML = /^ {0,3}<(?:script|pre|style|textarea|!|\?)/i

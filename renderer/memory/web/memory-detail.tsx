@@ -26,7 +26,7 @@ const MemorySkillBadge = ({ file }: { file: MemoryFile }) =>
   isSkill({ id: file.path, kind: kindOf(file) }) && <Eyebrow>Skill</Eyebrow>
 
 /** Its heading stands above it already. */
-const withoutHeading = (content: string) => content.replace(/^#[^\S\n].*(?:\s*\n|$)/, '')
+const withoutHeading = (content: string) => content.replace(/^#[^\S\n][^\n]*(?:\n[^\S\n]*(?=\n))*\n?/, '')
 
 const Body = ({ text }: { text: string }) =>
   text.trim() ? <MDContent text={text} allowImages={false} /> : <p className="text-hint">(empty)</p>

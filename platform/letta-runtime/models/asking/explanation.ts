@@ -29,9 +29,9 @@ function wordsIn(value: unknown): string {
 
 function wordsInText(text: string): string {
   if (/^\s*</.test(text)) return /<title>([^<]*)/i.exec(text)?.[1] ?? ''
-  const start = text.search(/\[?\s*\{\s*["}]/)
+  const start = text.search(/(?:\[\s*)?\{\s*["}]/)
   if (start < 0) return text.replaceAll('[object Object]', '')
-  const before = text.slice(0, start).replace(/[\s:-]+$/, '')
+  const before = text.slice(0, start).replace(/(?<![\s:-])[\s:-]+$/, '')
   const json = text.slice(start, Math.max(text.lastIndexOf('}'), text.lastIndexOf(']')) + 1)
   try {
     return wordsIn(JSON.parse(json)) || before

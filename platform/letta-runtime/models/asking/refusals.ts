@@ -65,11 +65,11 @@ export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
 const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
 /** More than the key may use in a whole minute, so that no waiting helps; OpenAI says it with 429, Groq with 413. */
-const MORE_THAN_A_MINUTE = /request too large for .* per min.*?limit ([\d,]+)/i
+const MORE_THAN_A_MINUTE = /request too large for .{1,300} per min.{0,300}?limit ([\d,]+)/i
 const SIZE = [
   MORE_THAN_A_MINUTE,
   /"n_ctx"\s*:\s*(\d+)|n_ctx:? (\d+)/,
-  /> ([\d,]+) maximum|with ([\d,]+) maximum|context limit: .* > ([\d,]+)/,
+  /> ([\d,]+) maximum|with ([\d,]+) maximum|context limit: .{0,300} > ([\d,]+)/,
   /(?:context (?:length|size|window)|prompt length|input length|tokens allowed|token limit|limit of) ?(?:is|of|:)? ?(?:only )?\(?([\d,]{4,})(?! tokens? over)/i,
 ]
 const NEEDED =

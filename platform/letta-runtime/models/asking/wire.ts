@@ -12,6 +12,9 @@ const PLAN_HEADERS = ['originator', 'chatgpt-account-id']
 /** In bytes: a failure in the middle of an answer is its last event. */
 const KEPT = 16_384
 
+/** In characters; some servers answer with a whole page. */
+const LONGEST_REFUSAL = 50_000
+
 export class Wire {
   refusal: Refusal | undefined
   /** Why nobody answered. */
@@ -70,7 +73,8 @@ export class Wire {
     })
     const { status } = response
     if (!response.ok) {
-      this.refusal = { status, body: await response.text().catch(() => ''), retryAfter: waitAskedFor(response.headers) }
+      const body = (await response.text().catch(() => '')).slice(0, LONGEST_REFUSAL)
+      this.refusal = { status, body, retryAfter: waitAskedFor(response.headers) }
       return new Response(null, { status: 400 })
     }
     const isWhole = this.isChat && !/event-stream|text\/plain/.test(response.headers.get('content-type') ?? '')

@@ -6,6 +6,7 @@ import { type Model, type ModelEvent, type ModelRequest, plainText } from '../mo
 import { answerWhereAsked } from './channel-answer.ts'
 import { dataAnswer } from './data-answers.ts'
 import { fulfil, wishIn } from './fact-keeper.ts'
+import { ownWords } from './own-words.ts'
 import { hasScript, playScript, type Stage } from './script.ts'
 
 export const BUILT_IN = 'built-in'
@@ -62,7 +63,7 @@ const NEW_FILE = '---\nname: facts\ndescription: What the person told me, in the
 async function* converse(request: ModelRequest, from: number): AsyncGenerator<ModelEvent> {
   const asked = request.messages[from]
   const said = asked ? plainText(asked) : ''
-  const text = said.replace(/<(system-reminder|attached-file)\b[\s\S]*?<\/\1>/g, '').trim()
+  const text = ownWords(said).trim()
   const results = request.messages.slice(from + 1).filter(message => message.role === 'toolResult')
   const wish = wishIn(text)
   const isKnown = request.messages.slice(0, from).some(saidIt)
@@ -114,7 +115,7 @@ function found(lines: ToolResultMessage, isKnown: boolean): string {
 }
 
 function* speak(text: string): Generator<ModelEvent> {
-  for (const [piece] of text.matchAll(/\s*\S+/g)) yield { type: 'text', text: piece }
+  for (const [piece] of text.trimEnd().matchAll(/\s*\S+/g)) yield { type: 'text', text: piece }
 }
 
 const callTo = (name: string, input: Record<string, unknown>): ModelEvent => ({

@@ -2,7 +2,7 @@
 import type { StoredMessage } from '../../store/store.ts'
 import { type ModelEvent, type ModelRequest, plainText } from '../model.ts'
 
-const NOTIFICATION = /<channel-notification source="(\w+)"[^>]*>([\s\S]*?)<\/channel-notification>/
+const NOTIFICATION = /<channel-notification source="(\w+)"[^<>]*>([\s\S]*?)<\/channel-notification>/
 const TOOL = 'MessageChannel'
 
 type Converse = (request: ModelRequest, from: number) => AsyncGenerator<ModelEvent>
@@ -16,7 +16,7 @@ export async function* answerWhereAsked(converse: Converse, request: ModelReques
   if (messages.slice(from).some(message => message.role === 'toolResult' && message.toolName === TOOL)) return
 
   const words = body
-    .replace(/<attachment\b[^>]*>/g, '')
+    .replace(/<attachment\b[^<>]*>/g, '')
     .replaceAll('&lt;', '<')
     .replaceAll('&amp;', '&')
     .trim()

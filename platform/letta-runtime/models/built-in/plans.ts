@@ -1,4 +1,5 @@
 // Finds a person's own appointment or plan in a plain English sentence. What isn't plain is left alone.
+import { ownWords } from './own-words.ts'
 
 export interface Plan {
   sentence: string
@@ -41,8 +42,7 @@ const NOT_PLAIN =
 /** `today` is the person's local date, as "YYYY-MM-DD". */
 export function plansIn(text: string, today: string): Plan[] {
   const midnight = Date.parse(today)
-  const sentences = text
-    .replace(/<(system-reminder|attached-file)\b[\s\S]*?<\/\1>/g, '')
+  const sentences = ownWords(text)
     .replace(/\b([ap])\.m\./gi, '$1m')
     .split(/(?<=[.!?])(?<!\b(?:Dr|Mr|Ms|Mrs|St)\.)\s+|\n+/)
   return sentences.flatMap(sentence => planIn(sentence.trim(), midnight) ?? [])

@@ -361,7 +361,7 @@ function oneLine(text: string): string {
 }
 
 function fileName(label: string): string {
-  return label.replace(/[^\p{L}\p{N}_-]+/gu, '-').replace(/^-+|-+$/g, '') || 'notes'
+  return label.replace(/[^\p{L}\p{N}_-]+/gu, '-').replace(/^-+|(?<!-)-+$/g, '') || 'notes'
 }
 
 /** Names that differ in their case alone are one file on many disks. */

@@ -104,7 +104,7 @@ export function textOf(bytes: Uint8Array): string | null {
 /** The files that `[[path]]`, `[[path|words]]` and `[[path#heading]]` lead to, from the root or from beside the file. */
 function references(text: string, from: string, known: ReadonlySet<string>): string[] {
   const found = new Set<string>()
-  const links = [...text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^\]\n]*)?\]\]/g)].map(match => match[1]!)
+  const links = [...text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^[\]\n]*)?\]\]/g)].map(match => match[1]!)
   for (const link of new Set(links)) {
     const target = link.trim().replaceAll('\\', '/').replace(/^\//, '')
     const beside = posix.join(posix.dirname(from), target)

@@ -1,0 +1,11 @@
+import { withinElements } from '../../../../ground/within-elements.ts'
+
+/** A message without the files that are attached to it, and without what the runtime adds. */
+export const ownWords = (text: string) =>
+  ['system-reminder', 'attached-file'].reduce(
+    (rest, name) =>
+      withinElements(rest, `</${name}>`, closed =>
+        closed.replace(new RegExp(`<${name}\\b[\\s\\S]*?</${name}>`, 'g'), ''),
+      ),
+    text,
+  )
