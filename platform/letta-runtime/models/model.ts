@@ -59,6 +59,8 @@ export interface Model {
   readonly contextWindow: number
   /** Absent for the built-in model, which takes anything. */
   limits?: Limits
+  /** The same, for work that nobody waits for, where that would hold up others. */
+  readonly unhurried?: Model | undefined
   answer(request: ModelRequest): AsyncIterable<ModelEvent>
 }
 

@@ -37,6 +37,8 @@ export interface Place {
   scheduled?: boolean | undefined
   /** It goes on beside the chat, and nobody would see what it asks. */
   unseen?: boolean | undefined
+  /** Nobody waits for it. */
+  isUnhurried?: boolean
   /** In place of all that the chat has. */
   toolset?: string | undefined
   /** Those of the session that began it. */
@@ -91,7 +93,8 @@ export async function newExchange(
     store,
     // Looked up when it is asked: a message is stored even when no model can answer it.
     get model() {
-      return chosenModel(runtime, agent, conversation)
+      const model = chosenModel(runtime, agent, conversation)
+      return (place.isUnhurried && model.unhurried) || model
     },
     effort: effortOf(agent, conversation),
     system: () => (system ??= prompt()),

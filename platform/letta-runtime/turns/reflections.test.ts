@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { expect, test } from 'vitest'
-import { startModelServer } from '../../model-server.fixture.ts'
+import { serveOnLoopback } from '../../loopback.fixture.ts'
+import { answerAsModelServer, startModelServer } from '../../model-server.fixture.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer } from '../server.fixture.ts'
 
@@ -61,6 +63,35 @@ test('changes that are to be checked come from a second pass, which alone has th
   await client.say(chat, 'And I sail.')
   await expect.poll(() => asked.slice(before).filter(isReflection).length).toBe(1)
   expect(textOf(asked.slice(before).find(isReflection)!)).not.toContain('Keep the names.')
+})
+
+test('on a server that answers one at a time a reflection lets the person go first, and is made up for', async () => {
+  const { client, chat } = await companion(() => 'Hello.')
+  let reflections = 0
+  let isFree: Promise<unknown> = Promise.resolve()
+  const answering = answerAsModelServer(request => {
+    if (!isReflection(request)) return 'Here I am.'
+    return ++reflections === 1 ? new Promise<never>(() => {}) : 'I noted nothing.'
+  })
+  const { url } = await serveOnLoopback(async (request, response) => {
+    const before = isFree
+    isFree = once(response, 'close')
+    await before
+    await answering(request, response)
+  })
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: `${url}/v1` } })
+  const settings = { trigger: 'step-count', step_count: 1, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  await client.say(chat, 'Hello')
+  await expect.poll(() => reflections).toBe(1)
+  await client.request('set_reflection_settings', {
+    runtime: chat,
+    scope: 'global',
+    settings: { ...settings, trigger: 'off' },
+  })
+  expect((await client.say(chat, 'Are you there?')).at(-1)).toMatchObject({ success: true })
+  await client.frame(({ subagents }) => (subagents as Json[])?.[0]?.status === 'completed')
+  expect(reflections).toBe(2)
 })
 
 test.each([

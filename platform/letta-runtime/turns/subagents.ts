@@ -145,6 +145,7 @@ async function work(
       limits: place.limits,
       scheduled: place.scheduled,
       unseen: place.unseen,
+      isUnhurried: subagent.is_background,
       toolset: place.toolset,
       chat,
       conversation,

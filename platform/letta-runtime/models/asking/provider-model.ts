@@ -1,11 +1,13 @@
 // A model of a provider, as a turn sees it. The library that asks it is loaded with the first question.
 import { unlessAborted } from '../../../../ground/unless-aborted.ts'
+import { isNearby } from '../connections/endpoint.ts'
 import { WHERE_TO_RAISE } from '../listing/local-servers.ts'
 import type { ModelList } from '../listing/model-list.ts'
 import type { Model } from '../model.ts'
 
-export function providerModel(list: ModelList, name: string): Model {
-  const { endpoint, known } = list
+/** `givesWay`: nobody waits for its answers. */
+export function providerModel(list: ModelList, name: string, givesWay = false): Model {
+  const { endpoint, known, line } = list
   return {
     handle: `${endpoint.name}/${name}`,
     // For an answer that breaks off; a whole one says through which interface it came.
@@ -16,7 +18,12 @@ export function providerModel(list: ModelList, name: string): Model {
       return known.window(name)
     },
     limits: {
-      prepare: signal => unlessAborted(list.prepare(name, signal), signal),
+      async prepare(signal) {
+        const prepare = (signal: AbortSignal) => unlessAborted(list.prepare(name, signal), signal)
+        if (givesWay) return await line.behind(prepare, signal)
+        const leave = line.enter()
+        await prepare(signal).finally(leave)
+      },
       get takesTools() {
         return (known.lessons(name).tools ?? known.listed(name).tools) !== false
       },
@@ -28,9 +35,21 @@ export function providerModel(list: ModelList, name: string): Model {
         return endpoint.vendor ? 'choose a larger model' : `${raise}, or choose a larger model`
       },
     },
+    get unhurried() {
+      return isNearby(endpoint.address) ? providerModel(list, name, true) : undefined
+    },
     async *answer(request) {
       const { ask } = await import('./ask.ts')
-      yield* ask(list, name, request)
+      if (givesWay) {
+        const whole = (signal: AbortSignal) => Array.fromAsync(ask(list, name, { ...request, signal }))
+        return yield* await line.behind(whole, request.signal)
+      }
+      const leave = line.enter()
+      try {
+        yield* ask(list, name, request)
+      } finally {
+        leave()
+      }
     },
   }
 }

@@ -1,6 +1,7 @@
 // The models of one provider: asks for them, and keeps what it heard.
 import { hash } from 'node:crypto'
 import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
+import { Line } from '../asking/line.ts'
 import { addressesOf, type Endpoint, keyHeaders } from '../connections/endpoint.ts'
 import { defaultFirst } from './default-first.ts'
 import { factsIn, type Row } from './list-rows.ts'
@@ -27,6 +28,7 @@ export interface Source {
 export class ModelList {
   readonly endpoint: Endpoint
   readonly known: KnownModels
+  readonly line = new Line()
   /** The models that Ollama has loaded for us, by size. Why another doesn't run, the question to it will show. */
   readonly runByOllama = new Map<string, number | undefined>()
   private askedAt = -Infinity

@@ -1,0 +1,41 @@
+// A server at home often answers one question at a time. What nobody waits for, such as a dream, gives way there: it is
+// dropped when somebody else asks, and put again once the server has been free for a moment.
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** Between two questions of one turn its tools run. */
+const FREE_AFTER_MS = 2_000
+const LOOK_AGAIN_MS = 250
+
+export class Line {
+  private first = 0
+  private freeSince = -Infinity
+  private readonly giving = new Set<AbortController>()
+
+  /** Somebody waits for the answer, until the returned function is called. */
+  enter(): () => void {
+    this.first++
+    for (const other of this.giving) other.abort()
+    return () => {
+      this.first--
+      this.freeSince = Date.now()
+    }
+  }
+
+  /** `ask` is called anew each time that it had to give way. */
+  async behind<Answer>(ask: (signal: AbortSignal) => Promise<Answer>, signal: AbortSignal): Promise<Answer> {
+    for (;;) {
+      while (this.first > 0 || Date.now() - this.freeSince < FREE_AFTER_MS) {
+        await wait(LOOK_AGAIN_MS, undefined, { signal })
+      }
+      const giving = new AbortController()
+      this.giving.add(giving)
+      try {
+        return await ask(AbortSignal.any([signal, giving.signal]))
+      } catch (error) {
+        if (signal.aborted || !giving.signal.aborted) throw error
+      } finally {
+        this.giving.delete(giving)
+      }
+    }
+  }
+}
