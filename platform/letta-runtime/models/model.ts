@@ -65,8 +65,10 @@ export interface Model {
 }
 
 export interface Limits {
-  /** Before `contextWindow` is relied on: a server may have been set to another size. */
-  prepare(signal: AbortSignal): Promise<void>
+  /** Before `contextWindow` is relied on: a server may have been set to another size. `loads`: told when that takes long. */
+  prepare(signal: AbortSignal, loads?: () => void): Promise<void>
+  /** The server loads the model with the next question, and says nothing meanwhile. */
+  readonly loadsFirst: boolean
   readonly takesTools: boolean
   /** It drops what is too much, where others refuse it. */
   readonly cutsInSilence: boolean

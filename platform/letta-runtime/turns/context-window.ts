@@ -3,7 +3,7 @@ import { type Model, ModelFailure, type TooLong, type ToolDescription } from '..
 import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
-import type { Exchange } from './exchange.ts'
+import { type Exchange, tellLoading } from './exchange.ts'
 import { fitMessages } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
@@ -55,7 +55,7 @@ export class ContextRoom {
     const { messages, model, signal } = this.exchange
     this.refusals = 0
     if (model.limits) {
-      await model.limits.prepare(signal)
+      await model.limits.prepare(signal, () => tellLoading(this.exchange))
       await this.countFixed()
       if (model.limits.cutsInSilence && this.room < LEAST_ROOM) {
         throw this.tooSmall(this.fixed * CAUTION, model.contextWindow)

@@ -201,7 +201,9 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 
 async function answerWithRetries(exchange: Exchange) {
   const began = Date.now()
-  let isLoading = false
+  const loadsFirst = exchange.model.limits?.loadsFirst === true
+  let isLoading = loadsFirst
+  if (loadsFirst) tellLoading(exchange)
   for (let attempt = 0; ; ) {
     try {
       return await answerOnce(exchange, attempt, isLoading)
@@ -212,7 +214,7 @@ async function answerWithRetries(exchange: Exchange) {
         continue
       }
       if (error instanceof ModelFailure && error.isLoading && Date.now() - began < LONGEST_LOADING_MS) {
-        if (!isLoading) tellRetry(exchange, attempt, error, LOADING)
+        if (!isLoading) tellLoading(exchange)
         isLoading = true
         await wait(LOOK_AGAIN_MS, undefined, { signal: exchange.signal })
         continue
@@ -226,7 +228,8 @@ async function answerWithRetries(exchange: Exchange) {
   }
 }
 
-const LOADING = 'Loading the model'
+export const tellLoading = (exchange: Exchange) =>
+  tellRetry(exchange, 0, { message: 'The model is being loaded.' }, 'Loading the model')
 
 /** Clients drop what was streamed of this turn, so what stays of it is told again. */
 function tellRetry(exchange: Exchange, attempt: number, { message }: { message: string }, activity?: string): void {
@@ -262,7 +265,8 @@ async function answerOnce(
   if (!isLoading) exchange.phase('SENDING_API_REQUEST')
   const system = await exchange.system()
   if (!isLoading) exchange.phase('WAITING_FOR_API_RESPONSE')
-  const taken = setTimeout(() => exchange.phase('WAITING_FOR_API_RESPONSE'), 1_000)
+  const isSilent = isLoading && model.limits?.loadsFirst === true
+  const taken = isSilent ? undefined : setTimeout(() => exchange.phase('WAITING_FOR_API_RESPONSE'), 1_000)
   try {
     const events = model.answer({
       system,

@@ -52,12 +52,18 @@ test.each([
   expect(failure).toMatchObject({ size, needed })
 })
 
+const NEVER = { isLoading: false, retryable: false }
+
 test.each([
-  ['Loading model', true],
-  ['Model qwen3 is currently loading', true],
-  ['Model unloaded.', true],
-  ['llama runner process has terminated: error loading model: out of memory', false],
-])('whether “%s” passes with time: %s', (message, isLoading) => {
-  const refusal = { status: 503, body: JSON.stringify({ error: { message } }) }
-  expect(failureOf(refusal, { title: 'Ollama' } as Endpoint, undefined)).toMatchObject({ isLoading })
+  [503, 'Loading model', { isLoading: true }],
+  [503, 'Model qwen3 is currently loading', { isLoading: true }],
+  [400, 'Model unloaded.', { isLoading: true }],
+  [400, 'Model has unloaded or crashed.', { isLoading: false, retryable: true }],
+  [500, 'llama runner process has terminated: exit status 2', { retryable: true }],
+  [500, 'llama runner process has terminated: error loading model: out of memory', NEVER],
+  [500, 'model requires more system memory (5.6 GiB) than is available (3.1 GiB)', NEVER],
+  [undefined, 'Model loading was stopped due to insufficient system resources. It would overload your system.', NEVER],
+])('what is done about %s “%s”', (status, message, expected) => {
+  const refusal = { ...(status && { status }), body: JSON.stringify({ error: { message } }) }
+  expect(failureOf(refusal, { title: 'Ollama' } as Endpoint, undefined)).toMatchObject(expected)
 })

@@ -18,11 +18,14 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
       return known.window(name)
     },
     limits: {
-      async prepare(signal) {
-        const prepare = (signal: AbortSignal) => unlessAborted(list.prepare(name, signal), signal)
+      async prepare(signal, loads) {
+        const prepare = (signal: AbortSignal) => unlessAborted(list.prepare(name, signal, loads), signal)
         if (givesWay) return await line.behind(prepare, signal)
         const leave = line.enter()
         await prepare(signal).finally(leave)
+      },
+      get loadsFirst() {
+        return known.listed(name).isLoaded === false
       },
       get takesTools() {
         return (known.lessons(name).tools ?? known.listed(name).tools) !== false

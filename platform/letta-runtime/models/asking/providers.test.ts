@@ -1,5 +1,6 @@
 // Each provider is played with its own interface, and refuses what the real one refuses.
 import { readdirSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../../cloud/index.ts'
 import type { Json } from '../../protocol/frames.ts'
@@ -542,6 +543,35 @@ test('a server that still loads its model is waited for, in words that say so', 
   expect(textOf(frames)).toBe('Here.')
   expect(chats()).toHaveLength(4)
   expect(deltasOf(frames, 'retry')).toMatchObject([{ activity: 'Loading the model' }])
+})
+
+test.each([
+  ['ollama', 'SENDING_API_REQUEST'],
+  ['lmstudio', 'PROCESSING_API_RESPONSE'],
+])('%s loads its model in silence, and the chat says so', async (id, status) => {
+  let isLoaded = false
+  const load = async (reply: Reply) => {
+    if (!isLoaded) await wait(2_500)
+    isLoaded = true
+    return reply
+  }
+  const instances = () => (isLoaded ? [{ id: 'any', config: { context_length: 32_768 } }] : [])
+  const { client, chatWith } = await connected(id, '', {
+    '/api/v1/models': () => json({ models: [{ key: 'any', type: 'llm', loaded_instances: instances() }] }),
+    '/v1/models': listOf('any'),
+    '/api/show': () => json({ capabilities: ['completion'] }),
+    '/api/ps': () => json({ models: isLoaded ? [{ name: 'any:latest', context_length: 32_768 }] : [] }),
+    '/api/generate': () => load(json({ done: true })),
+    '/completions': () => load(says('Here.')),
+  })
+  const chat = await chatWith('any')
+  const frames = await client.say(chat, 'Hello')
+  const told = frames.findIndex(({ delta }) => (delta as Json)?.activity === 'Loading the model')
+  expect(told).toBeGreaterThan(0)
+  const [next] = frames.slice(told).filter(({ type }) => type === 'update_loop_status')
+  expect(next).toMatchObject({ loop_status: { status } })
+  expect(textOf(frames)).toBe('Here.')
+  expect(deltasOf(await client.say(chat, 'And now?'), 'retry')).toEqual([])
 })
 
 test('thoughts without a beginning and calls that were written as text are what they are', async () => {

@@ -83,6 +83,11 @@ function numberIn(text: string, pattern: RegExp): number | undefined {
 const LOADING = /\bloading (?:the )?model|model .{0,80}\b(?:is|still) .{0,20}loading|model (?:was |has been )?unloaded/i
 /** "Error loading model: out of memory" is no matter of time. */
 const LOADING_FAILED = /\b(?:error|fail|unable|memory|corrupt)/i
+/** On a server at home neither more time nor another try makes room. */
+const NO_MEMORY =
+  /requires more (?:system )?memory|out of memory|unable to allocate|cannot be allocated|insufficient (?:system )?(?:resources|memory)/i
+/** It is started anew with the next question. */
+const CRASHED = /unloaded or crashed|model (?:has )?crashed|runner process/i
 const NO_CREDIT =
   /insufficient_quota|usage_limit_reached|usage_not_included|credit balance|insufficient (?:balance|credits)/i
 const PASSES =
@@ -107,9 +112,11 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
   if (LOADING.test(said) && !LOADING_FAILED.test(said)) {
     return new ModelFailure(`${title} was still loading the model.`, { retryable: true, isLoading: true })
   }
+  const isFull = vendor === undefined && NO_MEMORY.test(said)
+  const isPassing = !isFull && CRASHED.test(said)
   if (status === undefined) {
     return new ModelFailure(sentence(`${title} could not finish its answer`, said), {
-      retryable: PASSES.test(body),
+      retryable: isPassing || (!isFull && PASSES.test(body)),
       retryAfter,
     })
   }
@@ -117,7 +124,7 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
     const what = vendor === 'openai-codex' ? 'no longer takes the sign-in, so sign in again' : 'refused the key'
     return new ModelFailure(sentence(`${title} ${what}`, said))
   }
-  const retryable = status === 408 || status === 429 || status >= 500
+  const retryable = isPassing || (!isFull && (status === 408 || status === 429 || status >= 500))
   const what = status === 429 ? 'asks to slow down' : status >= 500 ? 'failed' : 'refused the request'
   return new ModelFailure(sentence(`${title} ${what}${said ? '' : ` (status ${status})`}`, said), {
     retryable,

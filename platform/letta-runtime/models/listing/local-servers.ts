@@ -101,7 +101,12 @@ export async function asLmStudioRuns(ask: AskServer, models: ModelFacts[]): Prom
     if (found?.type === 'embedding') continue
     const inForce = size(found?.loaded_instances?.[0]?.config?.context_length)
     // It offers tools also to a model that wasn't trained for them, so they are worth a try.
-    const facts = { ...model, window: size(inForce, found?.max_context_length), pictures: found?.capabilities?.vision }
+    const facts = {
+      ...model,
+      window: size(inForce, found?.max_context_length),
+      pictures: found?.capabilities?.vision,
+      isLoaded: found?.loaded_instances && found.loaded_instances.length > 0,
+    }
     ;(inForce ? loaded : others).push(found ? facts : model)
   }
   return [...loaded, ...others]

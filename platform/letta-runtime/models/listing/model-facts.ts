@@ -13,6 +13,8 @@ export interface ModelFacts {
   /** Absent: worth a try. */
   tools?: boolean | undefined
   pictures?: boolean | undefined
+  /** False: the next question has its server load it. */
+  isLoaded?: boolean | undefined
   /** Dollars for a million written tokens. */
   price?: number | undefined
 }

@@ -17,6 +17,8 @@ import {
 import { type FactsFile, KnownModels, type ModelFacts, type ServerKind } from './model-facts.ts'
 
 const LIST_TIMEOUT_MS = 5_000
+/** A loaded model is there at once. */
+const LOADING_AFTER_MS = 1_000
 const LIST_KEPT_MS = 10 * 60 * 1_000
 
 /** A provider by the first part of its handles; without a list it is the practice plan. */
@@ -88,12 +90,14 @@ export class ModelList {
   }
 
   /** Before a model is asked: makes sure that its size is the one in force. */
-  async prepare(model: string, signal: AbortSignal): Promise<void> {
+  async prepare(model: string, signal: AbortSignal, loads?: () => void): Promise<void> {
     const isListed = this.known.listing?.models.some(({ name }) => name === model)
     if (!this.known.listing || (this.server && (this.server !== 'ollama' || !isListed))) await this.look(true)
     const { listing } = this.known
     if (this.server !== 'ollama' || !listing || runsElsewhere(model)) return
-    const loaded = await loadInOllama(this.askServer(listing.address, signal), model, this.runByOllama.get(model))
+    const slow = loads && setTimeout(loads, LOADING_AFTER_MS)
+    const ask = this.askServer(listing.address, signal)
+    const loaded = await loadInOllama(ask, model, this.runByOllama.get(model)).finally(() => clearTimeout(slow))
     const window = loaded?.context_length
     if (loaded) this.runByOllama.set(model, window)
     else this.runByOllama.delete(model)
