@@ -175,6 +175,7 @@ test('no file holds anybody up: pipes are refused, binaries named, and of a huge
     )
   await expect(run('Grep', { path: 'pipe', pattern: 'a' })).rejects.toThrow('a pipe')
   await expect(run('Read', { file_path: '.' })).rejects.toThrow('is a folder')
+  await expect(run('Glob', { path: 'huge', pattern: '*' })).rejects.toThrow('is no folder')
   expect(await run('Read', { file_path: 'data.bin' })).toContain('a binary file of 3 bytes')
   expect(await run('Read', { file_path: 'b.png' })).toBe('1\tnot a picture')
   truncateSync(join(cwd, 'huge'), 20 * 1024 ** 3)

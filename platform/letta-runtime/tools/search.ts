@@ -27,6 +27,8 @@ const find: Tool = {
   path,
   async run(input, { cwd, signal }) {
     const folder = realPath(pathFrom(cwd, path(input)))
+    // Else the search program would be blamed.
+    if (!(await stat(folder)).isDirectory()) throw new Error(`${folder} is no folder.`)
     const pattern = below(text(input, 'pattern'))
     const search = await searchFiles(folder, ['--files', '--glob', pattern, ...PLACES, '.'], {
       most: MAX_FILES,
