@@ -49,6 +49,8 @@ export interface ChannelAccount {
   problem: { reason: string; nextTryAt: number | null } | null
   dmPolicy: string
   allowedUsers: string[]
+  /** Which of its senders the person is, on Telegram; null while that isn't certain. */
+  personId: string | null
   access: ChannelAccess
   chatMode: ChatMode
   /** The key of the connection that it belongs to. */

@@ -102,6 +102,7 @@ const placeKind = z.enum(['server', 'channel'])
 /** Null: as the wider place has it. */
 const placeMode = z.enum(PLACE_MODES).nullable()
 const discordChat = z.string().regex(/^[0-9]{5,30}$/)
+const directChat = z.string().regex(/^[0-9]{1,30}$/)
 const channelChat = z.string().min(1).max(300)
 
 /** A companion named last is the one whose screen asks. */
@@ -127,6 +128,7 @@ export const channelRequests = {
   approvePairing: request().with(pairing),
   declinePairing: request().with(text(100)),
   listChannelRoutes: read<ChannelRoute[]>().with(agentId),
+  nameOwnChat: request<ChannelAccount>().with(channelId, accountId, directChat, agentId),
   removeChannelRoute: request().with(channelId, accountId, channelChat, agentId),
 
   setDiscordCompanionParticipation: request<ChannelAccount>().with(accountId, participation, agentId),

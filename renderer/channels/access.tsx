@@ -31,8 +31,10 @@ export const MessageScopeNotice = () => (
       and server access follows separate sender and channel rules; those rules may also use the approved-person list.
     </Note>
     <Note>
-      Whoever is answered can learn what your companion’s core memory says. A group or server that leads to the main
-      chat shares that chat, with what you wrote there, with everybody in it.
+      Whoever is answered can learn what your companion’s core memory says. Those whom you allow or approve are answered
+      from your main chat: they can also learn what you wrote there and in other chats, and change notes. Other people
+      who DM the bot share nothing else with you. A group or server that leads to the main chat shares that chat, with
+      what you wrote there, with everybody in it.
     </Note>
   </>
 )
@@ -51,7 +53,7 @@ function useAccess({ bot, card }: AccessProps) {
 }
 
 export function AccessChoice(props: AccessProps) {
-  const { channelId, name, access, allowedUsers } = props.bot
+  const { channelId, name, access, allowedUsers, personId } = props.bot
   const { held, disabled, set } = useAccess(props)
   return (
     <div className="flex flex-col gap-2">
@@ -77,11 +79,10 @@ export function AccessChoice(props: AccessProps) {
         )}
       </div>
       <MessageScopeNotice />
-      {access === 'open' && channelId === 'telegram' && allowedUsers.length === 0 && (
+      {channelId === 'telegram' && !personId && (access !== 'just-me' || allowedUsers.length > 0) && (
         <Note>
-          Telegram doesn’t say which account is yours, so here you are a stranger too: your companion notes nothing and
-          looks nothing up for you. To be known, choose “Just me”, write to the bot and approve that. Then let others in
-          again.
+          Telegram doesn’t say which account is yours. Write to the bot and choose “This is me” beside your chat below:
+          then what is for you alone can go there{access === 'open' && ', and you are no stranger to your companion'}.
         </Note>
       )}
     </div>

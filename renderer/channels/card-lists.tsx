@@ -10,7 +10,7 @@ import { Badge } from '../ui/states/badge.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { type Card, useCompanionName } from './card.ts'
 import { Group, Id, Row, Rows } from './card-parts.tsx'
-import { chatsSummary } from './channel-rules.ts'
+import { chatsSummary, heldText } from './channel-rules.ts'
 
 const placeOf = (bot: ChannelAccount) => bot.connectionLabel ?? 'another connection'
 
@@ -101,7 +101,8 @@ export function WaitingPeople(props: { requests: ChannelPairing[]; bots: Channel
 }
 
 /** `others`: the bots of other companions, on which a chat may arrive all the same. */
-export function Chats({ chats, others, card }: { chats: ChannelRoute[]; others: ChannelAccount[]; card: Card }) {
+export function Chats(props: { chats: ChannelRoute[]; mine: ChannelAccount[]; others: ChannelAccount[]; card: Card }) {
+  const { chats, mine, others, card } = props
   const summary = (
     <span>
       {chatsSummary(chats)} <span className="text-accent">Manage</span>
@@ -109,7 +110,8 @@ export function Chats({ chats, others, card }: { chats: ChannelRoute[]; others: 
   )
   const row = (chat: ChannelRoute) => {
     const owner = others.find(({ accountId }) => accountId === chat.accountId)?.ownerAgentId
-    return <ChatRow key={`${chat.accountId} ${chat.chatId} ${chat.threadId}`} chat={chat} owner={owner} card={card} />
+    const bot = mine.find(({ accountId }) => accountId === chat.accountId)
+    return <ChatRow key={`${chat.accountId} ${chat.chatId} ${chat.threadId}`} {...{ chat, bot, owner, card }} />
   }
   return <Disclosure summary={summary}>{() => <Rows>{chats.map(row)}</Rows>}</Disclosure>
 }
@@ -118,10 +120,19 @@ export function Chats({ chats, others, card }: { chats: ChannelRoute[]; others: 
 const kindOf = ({ chatType, chatId }: ChannelRoute) =>
   chatType === 'channel' ? 'Channel' : chatId.startsWith('-') ? 'Group' : 'Direct chat'
 
-function ChatRow({ chat, owner, card }: { chat: ChannelRoute; owner: string | null | undefined; card: Card }) {
+interface ChatRowProps {
+  chat: ChannelRoute
+  /** Absent when it is another companion's. */
+  bot: ChannelAccount | undefined
+  owner: string | null | undefined
+  card: Card
+}
+
+function ChatRow({ chat, bot, owner, card }: ChatRowProps) {
+  const bridge = useBridge()
   const openChat = useAppStore(state => state.openChat)
   const nameOf = useCompanionName()
-  const { chatId, label, name, conversationId } = chat
+  const { channelId, accountId, chatId, label, name, conversationId } = chat
   const isMain = conversationId === 'default'
   const text = (
     <>
@@ -136,6 +147,7 @@ function ChatRow({ chat, owner, card }: { chat: ChannelRoute; owner: string | nu
       <span className="text-quiet">
         {' → '}
         {isMain ? 'main chat' : 'its own chat'}
+        {bot?.personId === chatId && ' · your own chat'}
         {owner && ` · arrives on ${nameOf(owner)}'s bot`}
       </span>
     </>
@@ -145,6 +157,17 @@ function ChatRow({ chat, owner, card }: { chat: ChannelRoute; owner: string | nu
       <Button look="plain" small onClick={() => openChat(isMain ? mainChatId(card.agentId) : conversationId)}>
         Open chat
       </Button>
+      {/* Discord tells who made a bot. */}
+      {bot && channelId === 'telegram' && kindOf(chat) === 'Direct chat' && bot.personId !== chatId && (
+        <Button
+          small
+          title="What your companion has for you alone goes to this chat"
+          disabled={card.busy || heldText(bot) !== undefined}
+          onClick={() => card.act(() => bridge.nameOwnChat(channelId, accountId, chatId, card.agentId))}
+        >
+          This is me
+        </Button>
+      )}
       <ChatEnding chat={chat} card={card} />
     </Row>
   )

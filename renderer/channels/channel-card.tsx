@@ -91,7 +91,7 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
           {unassigned.length > 0 && <UnassignedBots bots={unassigned} card={card} />}
           {elsewhere.length > 0 && <BotsElsewhere bots={elsewhere} card={card} />}
           {waiting.length > 0 && <WaitingPeople requests={waiting} bots={mine} card={card} />}
-          {chats.length > 0 && <Chats chats={chats} others={others} card={card} />}
+          {chats.length > 0 && <Chats chats={chats} mine={mine} others={others} card={card} />}
           {muted.length > 0 && <MutedChannels muted={muted} card={card} />}
           <div>{connectArea()}</div>
         </div>

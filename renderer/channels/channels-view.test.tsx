@@ -32,6 +32,7 @@ const bot = (name: string, change: Partial<ChannelAccount> = {}) =>
     boundAgentId: 'anna',
     access: 'just-me',
     allowedUsers: [],
+    personId: null,
     chatMode: 'channel',
     unfinishedMove: null,
     companionParticipation: { version: 1, ambient: false, mentions: true, reactions: true, mode: 'legacy' },
@@ -295,6 +296,27 @@ test('a Discord bot has its chats, muted channels and places', async () => {
   expect([calls('setDiscordPlaceMode')[1], failure()]).toEqual([['Pip', 'channel', '22222', null, 'anna'], 'Not kept.'])
   await after(() => fireEvent.click(screen.getAllByRole('button', { name: 'Open chat' })[0]!))
   expect(get().activeId).toBe('own')
+})
+
+test('a person says which Telegram chat is theirs, and only then is it called theirs', async () => {
+  const pip = bot('Pip', { access: 'open' })
+  const direct = { channelId: 'telegram', chatType: 'direct' } as const
+  const { calls } = await show([pip], {
+    listChannelRoutes: () => [route('11', { ...direct, name: 'Ana' }), route('-5', { ...direct, name: 'Garden' })],
+    nameOwnChat: (_channel, _bot, chatId) => Object.assign(pip, { personId: chatId }),
+  })
+  await press('Telegram details')
+  expect(textOf('Pip')).toContain('choose “This is me”')
+  await press('Answers in 2 direct chats · Manage')
+  await press('This is me')
+  expect(screen.getAllByRole('listitem').map(row => row.textContent)).toEqual([
+    'Ana · Direct chat 11 → main chat · your own chatOpen chatDisconnect',
+    'Garden · Group -5 → main chatOpen chatDisconnect',
+  ])
+  expect([calls('nameOwnChat'), textOf('Pip')]).toEqual([
+    [['telegram', 'Pip', '11', 'anna']],
+    expect.not.stringContaining('This is me'),
+  ])
 })
 
 test('times and chats in words', () => {

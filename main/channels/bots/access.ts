@@ -13,6 +13,7 @@ import { toAccount } from './account-view.ts'
 import { findAccount } from './accounts.ts'
 import { addressOf, type BotAddress, type Bots, listOf, mainChatOf, textOf, withOwnedBot } from './bots.ts'
 import { approvedSenders, revokeApprovals } from './pairing-store.ts'
+import { accountRoutes } from './routes.ts'
 
 export function setChannelAccess(
   bots: Bots,
@@ -22,15 +23,19 @@ export function setChannelAccess(
   agentId: string,
 ): Promise<ChannelAccount> {
   return withOwnedBot(bots, bot.account_id, agentId, 'have its access changed', async () => {
-    const before = (await findAccount(bots, bot))?.allowedUsers ?? []
+    const account = await findAccount(bots, bot)
+    const before = account?.allowedUsers ?? []
     const removed = before.filter(id => !allowedUsers.includes(id))
     const isJustMe = access === 'just-me'
-    const allowed = isJustMe && allowedUsers.length === 0 ? onlyApproved(bots, bot, removed) : allowedUsers
+    const adopted = isJustMe && allowedUsers.length === 0 ? onlyApproved(bots, bot, removed) : []
+    const allowed = [...allowedUsers, ...adopted]
     // While nobody is allowed, "just me" goes on pairing: the first who is approved becomes the one.
     const dm_policy = access === 'open' ? 'open' : isJustMe && allowed.length > 0 ? 'allowlist' : 'pairing'
     if (!isJustMe && removed.length > 0) await revokeApprovals(bots, bot, id => removed.includes(id))
-    const patch = { dm_policy, allowed_users: allowed }
-    const { account } = await bots.gatewayRequest('channel_account_update', { ...bot, patch })
+    // Whoever was approved before may be a friend, and is let in without being taken for the person.
+    const person = adopted.length > 0 && { person_id: account?.personId ?? null }
+    const patch = { dm_policy, allowed_users: allowed, ...person }
+    const changed = await bots.gatewayRequest('channel_account_update', { ...bot, patch })
     bots.settings.setChannelJustMe(bot.account_id, isJustMe)
     if (isJustMe) {
       await revokeApprovals(bots, bot, id => !allowed.includes(id)).catch(error => {
@@ -39,6 +44,19 @@ export function setChannelAccess(
         )
       })
     }
+    return toAccount(bots, changed.account, agentId)
+  })
+}
+
+/** The person says which direct chat on Telegram is their own. It lets them in too. */
+export function nameOwnChat(bots: Bots, bot: BotAddress, chatId: string, agentId: string): Promise<ChannelAccount> {
+  return withOwnedBot(bots, bot.account_id, agentId, 'have its access changed', async () => {
+    if (!(await accountRoutes(bots, bot)).some(route => route.chat_id === chatId)) {
+      throw new Error('That chat is no longer connected. Reopen Channels to see what is.')
+    }
+    const others = ((await findAccount(bots, bot))?.allowedUsers ?? []).filter(id => id !== chatId)
+    const patch = { allowed_users: [chatId, ...others], person_id: chatId }
+    const { account } = await bots.gatewayRequest('channel_account_update', { ...bot, patch })
     return toAccount(bots, account, agentId)
   })
 }

@@ -37,6 +37,7 @@ export function toAccount({ settings, records, startRetries }: Bots, reported: u
       : null,
     dmPolicy,
     allowedUsers: listOf(account.allowed_users).map(String),
+    personId: textOf(account.person_id) || null,
     access: dmPolicy === 'open' ? 'open' : isJustMe ? 'just-me' : 'pairing',
     chatMode: settings.channelChatMode(accountId),
     connection,

@@ -73,7 +73,7 @@ test('“just me” is the first person approved; who is taken off the list or d
   }
   for (const person of [ana, bo, { id: 3, name: 'Cy' }]) bot.write(person, 'Hello')
   await approve('telegram', ana)
-  expect(await listed('telegram', accountId)).toMatchObject({ dmPolicy: 'allowlist', allowedUsers: [a] })
+  expect(await listed('telegram', accountId)).toMatchObject({ dmPolicy: 'allowlist', allowedUsers: [a], personId: a })
   await approve('telegram', bo)
   await soon(() => ask.listPairings('telegram', wren)).toHaveLength(1)
   const [{ code }] = (await ask.listPairings('telegram', wren)) as [never]
@@ -88,7 +88,7 @@ test('“just me” is the first person approved; who is taken off the list or d
   expect(await access('just-me', [a])).toEqual(['allowlist', [a], 1])
   await ask.removeChannelRoute('telegram', accountId, a, wren)
   expect([await listed('telegram', accountId), approved()]).toMatchObject([
-    { access: 'just-me', dmPolicy: 'pairing' },
+    { access: 'just-me', dmPolicy: 'pairing', personId: null },
     [],
   ])
 
@@ -96,6 +96,9 @@ test('“just me” is the first person approved; who is taken off the list or d
   bot.write(bo, 'Me again')
   await approve('telegram', bo)
   expect(await access('just-me', [])).toEqual(['allowlist', [b], 1])
+  expect(await listed('telegram', accountId)).toMatchObject({ personId: null })
+  expect(await ask.nameOwnChat('telegram', accountId, b, wren)).toMatchObject({ allowedUsers: [b], personId: b })
+  await expect(ask.nameOwnChat('telegram', accountId, a, wren)).rejects.toThrow('no longer connected')
   expect(bot.textsIn(b)).not.toContain('To Bo')
   writeFileSync(join(root, 'telegram/pairing.yaml'), '[]')
   await expect(access('pairing', [])).rejects.toThrow("couldn't read who has been approved")

@@ -1,6 +1,6 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { channelRequests } from '../../../bridge/requests/channels.ts'
-import { approvePairing, declinePairing, listPairings, setChannelAccess } from '../../channels/bots/access.ts'
+import { approvePairing, declinePairing, listPairings, nameOwnChat, setChannelAccess } from '../../channels/bots/access.ts'
 import { listChannelAccountsForPage } from '../../channels/bots/adoption.ts'
 import { addressOf } from '../../channels/bots/bots.ts'
 import { listChannels } from '../../channels/bots/channel-list.ts'
@@ -64,6 +64,7 @@ export function channelHandlers({ channels, recovery, road }: Needs) {
       approvePairing(bots, addressOf(channelId, accountId), code, agentId),
     declinePairing: code => declinePairing(bots, code),
     listChannelRoutes: agentId => listChannelRoutes(bots, agentId),
+    nameOwnChat: (channel, bot, chatId, agentId) => nameOwnChat(bots, addressOf(channel, bot), chatId, agentId),
     removeChannelRoute: (channel, bot, chatId, agentId) =>
       removeChannelRoute(bots, addressOf(channel, bot), chatId, agentId),
 

@@ -121,6 +121,12 @@ export class Channel {
     return allowedUsers.includes(senderId) || this.pairings.approvedOn(accountId).includes(senderId)
   }
 
+  /** Whom the person has named as themselves, while they let that one in. Discord tells who made a bot instead. */
+  personOn(account: Account): string | null {
+    const { personId } = account
+    return this.id === 'telegram' && personId && this.knows(account, personId) ? personId : null
+  }
+
   #inboxPath(accountId: string): string {
     return join(this.#folder, 'inboxes', `${encodeURIComponent(accountId)}.json`)
   }

@@ -21,8 +21,9 @@ export const commands: Record<string, Command> = {
   },
 
   channel_account_update(channel, asked) {
-    const { accountId, settings = {} } = accountOf(channel, asked)
-    return { account: shown(channel, channel.accounts.change(accountId, changesOf(record(asked.patch), settings))) }
+    const account = accountOf(channel, asked)
+    const changes = changesOf(record(asked.patch), account)
+    return { account: shown(channel, channel.accounts.change(account.accountId, changes)) }
   },
 
   channel_account_bind(channel, asked) {
@@ -139,11 +140,13 @@ function shown(channel: Channel, account: Account) {
     configured: tokenOf(account) !== '',
     dm_policy: account.dmPolicy ?? 'pairing',
     allowed_users: account.allowedUsers ?? [],
+    person_id: channel.personOn(account),
     config: { ...account.settings, token, ...(binding && { binding, ...binding }) },
   }
 }
 
-function changesOf({ enabled, dm_policy, allowed_users, config }: Json, settings: Json): Partial<Account> {
+function changesOf(fields: Json, { settings = {}, personId }: Partial<Account>): Partial<Account> {
+  const { enabled, dm_policy, allowed_users, person_id, config } = fields
   const dmPolicy = DM_POLICIES.find(policy => policy === dm_policy)
   if (dm_policy !== undefined && !dmPolicy) throw new Error('There is no such policy for direct messages.')
   // The binding has a command of its own.
@@ -152,6 +155,11 @@ function changesOf({ enabled, dm_policy, allowed_users, config }: Json, settings
     ...(typeof enabled === 'boolean' && { enabled }),
     ...(dmPolicy && { dmPolicy }),
     ...(Array.isArray(allowed_users) && { allowedUsers: allowed_users.map(String) }),
+    // The first who is ever allowed is the person, unless it is said otherwise.
+    ...(Array.isArray(allowed_users) &&
+      allowed_users.length > 0 &&
+      personId === undefined && { personId: `${allowed_users[0]}` }),
+    ...((typeof person_id === 'string' || person_id === null) && { personId: person_id }),
     ...(typeof token === 'string' && { token }),
     settings: { ...settings, ...named },
   }

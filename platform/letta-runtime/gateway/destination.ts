@@ -79,28 +79,38 @@ function botOf(channel: Channel, call: ChannelCallFrame, chatId: string, from: O
   throw new Error(`Name one of your ${channel.kind.name} bots in "account_id": ${names.join(', ')}.`)
 }
 
+export const SWITCHED_OFF = 'That bot is switched off, so nothing was sent.'
+
+const NOT_THERE = 'Your person has no direct chat with this bot yet. They have to write to it first.'
+
 const UNNAMED =
-  'It isn’t certain which chat is your person’s own, so nothing was sent. They can name it in Channels: choose “Just me” for this bot, write to it from their own account and approve that. After that they can let others in again.'
+  'It isn’t certain which chat is your person’s own, so nothing was sent. They can name it in Channels: “Manage” lists this bot’s chats, and “This is me” stands beside each direct one. If theirs isn’t among them, they have to write to the bot and let themselves in first.'
+
+const NO_MAKER =
+  'Discord hasn’t said who made this bot, and only they count as your person there, so nothing was sent. Discord is asked again when they stop and start the bot in Channels.'
 
 /**
- * What is meant for the person alone goes to the one whom they named: who made the bot, where the platform tells; the first
- * whom they allowed; the only one whom they approved.
+ * What is meant for the person alone goes to who made the bot, where the platform tells, else to whom the person has named
+ * as themselves. Nobody stands in for them.
  */
-async function personsChat(channel: Channel, { accountId, agentId, allowedUsers = [] }: Account): Promise<string> {
-  const chats = channel.routes.all.flatMap(route => {
-    // A direct chat on Telegram has the id of its person.
-    const senderId = route.senderId ?? (channel.id === 'telegram' && /^\d+$/.test(route.chatId) ? route.chatId : '')
-    return route.accountId === accountId && route.agentId === agentId && senderId ? [{ ...route, senderId }] : []
-  })
-  const platform = await channel.bot(accountId)?.started.catch(() => undefined)
-  const approved = channel.pairings.approvedOn(accountId)
-  // Where the platform names them, nobody else stands in for them.
-  const named = [platform?.makerId ?? allowedUsers[0]]
-  if (named.every(id => !id) && approved.length === 1) named.push(approved[0])
-  const own = named.flatMap(id => chats.filter(({ senderId }) => senderId === id))[0]
+async function personsChat(channel: Channel, account: Account): Promise<string> {
+  const { accountId, agentId } = account
+  const routes = channel.routes.all.filter(route => route.accountId === accountId && route.agentId === agentId)
+  if (channel.id === 'telegram') {
+    // A direct chat has the id of its person there.
+    const direct = routes.filter(({ chatId }) => /^\d+$/.test(chatId))
+    const personId = channel.personOn(account)
+    const own = direct.find(({ chatId }) => chatId === personId)
+    if (own) return own.chatId
+    throw new Error(direct.length === 0 || personId ? NOT_THERE : UNNAMED)
+  }
+  const bot = channel.bot(accountId)
+  if (!bot) throw new Error(SWITCHED_OFF)
+  const { makerId } = await bot.started
+  if (!makerId) throw new Error(NO_MAKER)
+  const own = routes.find(({ senderId }) => senderId === makerId)
   if (own) return own.chatId
-  if (chats.length > 0 && !platform?.makerId) throw new Error(UNNAMED)
-  throw new Error('Your person has no direct chat with this bot yet. They have to write to it first.')
+  throw new Error(NOT_THERE)
 }
 
 /** Whether an answer may still reach whoever asked. */

@@ -247,7 +247,8 @@ test('the person’s message goes before those of others, and one that Stop leav
 })
 
 test('what is meant for the person alone goes to whom they named, else to nobody', async () => {
-  const { gateway, telegram, discord, chat, person, results } = await newStage()
+  const stage = await newStage()
+  const { gateway, telegram, discord, chat, person, results } = stage
   const [phone, server] = [telegram.newBot(), discord.newBot()]
   const named = await gateway.addBot('telegram', phone.token, chat)
   await gateway.addBot('discord', server.token, chat)
@@ -263,7 +264,7 @@ test('what is meant for the person alone goes to whom they named, else to nobody
   }
   await soon(async () => (await gateway.ask('channel_routes_list', { channel_id: 'discord' })).routes).toHaveLength(1)
   await soon(async () => (await gateway.ask('channel_routes_list', named)).routes).toHaveLength(1)
-  expect(await outcome('telegram')).toMatch(/^It isn’t certain which chat .* “Just me”/)
+  expect(await outcome('telegram')).toMatch(/^It isn’t certain which chat .* “This is me”/)
   expect(await outcome('discord')).toMatch(/^Your person has no direct chat/)
   expect([phone.sent, server.sent]).toEqual([[], []])
 
@@ -277,6 +278,21 @@ test('what is meant for the person alone goes to whom they named, else to nobody
     'Discord took the message.',
   ])
   expect([phone.textsIn(ana.id), server.textsIn(server.directChat(ana))]).toEqual([['Your results'], ['Your results']])
+
+  // Whoever is left when the person goes doesn't take their place, nor does the next who is let in.
+  const letIn = (...ids: number[]) =>
+    gateway.ask('channel_account_update', { ...named, patch: { allowed_users: ids.map(String) } })
+  for (const ids of [[bo.id], [], [bo.id]]) {
+    await letIn(...ids)
+    expect(await outcome('telegram')).toMatch(/^It isn’t certain/)
+  }
+  await gateway.end()
+  await stage.startGatewayAgain()
+  await soon(async () => (await stage.gateway.ask('channel_get_config', named)).config.running).toBe(true)
+  expect(await outcome('telegram')).toMatch(/^It isn’t certain/)
+  await stage.gateway.ask('channel_account_update', { ...named, patch: { allowed_users: [`${bo.id}`, `${ana.id}`] } })
+  expect(await outcome('telegram')).toBe('Telegram took the message.')
+  expect([phone.textsIn(ana.id).length, phone.textsIn(bo.id)]).toEqual([2, []])
 })
 
 test('fifty who ask don’t shut out the next once they are declined, and until then he is told to come back', async () => {

@@ -6,7 +6,7 @@ import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult } from '../protocol/requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Channel } from './channel.ts'
-import { type Destination, destinationOf, given, idIn } from './destination.ts'
+import { type Destination, destinationOf, given, idIn, SWITCHED_OFF } from './destination.ts'
 import { NoAnswer, type Platform, type Receiver } from './platforms/platform.ts'
 
 type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
@@ -16,8 +16,6 @@ interface Plan {
   steps: (() => Promise<void>)[]
   done: string
 }
-
-const SWITCHED_OFF = 'That bot is switched off, so nothing was sent.'
 
 export async function carryOut(channels: Channel[], call: ChannelCallFrame, stopped: AbortSignal): Promise<Outcome> {
   try {

@@ -22,6 +22,11 @@ export interface Account {
   conversationId?: string
   dmPolicy?: (typeof DM_POLICIES)[number]
   allowedUsers?: string[]
+  /**
+   * Which sender the person is, where the platform doesn't tell. Absent: nobody was allowed yet. It never passes on to
+   * somebody else by itself; null when it isn't certain.
+   */
+  personId?: string | null
   /** Whatever else was put into its `config`. */
   settings?: Json
 }
@@ -31,7 +36,9 @@ export const tokenOf = (account: Account) => account.token?.trim() ?? ''
 const withSealedToken = <Fields extends Partial<Account>>(fields: Fields): Fields =>
   fields.token === undefined ? fields : { ...fields, sealedToken: seal(fields.token, stateFolder()) }
 
-function opened(account: Account): Account {
+function opened(stored: Account): Account {
+  // Of several who were allowed before this was kept, any may be the first that is left.
+  const account = stored.personId === undefined && stored.allowedUsers?.length ? { ...stored, personId: null } : stored
   const { sealedToken, ...rest } = account
   if (typeof account.token === 'string') return rest
   return sealedToken === undefined ? account : { ...account, token: unseal(sealedToken, stateFolder()) }
