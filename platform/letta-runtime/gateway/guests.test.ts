@@ -18,7 +18,9 @@ const REFUSED = expect.stringMatching(/^That needs a permission/)
 test('a stranger has nothing of the person’s: no mode, no lasting permission, no session tool, no home', async () => {
   const { gateway, telegram, chat, person, personsHome, home, results } = await newStage()
   const bot = telegram.newBot()
-  await gateway.addBot('telegram', bot.token, chat)
+  const { account_id } = await gateway.addBot('telegram', bot.token, chat)
+  const sent = join(home, '.letta/channels/files', chat.agent_id, 'default')
+  const own = join(sent, account_id, `${ana.id}`)
   const secret = join(personsHome, 'secret.txt')
   writeFileSync(secret, 'the key')
   writeFileSync(join(home, '.letta/permissions.json'), JSON.stringify({ [chat.agent_id]: [`Read in ${personsHome}`] }))
@@ -39,17 +41,19 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
     say('Psst', { chat_id: bo.id }),
     call('Grep', {
       pattern: 'the key',
-      path: join(home, '.letta/channels/files', chat.agent_id, 'default'),
-      glob: '{..,x}/{..,x}/{..,x}/{..,x}/person/*',
+      path: own,
+      glob: '{..,x}/{..,x}/{..,x}/{..,x}/{..,x}/{..,x}/person/*',
     }),
+    call('Grep', { pattern: 'the key', path: sent }),
   ]
-  mkdirSync(join(home, '.letta/channels/files', chat.agent_id, 'default'), { recursive: true })
+  mkdirSync(own, { recursive: true })
   for (const attempt of attempts) bot.write(ana, attempt)
   expect((await results(before + attempts.length)).slice(before)).toEqual([
     ...Array(6).fill(REFUSED),
     'There is no tool named "mail".',
     expect.stringContaining('only to the chat that it came from'),
     'Nothing matches.',
+    REFUSED,
   ])
   expect([existsSync(join(personsHome, 'made')), bot.sent.length]).toEqual([false, 1])
   expect(person.frames.filter(({ type }) => type === 'control_request')).toEqual([])

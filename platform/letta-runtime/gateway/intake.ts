@@ -1,7 +1,7 @@
 // The road of a message from a person to a companion: whether it is answered, where it goes, and in which mode.
 // Everything is asked as of the moment in which it is passed on, so a change of access counts at once.
 import type { Guest } from '../protocol/requests.ts'
-import { receivedFolder } from '../received-folder.ts'
+import { receivedFolder, strangersFolder } from '../received-folder.ts'
 import type { Arrival } from './channel.ts'
 import type { Origin } from './destination.ts'
 import { MAKER, openerOf } from './groups.ts'
@@ -11,7 +11,7 @@ import { notification } from './notification.ts'
 import type { Incoming, Platform } from './platforms/platform.ts'
 import { type ReceivedFile, saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
-import { removeOldest, strangersFolder } from './strangers-files.ts'
+import { removeOldest } from './strangers-files.ts'
 
 /** Whoever keeps writing and isn't answered hears why this often. */
 const REMIND_AFTER_MS = 60_000
@@ -71,7 +71,7 @@ export class Intake {
     const platform = await bot.started
     const ofChat = receivedFolder(this.#stateFolder, route.agentId, route.conversationId)
     const known = isKnown(arrival, message)
-    const folder = known ? ofChat : strangersFolder(ofChat, accountId)
+    const folder = known ? ofChat : strangersFolder(ofChat, { accountId, chatId: message.chatId })
     const files = await Promise.all(
       message.files.map((file, index) => saveFile(file, { platform, folder, key: `${otid} ${index}`, signal })),
     )

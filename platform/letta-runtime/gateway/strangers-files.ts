@@ -1,5 +1,5 @@
-// Files of people whom nobody approved lie apart, in a folder for each bot: they go with it, and the oldest go when there
-// are too many.
+// Files of people whom nobody approved lie apart, in a folder for each bot and chat: they go with the bot, and the oldest
+// go when there are too many.
 import { globSync, rmSync } from 'node:fs'
 import { glob, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -8,13 +8,10 @@ import { asName, receivedFiles } from '../received-folder.ts'
 
 const MOST_BYTES = 500 * 1024 * 1024
 
-/** `folder`: that of the conversation. */
-export const strangersFolder = (folder: string, accountId: string) => join(folder, asName(accountId))
-
 export async function removeOldest(stateFolder: string, most = MOST_BYTES): Promise<void> {
   const files: { path: string; size: number; mtimeMs: number }[] = []
   const cwd = receivedFiles(stateFolder)
-  for await (const name of glob('*/*/*/*', { cwd })) {
+  for await (const name of glob('*/*/*/*/*', { cwd })) {
     const path = join(cwd, name)
     const found = await stat(path).catch(nullWhenMissing)
     if (found?.isFile()) files.push({ path, size: found.size, mtimeMs: found.mtimeMs })

@@ -82,7 +82,7 @@ test('nothing that a sender names becomes markup or a path', async () => {
   expect(large).toMatch(/Too large\n<attachment kind="file" .*not_saved="[^"]*too big"/)
   const [script, photo] = [forged, picture].map(text => /local_path="([^"]*)"/.exec(text!)![1]!)
   const folder = join(home, '.letta/channels/files', chat.agent_id, 'default', named.account_id)
-  expect([dirname(script!), script!.slice(-4)]).toEqual([folder, '.bin'])
+  expect([dirname(dirname(script!)), script!.slice(-4)]).toEqual([folder, '.bin'])
   expect([photo!.slice(-4), readFileSync(photo!, 'utf8')]).toEqual(['.jpg', 'picture'])
   // The newest stays while there is room for one.
   await removeOldest(join(home, '.letta'), 10)

@@ -1,8 +1,9 @@
 import { type Match, matchFor } from '../../../ground/search-words.ts'
+import { A_STRANGER, holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { LocalChat } from './local-chat.ts'
 import { localRecordId } from './local-chat.ts'
 import { messageRecords, textOf, withoutReminders } from './message-records.ts'
-import type { MessageRecord, SearchHit } from './store.ts'
+import type { MessageRecord, SearchHit, StoredMessage } from './store.ts'
 
 interface Weighed {
   weight: number
@@ -26,6 +27,8 @@ export async function searchChats(chats: LocalChat[], query: string, limit: numb
 async function searchChat(chat: LocalChat, match: Match, limit: number): Promise<Weighed[]> {
   let best: Weighed[] = []
   let whole = 0
+  /** Those of the exchange whose question is still to be read. */
+  let answers: SearchHit[] = []
   const seen = new Set<string>()
   for await (const { entry } of chat.transcript.backward()) {
     // A summary only repeats what its messages say.
@@ -35,12 +38,26 @@ async function searchChat(chat: LocalChat, match: Match, limit: number): Promise
       const text = searchedText(record)
       const weight = match.weigh(text)
       if (weight === 0) continue
-      best.push({ weight, hit: { ...record, conversation_id: chat.id } })
-      if (match.isWhole(text) && ++whole === limit) return best
+      const hit: SearchHit = { ...record, conversation_id: chat.id }
+      best.push({ weight, hit })
+      answers.push(hit)
+      if (match.isWhole(text)) whole++
+    }
+    const sender = askedBy(entry.message)
+    if (sender !== null) {
+      for (const hit of answers) if (sender) hit.sender = sender
+      answers = []
+      if (whole >= limit) return best
     }
     if (best.length > 4 * limit) best = best.sort(bestFirst).slice(0, limit)
   }
   return best
+}
+
+/** Null where the question isn't reached yet. What follows upon strangers' words is as if they had asked. */
+function askedBy(message: StoredMessage): string | null {
+  if (message.role === 'user') return senderOf(textOf(message.content)) || (holdsStrangers(message) ? A_STRANGER : '')
+  return holdsStrangers(message) ? A_STRANGER : null
 }
 
 export const searchedText = ({ content, reasoning }: MessageRecord) =>

@@ -259,7 +259,11 @@ export interface MessageRecord {
   [field: string]: unknown
 }
 
-export type SearchHit = MessageRecord & { conversation_id: string }
+export type SearchHit = MessageRecord & {
+  conversation_id: string
+  /** The opening tag of the message from outside that it is or answers, where the store can tell. */
+  sender?: string
+}
 
 export interface MessageQuery {
   limit: number

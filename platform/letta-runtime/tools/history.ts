@@ -1,9 +1,13 @@
 // Searches what was said, in all chats of the companion.
 import { comparable, wordsOf } from '../../../ground/search-words.ts'
 import { searchedText } from '../store/message-search.ts'
+import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf } from '../stranger-mark.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
 const SHOWN = 500
+const SHOWN_HITS = 20
+/** Where only some of them may be shown. */
+const MOST_HITS = 1_000
 
 export const historyTool: Tool = {
   name: 'conversation_search',
@@ -11,13 +15,21 @@ export const historyTool: Tool = {
     'Searches everything that was ever said in your conversations. What has most of the words comes first, and the newest of it.',
   parameters: record({ query: string('Words to look for, or a question') }, ['query']),
   kind: 'look',
-  async run(input, { store, agentId, onlyConversation }) {
+  async run(input, { store, agentId, onlyConversation, onlyRoom, withoutStrangers }) {
     const query = text(input, 'query')
     const words = [...wordsOf(query), ...comparable(query).split(/\s+/)].filter(Boolean)
-    const lines = (await store.searchMessages(agentId, query, 20, onlyConversation)).map(
-      hit =>
-        `${hit.date} ${hit.message_type.replace('_message', '')} (${hit.conversation_id}): ${excerpt(searchedText(hit), words)}`,
-    )
+    const isChosen = onlyRoom !== undefined || withoutStrangers === true
+    const found = await store.searchMessages(agentId, query, isChosen ? MOST_HITS : SHOWN_HITS, onlyConversation)
+    const hits = found
+      .map(hit => ({ ...hit, sender: hit.sender ?? senderOf(searchedText(hit)) }))
+      .filter(({ sender }) => !onlyRoom || isOfRoom(sender, onlyRoom))
+      .filter(({ sender }) => !withoutStrangers || !isFromStranger(sender))
+      .slice(0, SHOWN_HITS)
+    const lines = hits.map(hit => {
+      const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
+      return `${hit.date} ${who} (${hit.conversation_id}): ${excerpt(searchedText(hit), words)}`
+    })
+    if (!onlyConversation && hits.some(({ sender }) => isFromStranger(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
   },
 }

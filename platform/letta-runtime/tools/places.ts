@@ -2,7 +2,7 @@
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { receivedFolder } from '../received-folder.ts'
+import { receivedFolder, strangersFolder } from '../received-folder.ts'
 import type { ToolContext } from './tool.ts'
 
 /** The runtime may have a home of its own. */
@@ -22,12 +22,13 @@ export const pathFrom = (cwd: string, path: string) =>
 export type Place = 'own' | 'state' | 'elsewhere'
 
 export function placeOf(path: string, context: ToolContext): Place {
-  const { agentId, cwd, memory, stateFolder, onlyConversation } = context
+  const { agentId, cwd, memory, stateFolder, onlyConversation, onlyRoom } = context
   const real = realPath(path)
   const isIn = (folder: string) => isInside(realPath(folder), real)
   if (isIn(memory.folder)) return onlyConversation === undefined ? 'own' : 'state'
   if (isIn(join(stateFolder, 'bundled-skills'))) return 'own'
-  if (isIn(receivedFolder(stateFolder, agentId, onlyConversation))) return 'own'
+  const received = receivedFolder(stateFolder, agentId, onlyConversation)
+  if (isIn(onlyRoom ? strangersFolder(received, onlyRoom) : received)) return 'own'
   if (isIn(stateFolder)) return 'state'
   // A chat without a folder of its own works in the person's home. That doesn't make all of it the companion's.
   if (isInside(realPath(cwd), realPath(personsHome()))) return 'elsewhere'

@@ -1,5 +1,6 @@
 // What every tool of the runtime has: a description for the model, the kind of thing it does, and the doing.
 import type { ImagePart, Memory, Store, TextPart } from '../store/store.ts'
+import type { Room } from '../stranger-mark.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import type { SeenFiles } from './seen-files.ts'
 
@@ -28,6 +29,12 @@ export interface ToolContext {
    */
   onlyConversation?: string | undefined
   secrets(): Promise<HiddenSecrets>
+  /** Where that is the person's main chat: the chat on Telegram or Discord of which alone it may learn. */
+  onlyRoom?: Room | undefined
+  /** Nothing that strangers said is found. */
+  withoutStrangers?: boolean | undefined
+  /** This work has read what strangers wrote. */
+  heardStrangers?: boolean
   /** The files that the companion has read in this chat. */
   seen: SeenFiles
   callId: string

@@ -252,18 +252,31 @@ export class ChatLoop {
     if (!isFirst) this.finished(turn, outcome)
   }
 
+  private audienceOf = (notice: UserMessage) => audienceOf(this.reports.get(notice)?.guest)
+
+  /** For the running turn: what strangers have their helpers find isn't read with the person's rights, nor the reverse. */
+  takeNotices(guest: Guest | undefined): UserMessage[] {
+    const isFor = (notice: UserMessage) => this.audienceOf(notice) === audienceOf(guest)
+    const taken = this.notices.filter(isFor)
+    this.notices = this.notices.filter(notice => !isFor(notice))
+    return taken
+  }
+
   /** Stores what the turn didn't read any more. When a report is among it, the last begins the next turn. */
   private async leaveNotices({ stopReason }: Outcome): Promise<void> {
+    const isFree = this.queue.length === 0
     let rights: Rights | undefined
+    this.notices = [...Map.groupBy(this.notices, this.audienceOf).values()].flat()
     while (this.notices.length > 0) {
-      const notice = this.notices[0]!
+      const [notice, next] = this.notices as [UserMessage, UserMessage?]
       rights ??= this.reports.get(notice)
-      const isLast = this.notices.length === 1 && this.queue.length === 0
-      if (isLast && rights && stopReason === 'end_turn' && this.unasked < MOST_UNASKED) {
+      const isLast = !next || this.audienceOf(next) !== this.audienceOf(notice)
+      if (isLast && isFree && rights && stopReason === 'end_turn' && this.unasked < MOST_UNASKED) {
         this.reports.set(notice, rights)
         const taken = { resolve() {}, reject() {} }
         this.queue.push({ input: inputOf(notice, rights), taken, promised: true })
       } else await this.storeNotice(this, notice).catch(() => {})
+      if (isLast) rights = undefined
       this.notices.shift()
     }
   }
@@ -500,6 +513,12 @@ export class ChatLoop {
     const subagents = [...this.subagents.values()].map(({ stop: _stop, guest: _guest, ...subagent }) => subagent)
     return { type: 'update_subagent_state', runtime: this.scope, subagents }
   }
+}
+
+/** Each chat of strangers is one of its own; all others are one. */
+function audienceOf(guest: Guest | undefined): string {
+  const { accountId, chatId, threadId } = guest?.origin ?? {}
+  return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : ''
 }
 
 /** The person comes before whoever writes from outside, and those whom they know before strangers. */

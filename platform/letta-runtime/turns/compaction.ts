@@ -3,7 +3,7 @@ import { plainSummary } from '../models/built-in/built-in.ts'
 import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
-import { holdsStrangers } from './strangers-words.ts'
+import { holdsStrangers } from '../stranger-mark.ts'
 import { summarise } from './summarise.ts'
 
 export interface Wish {

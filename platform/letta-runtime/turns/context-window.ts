@@ -78,7 +78,8 @@ export class ContextRoom {
   }
 
   fitting(): StoredMessage[] {
-    const { messages, model, start } = this.exchange
+    const { model } = this.exchange
+    const { messages, start } = this.exchange.read()
     if (!model.limits) return messages
     const fitting = fitMessages(messages, this.room, start)
     this.sent = estimateMessages(fitting)

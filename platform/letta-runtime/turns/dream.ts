@@ -9,6 +9,7 @@ import type { Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
 import { NotFound } from '../store/store.ts'
 import type { ChatLoop } from './chat-loop.ts'
+import { LATEST } from './exchange.ts'
 import { chosenModel, windowOf } from './new-exchange.ts'
 import type { Unread } from './reflections.ts'
 import { withoutStrangers } from './strangers-words.ts'
@@ -93,7 +94,8 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
   for (const { conversation_id, from } of unread) {
     const chat: Scope = { agent_id, conversation_id }
     try {
-      const messages = await store.activeMessages(chat, most / 4)
+      // All that a question to the model would hold, since what strangers said may be told again much later.
+      const messages = await store.activeMessages(chat, Math.max(most / 4, LATEST))
       const lines = withoutStrangers(messages)
         .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
         .map(message => ({
@@ -101,7 +103,7 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
           text: withoutReminders(plainText(message)),
         }))
         .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
-      if (lines.length > 0) chats.push(lines.join('\n\n'))
+      if (lines.length > 0) chats.push(lines.join('\n\n').slice(-most))
     } catch (error) {
       // It was deleted since.
       if (!(error instanceof NotFound)) throw error

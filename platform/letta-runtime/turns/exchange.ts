@@ -46,6 +46,10 @@ export interface Exchange {
   messages: StoredMessage[]
   /** Where this exchange begins in `messages`. */
   start: number
+  /** What of them the model may read. */
+  read(): { messages: StoredMessage[]; start: number }
+  /** Whether strangers' words are among what this work has read. */
+  heardStrangers(): boolean
   signal: AbortSignal
   contextFor(call: ToolCallPart): ToolContext
   /** Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. */

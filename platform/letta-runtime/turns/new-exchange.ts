@@ -7,6 +7,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation } from '../store/store.ts'
+import { holdsStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
@@ -20,6 +21,7 @@ import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
 import { strangersPrompt, systemPrompt } from './prompt.ts'
 import { isTight, littleRoom } from './small-models.ts'
+import { changesMemory, isDirect, NOTES_CLOSED, ofRoom, roomOf, tellingOfStrangers } from './strangers-words.ts'
 
 export interface Place {
   chat: Scope
@@ -39,6 +41,8 @@ export interface Place {
   unseen?: boolean | undefined
   /** Nobody waits for it. */
   isUnhurried?: boolean
+  /** Whoever sent it off had read strangers' words. */
+  heardStrangers?: boolean | undefined
   /** In place of all that the chat has. */
   toolset?: string | undefined
   /** Those of the session that began it. */
@@ -60,6 +64,8 @@ export async function newExchange(
   const { store } = runtime
   const { chat, agent, conversation, signal, subagentId } = place
   const own = !subagentId
+  const room = roomOf(place.guest, loop.scope.conversation_id)
+  let heardStrangers = place.heardStrangers === true || place.guest?.known === false
   const seen = own ? loop.seenFiles : new SeenFiles()
   const contextFor = (callId: string): ToolContext => ({
     agentId: agent.id,
@@ -71,6 +77,9 @@ export async function newExchange(
     forGuest: place.guest !== undefined,
     onlyConversation: place.guest?.known === false ? loop.scope.conversation_id : undefined,
     secrets: async () => new HiddenSecrets(await store.secretValues(agent.id)),
+    onlyRoom: room,
+    withoutStrangers: place.unseen,
+    heardStrangers: exchange.heardStrangers(),
     seen,
     callId,
     signal,
@@ -101,6 +110,8 @@ export async function newExchange(
     tools,
     messages: place.messages,
     start: place.messages.length,
+    read: () => (room && own && isDirect(place.guest) ? ofRoom(exchange.messages, exchange.start, room) : exchange),
+    heardStrangers: () => (heardStrangers ||= exchange.messages.slice(exchange.start).some(holdsStrangers)),
     signal,
     contextFor: call => contextFor(call.id),
     say: delta => loop.say(delta, subagentId),
@@ -122,22 +133,29 @@ export async function newExchange(
     },
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),
-    permit: (tool, call, context, asksAnyway) => permit({ runtime, loop, place, context }, tool, call, asksAnyway),
+    async permit(tool, call, context, asksAnyway) {
+      if (context.heardStrangers && changesMemory(tool, call.arguments, context)) {
+        return { behavior: 'deny', message: NOTES_CLOSED }
+      }
+      return permit({ runtime, loop, place, context }, tool, call, asksAnyway)
+    },
     async beforeStep() {
-      if (own && loop.notices.length > 0) await append(exchange, loop.notices.splice(0))
-      if (await room.keepWithin()) loop.wasSummarised = true
+      if (own) await append(exchange, loop.takeNotices(place.guest))
+      // A summary that makes room now would no longer tell.
+      exchange.heardStrangers()
+      if (await space.keepWithin()) loop.wasSummarised = true
     },
-    offered: () => room.offered(),
+    offered: () => space.offered(),
     get overhead() {
-      return room.overhead
+      return space.overhead
     },
-    fitting: () => room.fitting(),
+    fitting: () => space.fitting(),
     async makeRoom(refusal) {
       system = undefined
-      if (await room.afterRefusal(refusal)) loop.wasSummarised = true
+      if (await space.afterRefusal(refusal)) loop.wasSummarised = true
     },
   }
-  const room = new ContextRoom(
+  const space = new ContextRoom(
     exchange,
     () => contextWindow(agent, conversation, exchange.model),
     own ? loop.summaryPause : { until: 0 },
@@ -179,7 +197,7 @@ async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further:
   const lent = guest ? [] : loop.clientTools.tools()
   const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
   const set = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
-  const own = set.filter(tool => guest?.known !== false || !memoryTools.includes(tool))
+  const own = guest?.known === false ? set.filter(tool => !memoryTools.includes(tool)) : set.map(tellingOfStrangers)
   if (place.toolset) return own
   const all = [
     ...runtime.channelTool.tools(scope.agent_id, guest),

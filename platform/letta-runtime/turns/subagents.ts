@@ -5,6 +5,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import { plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
+import { HEARD_STRANGERS } from '../stranger-mark.ts'
 import { optional, record, string, type Tool, text } from '../tools/tool.ts'
 import type { ChatLoop, Helper } from './chat-loop.ts'
 import { notification } from './client-tools.ts'
@@ -29,7 +30,7 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
     ['description', 'prompt'],
   ),
   kind: 'look',
-  async run(input, { signal }) {
+  async run(input, { signal, heardStrangers }) {
     const background = input.run_in_background === true
     const task = {
       type: optional(input, 'subagent_type') ?? 'general',
@@ -40,7 +41,7 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
     const work = sendHelper(
       runtime,
       loop,
-      background ? { ...place, signal: new AbortController().signal } : { ...place, signal },
+      { ...place, heardStrangers, signal: background ? new AbortController().signal : signal },
       task,
     )
     if (!background) return await work
@@ -146,6 +147,7 @@ async function work(
       scheduled: place.scheduled,
       unseen: place.unseen,
       isUnhurried: subagent.is_background,
+      heardStrangers: place.heardStrangers,
       toolset: place.toolset,
       chat,
       conversation,
@@ -170,7 +172,8 @@ async function work(
     await converse(exchange)
     change({ status: 'completed' })
     const last = exchange.messages.findLast(message => message.role === 'assistant')
-    return (last && plainText(last)) || 'The helper ended without a word.'
+    const report = (last && plainText(last)) || 'The helper ended without a word.'
+    return exchange.heardStrangers() ? `${report}\n\n${HEARD_STRANGERS}` : report
   } finally {
     note?.close()
   }
