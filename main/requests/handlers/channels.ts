@@ -1,6 +1,12 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { channelRequests } from '../../../bridge/requests/channels.ts'
-import { approvePairing, declinePairing, listPairings, nameOwnChat, setChannelAccess } from '../../channels/bots/access.ts'
+import {
+  approvePairing,
+  declinePairing,
+  listPairings,
+  nameOwnChat,
+  setChannelAccess,
+} from '../../channels/bots/access.ts'
 import { listChannelAccountsForPage } from '../../channels/bots/adoption.ts'
 import { addressOf } from '../../channels/bots/bots.ts'
 import { listChannels } from '../../channels/bots/channel-list.ts'
