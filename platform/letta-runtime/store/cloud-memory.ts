@@ -117,14 +117,14 @@ export class CloudMemory implements Memory {
     const temporary = `${this.folder}-${randomUUID()}`
     await mkdir(parent, { recursive: true, mode: 0o700 })
     try {
-      await this.#remote(parent, url => ['clone', '-q', '-b', 'main', url, temporary])
+      const author = await this.#local.authorOfClone()
+      await this.#remote(parent, url => ['clone', '-q', '-b', 'main', ...author, url, temporary])
       await renamePatiently(temporary, this.folder)
     } catch (error) {
       await rm(temporary, { recursive: true, force: true })
       throw new Error(`The memory of ${this.#options.agentId} couldn't be fetched from Ruror Oviva.`, { cause: error })
     }
     this.#fetchedAt = Date.now()
-    await this.#local.nameAuthor()
     await this.#options.cloned()
   }
 

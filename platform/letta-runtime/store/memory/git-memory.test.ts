@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
@@ -23,6 +33,7 @@ test('a new memory holds its index alone, or the core memory given to it', async
   expect(readFileSync(join(bare.memory.folder, 'MEMORY.md'), 'utf8')).toBe('# Memory\n')
   expect((await bare.memory.list()).entries).toHaveLength(1)
   expect(bare.git('status', '--porcelain')).toBe('')
+  expect(bare.git('config', 'user.name')).toBe('Ana')
 
   const { memory } = await newMemory([{ label: 'persona', value: 'I am Ana.\nI like tea.', description: 'Who I am' }])
   const { entries, sync_paused } = await memory.list()
@@ -230,6 +241,18 @@ test('no program that a memory’s repository names is run', async () => {
   git('config', 'filter.late.clean', program)
   put('.gitattributes', '*.md filter=late')
   await memory.write('tea.md', note('tea', 'Black'), 'Change tea')
+  expect(existsSync(ran)).toBe(false)
+})
+
+test('nor one that a second repository names, to which the memory’s is turned', async () => {
+  const { home, memory, git, put } = await newMemory()
+  const ran = join(home, 'ran')
+  await memory.write('tea.md', note('tea'), 'Add tea')
+  cpSync(join(memory.folder, '.git'), join(home, 'other'), { recursive: true })
+  git('config', '--file', join(home, 'other/config'), 'filter.a.clean', `touch '${ran}'; cat`)
+  put('.gitattributes', '*.md filter=a')
+  put('.git/commondir', `${join(home, 'other')}\n`)
+  await memory.write('tea.md', note('tea', 'Green'), 'Change tea')
   expect(existsSync(ran)).toBe(false)
 })
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { glob, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
+import { appendFile, glob, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
@@ -177,8 +177,10 @@ export class GitMemory implements Memory {
     await this.#options.authorName()
     const isNew = (await memoryPaths(this.folder)).length === 0
     await mkdir(this.folder, { recursive: true, mode: 0o700 })
-    await git(this.folder, ['init', '-q', '-b', 'main'])
-    await this.nameAuthor()
+    const makes = !(await isRepository(this.folder))
+    await git(this.folder, ['init', '-q', '-b', 'main'], { makes })
+    if (makes) await this.#nameFirstAuthor()
+    else await this.nameAuthor()
     const lines = ['# Memory\n']
     const names = new Set(['memory'])
     for (const { label, value, description } of blocks) {
@@ -189,7 +191,8 @@ export class GitMemory implements Memory {
     }
     if (isNew) await writeFile(join(this.folder, 'MEMORY.md'), lines.join(''))
     await git(this.folder, ['add', '-A'])
-    await git(this.folder, ['commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
+    const untidied = ['-c', 'maintenance.auto=false']
+    await git(this.folder, [...untidied, 'commit', '-q', '-m', 'Create memory'], { env: await this.#identity() })
   }
 
   /** Finishes the commit in which a former process was killed. */
@@ -212,6 +215,20 @@ export class GitMemory implements Memory {
     const { GIT_AUTHOR_NAME, GIT_AUTHOR_EMAIL } = await this.#identity()
     await git(this.folder, ['config', 'user.name', GIT_AUTHOR_NAME])
     await git(this.folder, ['config', 'user.email', GIT_AUTHOR_EMAIL])
+  }
+
+  /** The same for a repository that nobody else knows yet: one line more costs less there than four runs of git. */
+  async #nameFirstAuthor(): Promise<void> {
+    const { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email } = await this.#identity()
+    // Git would want these in quotes.
+    if (/["\\#;\p{Cc}]/u.test(name + email)) return this.nameAuthor()
+    await appendFile(join(this.folder, '.git', 'config'), `[user]\n\tname = ${name}\n\temail = ${email}\n`)
+  }
+
+  /** What makes a clone carry it from its beginning. */
+  async authorOfClone(): Promise<string[]> {
+    const { GIT_AUTHOR_NAME, GIT_AUTHOR_EMAIL } = await this.#identity()
+    return ['-c', `user.name=${GIT_AUTHOR_NAME}`, '-c', `user.email=${GIT_AUTHOR_EMAIL}`]
   }
 
   ensureAuthor(): Promise<void> {

@@ -6,6 +6,8 @@ import { againstPrograms, asEnvironment } from './own-programs.ts'
 export interface GitOptions {
   env?: Record<string, string>
   input?: string | Uint8Array
+  /** Makes the repository: there are no settings of its own yet. */
+  makes?: boolean
 }
 
 /** Steady output whatever the person's own settings are; no hook, editor, signature or background work. */
@@ -27,11 +29,13 @@ const SETTINGS = [
 /** Runs git in a folder and gives what it printed, as bytes. */
 export async function gitBytes(folder: string, args: string[], options: GitOptions = {}): Promise<Buffer> {
   const env = { ...environment(), ...options.env }
-  const settings = await againstPrograms(folder, env).catch(error => {
-    // Without git, or without the folder, the command itself says so.
-    if (isMissing(error)) return []
-    throw error
-  })
+  const settings = options.makes
+    ? []
+    : await againstPrograms(folder, env).catch(error => {
+        // Without git, or without the folder, the command itself says so.
+        if (isMissing(error)) return []
+        throw error
+      })
   return await new Promise((resolve, reject) => {
     const child = execFile(
       'git',

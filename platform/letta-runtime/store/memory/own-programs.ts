@@ -2,7 +2,8 @@
 // with the person's rights at the next commit: filters, merge drivers, hooks and the like. Git has no switch that leaves
 // a repository's settings out, so each that names a program is overruled.
 import { execFile } from 'node:child_process'
-import { stat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 
@@ -23,17 +24,18 @@ const OVERRULED: [name: RegExp, value: string, instead?: string][] = [
   [/^gc\.recentobjectshook$/, '0', 'auto'],
 ]
 
+/** A line of a repository's settings as git makes them anew, or as a companion's name is added. */
+const HARMLESS =
+  /^(?:\[(?:core|user)\]|\t(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|symlinks|precomposeunicode|name|email) = [^\\]*|)$/
+
 const known = new Map<string, { mark: string; settings: Settings }>()
 
 /** What has to be set against the settings of the folder's repository. */
 export async function againstPrograms(folder: string, env: NodeJS.ProcessEnv): Promise<Settings> {
-  const mark = await stat(join(folder, '.git/config'), { bigint: true }).then(
-    ({ ino, size, mtimeNs, ctimeNs }) => [ino, size, mtimeNs, ctimeNs].join(),
-    () => null,
-  )
+  const mark = await markOfSettings(folder)
   const before = known.get(folder)
   if (mark !== null && before?.mark === mark) return before.settings
-  const names = await settingsIn(folder, env)
+  const names = mark !== null && (await areHarmless(folder)) ? [] : await settingsIn(folder, env)
   const settings = names.flatMap(name =>
     OVERRULED.filter(([pattern]) => pattern.test(name)).map(([, value, instead]): Settings[number] => [
       instead ? name.replace(/[^.]*$/, instead) : name,
@@ -46,6 +48,20 @@ export async function againstPrograms(folder: string, env: NodeJS.ProcessEnv): P
   else known.delete(folder)
   return settings
 }
+
+/** Changes with the settings; null where they can't be told by one file. */
+async function markOfSettings(folder: string): Promise<string | null> {
+  // Names another repository, whose settings count instead.
+  if (existsSync(join(folder, '.git/commondir'))) return null
+  return await stat(join(folder, '.git/config'), { bigint: true }).then(
+    ({ ino, size, mtimeNs, ctimeNs }) => [ino, size, mtimeNs, ctimeNs].join(),
+    () => null,
+  )
+}
+
+/** Most are, and reading them costs less than asking git. */
+const areHarmless = async (folder: string) =>
+  (await readFile(join(folder, '.git/config'), 'utf8')).split('\n').every(line => HARMLESS.test(line))
 
 /** Those of the repository itself; what the person has set for all of theirs is theirs. */
 async function settingsIn(folder: string, env: NodeJS.ProcessEnv): Promise<string[]> {
