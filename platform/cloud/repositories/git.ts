@@ -1,7 +1,9 @@
 // Bare git repositories, each a folder: made with a first commit, read and written file by file.
 import { spawn } from 'node:child_process'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readFile as readPlainFile, writeFile } from 'node:fs/promises'
 import { devNull } from 'node:os'
+import { join } from 'node:path'
+import { isMissing } from '../../../ground/error-code.ts'
 
 const MAIN = 'refs/heads/main'
 const AUTHOR = 'Ruror Oviva <cloud@localhost>'
@@ -35,11 +37,23 @@ function git(folder: string, args: string[], input: string | Buffer = ''): Promi
   })
 }
 
+const CONFIG = `[core]
+\trepositoryformatversion = 0
+\tfilemode = true
+\tbare = true
+[http]
+\treceivepack = true
+[receive]
+\tdenyNonFastForwards = true
+`
+
+/** An empty repository is four entries: written here, it costs no three runs of git. */
 export async function createRepository(folder: string, files: FileChange[]): Promise<void> {
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  await git(folder, ['init', '--quiet', '--bare', '--template=', '--object-format=sha1', '--initial-branch=main'])
-  await git(folder, ['config', 'http.receivepack', 'true'])
-  await git(folder, ['config', 'receive.denyNonFastForwards', 'true'])
+  await mkdir(join(folder, 'objects'))
+  await mkdir(join(folder, 'refs'))
+  await writeFile(join(folder, 'config'), CONFIG)
+  await writeFile(join(folder, 'HEAD'), `ref: ${MAIN}\n`)
   await commit(folder, 'Begin', files, true)
 }
 
@@ -61,9 +75,14 @@ export async function commit(folder: string, message: string, changes: FileChang
   await git(folder, ['fast-import', '--quiet', '--date-format=raw'], Buffer.concat(pieces))
 }
 
-/** The commit that main is at. */
-export const mainOf = async (folder: string): Promise<string> =>
-  (await git(folder, ['rev-parse', MAIN])).toString('utf8').trim()
+/** The commit that main is at. Git moves it from its own file into a common one when it tidies up. */
+export async function mainOf(folder: string): Promise<string> {
+  const own = await readPlainFile(join(folder, MAIN)).catch(error => {
+    if (isMissing(error)) return git(folder, ['rev-parse', MAIN])
+    throw error
+  })
+  return own.toString('utf8').trim()
+}
 
 /** The paths of all files on main, in order. */
 export async function listFiles(folder: string): Promise<string[]> {
@@ -72,7 +91,11 @@ export async function listFiles(folder: string): Promise<string[]> {
 }
 
 export async function readFile(folder: string, path: string): Promise<Buffer | undefined> {
-  const names = await git(folder, ['--literal-pathspecs', 'ls-tree', '-z', '--full-tree', MAIN, '--', path])
-  const [, type, id] = /^\d+ (\w+) ([0-9a-f]+)\t/.exec(names.toString('utf8')) ?? []
-  return type === 'blob' ? git(folder, ['cat-file', 'blob', id!]) : undefined
+  try {
+    return await git(folder, ['cat-file', 'blob', `${MAIN}:${path}`])
+  } catch (error) {
+    const names = await git(folder, ['--literal-pathspecs', 'ls-tree', '-z', '--full-tree', MAIN, '--', path])
+    if (/^\d+ blob /.test(names.toString('utf8'))) throw error
+    return undefined
+  }
 }
