@@ -14,11 +14,15 @@ const NUMBERED = /(?:^|[\\/])conversations-(\d+)\.json$/i
 /** The digest is that of the conversations files, also when they came in an archive. */
 export async function readExport(file: string): Promise<{ data: unknown; sha256: string }> {
   const parts = /\.zip$/i.test(file) ? await readArchive(file) : [readPlainFile(file)]
+  const data = parseAll(parts)
   const digest = createHash('sha256')
   for (const part of parts) digest.update(part)
+  return { data: data.length === 1 ? data[0] : data.flat(), sha256: digest.digest('hex') }
+}
+
+function parseAll(parts: Buffer[]): unknown[] {
   try {
-    const data: unknown[] = parts.map(part => JSON.parse(part.toString()))
-    return { data: data.length === 1 ? data[0] : data.flat(), sha256: digest.digest('hex') }
+    return parts.map(part => JSON.parse(part.toString()))
   } catch (error) {
     throw new Error(exportReadFailure(error))
   }
