@@ -4,6 +4,7 @@ import { isMainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Schedule, ScheduleInput, SchedulePatch, ScheduleRun } from '../../bridge/requests/schedules.ts'
 import { isRecord } from '../../ground/is-record.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
+import { markedName, markOf, withoutMark } from './copy-mark.ts'
 
 const RUNS_LISTED = 20
 
@@ -21,7 +22,7 @@ const toSchedule = (task: Record<string, unknown>): Schedule => ({
   id: String(task.id),
   agentId: String(task.agent_id),
   conversationId: text(task.conversation_id),
-  name: text(task.name) ?? 'Schedule',
+  name: withoutMark(text(task.name) ?? '') || 'Schedule',
   description: text(task.description) ?? '',
   cron: text(task.cron) ?? '',
   timezone: text(task.timezone) ?? '',
@@ -49,10 +50,13 @@ export class RuntimeSchedules {
 
   /** Undefined for a schedule that is gone. */
   async companionOf(id: string): Promise<string | undefined> {
+    const task = await this.#find(id)
+    return task && toSchedule(task).agentId
+  }
+
+  async #find(id: string) {
     const { tasks } = await this.#control.request('cron_list', {})
-    return records(tasks)
-      .map(toSchedule)
-      .find(schedule => schedule.id === id)?.agentId
+    return records(tasks).find(task => String(task.id) === id)
   }
 
   async addSchedule(input: ScheduleInput): Promise<Schedule> {
@@ -72,10 +76,11 @@ export class RuntimeSchedules {
   }
 
   async updateSchedule(id: string, patch: SchedulePatch): Promise<Schedule> {
-    const { name, description, conversationId, cron, timezone, recurring, prompt, scheduledFor } = patch
+    const { description, conversationId, cron, timezone, recurring, prompt, scheduledFor } = patch
     const conversation_id = conversationId === undefined ? undefined : runtimeConversation(conversationId)
+    const mark = patch.name === undefined ? undefined : markOf((await this.#find(id))?.name)
     const fields = {
-      name,
+      name: mark === undefined ? patch.name : markedName(patch.name ?? '', mark),
       description,
       conversation_id,
       cron,

@@ -46,7 +46,7 @@ export async function handoverFixture() {
     return {
       selected: settings.getSettings().agentId === agentId,
       locked: fences.isAgentRecoveryFenced(agentId),
-      schedules: (await schedules.listSchedules(agentId)).map(({ prompt, status }) => `${prompt} ${status}`).sort(),
+      schedules: (await schedules.listSchedules(agentId)).map(({ name, status }) => `${name} ${status}`).sort(),
       bots: bots.map(
         bot => `${bot.name} ${bot.running ? 'running' : 'off'}${bot.ownerAgentId === agentId ? '' : ' ?'}`,
       ),

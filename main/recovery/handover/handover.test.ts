@@ -149,11 +149,13 @@ test('a handover that only its last look stopped is settled, also after the copy
   expect(blocked).toMatchObject({ handoverState: 'blocked' })
 
   await f.say(copy, '!say New words')
-  for (const { id } of await f.schedules.listSchedules(copy)) await f.schedules.setSchedulePaused(id, true)
+  const [moved] = await f.schedules.listSchedules(copy)
+  await f.schedules.updateSchedule(moved!.id, { name: 'Water the garden' })
+  await f.schedules.setSchedulePaused(moved!.id, true)
   f.settings.setAgentId(await f.newCompanion())
   await expect(f.rollbackRecoveryHandover(blocked!.handoverId!)).rejects.toThrow('Target contains new user data')
   expect(await f.resumeRecoveryHandover(blocked!.handoverId!)).toMatchObject({ state: 'active', direction: 'forward' })
-  expect(await f.dutiesOf(copy)).toMatchObject({ locked: false, schedules: ['Water paused'] })
+  expect(await f.dutiesOf(copy)).toMatchObject({ locked: false, schedules: ['Water the garden paused'] })
   expect(await f.schedules.listSchedules(f.source)).toMatchObject([{ id: task, status: 'paused' }])
 })
 

@@ -2,10 +2,11 @@
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { channelBinding, channelConfigFingerprint } from '../../../backup/sources/channel-inventory.ts'
 import { sanitizeBackupState } from '../../../backup/sources/sanitize-state.ts'
+import { markOf } from '../../../schedules/copy-mark.ts'
 import type { Stage } from '../journal/handover-adapter.ts'
 import { isOf, type LiveState, type LiveSystem, type OfBot, ownBotRecord } from '../live-system.ts'
 import { type HandoverPlan, isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
-import { hasFields, INERT_SCHEDULE, isPending, marker, scheduleConfig } from '../planning/schedule-copies.ts'
+import { hasFields, INERT_SCHEDULE, isCopyOf, isPending, scheduleConfig } from '../planning/schedule-copies.ts'
 import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../whole-fields.ts'
 
 const BINDING_DIVERGED = 'Default listener binding diverged from the recovery receipt'
@@ -118,15 +119,15 @@ function* sourceSchedules({ receipt, tasks }: Census, captured: Fields[]) {
 function* targetSchedules({ receipt, plan, tasks, stage }: Census) {
   const own = tasks.filter(task => task.agent_id === receipt.target.agentId)
   for (const task of own) {
-    const copy = plan.scheduleCopies.find(({ sourceId }) => marker(receipt, sourceId) === task.name)
+    const copy = plan.scheduleCopies.find(({ sourceId }) => isCopyOf(receipt, sourceId)(task))
     // A one-off that is overdue fires the moment it is resumed.
     const hasKnownStatus = isPending(task) || (stage !== 'handover' && task.status === 'fired')
-    const isUnique = only(own.filter(({ name }) => name === task.name))
+    const isUnique = only(own.filter(({ name }) => markOf(name) === markOf(task.name)))
     if (!copy || task.conversation_id !== copy.conversationId || !hasKnownStatus || !isUnique) {
       yield 'Target has an unowned or changed schedule'
       continue
     }
-    const { description, ...config } = scheduleConfig(receipt, plan, copy.sourceId)
+    const { name, description, ...config } = scheduleConfig(receipt, plan, copy.sourceId)
     const isKnown = hasFields(task, INERT_SCHEDULE) || hasFields(task, config)
     if (!isKnown || (task.description ?? '') !== description) yield 'Target schedule configuration diverged'
   }

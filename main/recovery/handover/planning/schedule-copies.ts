@@ -1,6 +1,7 @@
 // A schedule can't be made paused. So its copy is first made for a day that never comes, then paused, and only then
 // given its real time.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import { markedName, markOf } from '../../../schedules/copy-mark.ts'
 import type { Fields } from '../whole-fields.ts'
 import type { HandoverPlan } from './handover-plan.ts'
 
@@ -12,16 +13,19 @@ export const INERT_SCHEDULE = {
   prompt: 'Inactive recovery schedule; do not run.',
 }
 
-/** The name of a schedule's copy, by which alone it is known. */
-export const marker = (receipt: RecoveryReceipt, sourceId: string) => `Recovery ${receipt.id}/${sourceId}`
+/** Ends the name of a schedule's copy, which is known by it alone. */
+const marker = (receipt: RecoveryReceipt, sourceId: string) => `Recovery ${receipt.id}/${sourceId}`
+
+export const isCopyOf = (receipt: RecoveryReceipt, sourceId: string) => (task: Fields) =>
+  markOf(task.name) === marker(receipt, sourceId)
 
 /** The copy's fields, as the runtime names them. */
 export function scheduleConfig(receipt: RecoveryReceipt, plan: HandoverPlan, sourceId: string) {
   const copy = plan.scheduleCopies.find(copy => copy.sourceId === sourceId)
   if (!copy) throw new Error('Recovery schedule mapping missing')
-  const { description, cron, timezone, recurring, prompt, scheduledFor } = copy.config
+  const { name, description, cron, timezone, recurring, prompt, scheduledFor } = copy.config
   return {
-    name: marker(receipt, sourceId),
+    name: markedName(name, marker(receipt, sourceId)),
     description,
     cron,
     timezone,
@@ -37,7 +41,7 @@ export const hasFields = (task: Fields, fields: Fields) =>
 
 /** `tasks` are those that the runtime lists for the recovery copy. */
 export function findCopy(receipt: RecoveryReceipt, tasks: Fields[], sourceId: string): Fields | undefined {
-  const [task, ...others] = tasks.filter(({ name }) => name === marker(receipt, sourceId))
+  const [task, ...others] = tasks.filter(isCopyOf(receipt, sourceId))
   if (task && (others.length > 0 || task.agent_id !== receipt.target.agentId || typeof task.id !== 'string')) {
     throw new Error('Ambiguous recovery schedule ownership')
   }
