@@ -36,14 +36,14 @@ test('a folder is set up on one computer and opened on another with its code', a
   expect(there.backups.adoptBackupFolder(root)).toEqual({ recoveryCode: null, needsRecoveryCode: true })
   expect(await there.backups.getBackupSettingsInfo()).toMatchObject({ ready: false, sizeOnDisk: null })
   expect(() => there.backups.openStore()).toThrow("This computer doesn't have the key")
-  expect(() => there.backups.newBackupRecoveryCode()).toThrow("doesn't hold this backup's key, so it")
-  const { recoveryCode } = here.backups.newBackupRecoveryCode()
+  await expect(there.backups.newBackupRecoveryCode()).rejects.toThrow("doesn't hold this backup's key, so it")
+  const { recoveryCode } = await here.backups.newBackupRecoveryCode()
   await expect(there.backups.unlockBackupFolder(first)).rejects.toThrow("doesn't open this backup")
   expect((await there.backups.unlockBackupFolder(recoveryCode)).ready).toBe(true)
 
   there.keyring.state = 'locked'
   expect(() => there.backups.openStore()).toThrow('(its keychain changed)')
-  expect(() => there.backups.newBackupRecoveryCode()).toThrow('(this computer keeps one, but')
+  await expect(there.backups.newBackupRecoveryCode()).rejects.toThrow('(this computer keeps one, but')
   expect((await there.backups.getBackupSettingsInfo()).missing).toBe(false)
   rmSync(root, { recursive: true })
   expect(await here.backups.getBackupSettingsInfo()).toMatchObject({ ready: false, missing: true })

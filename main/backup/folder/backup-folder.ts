@@ -80,9 +80,11 @@ export class BackupFolder {
     return this.getBackupSettingsInfo()
   }
 
-  newBackupRecoveryCode(): { recoveryCode: string } {
+  async newBackupRecoveryCode(): Promise<{ recoveryCode: string }> {
     const folder = this.#chosenFolder()
     const key = this.#folderKey(folder)
+    const writeProblem = key && (await this.openStore().writeProblem())
+    if (writeProblem) throw new BackupError(writeProblem)
     if (key) return { recoveryCode: BackupStore.rewrapRecoveryCode(folder, key) }
     const problem = this.#keys.backupKeyringProblem()
     let detail = problem ? ` (${problem})` : ''

@@ -39,6 +39,8 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
   try {
     const store = transientStore ?? services.openStore()
     memoryKey = `${store.root} ${agentId}`
+    const problem = isRoutine && (await store.writeProblem())
+    if (problem) throw new BackupError(problem)
     const { includePictures, keepDays } = settings.backupSettings()
     const isFull = run.full || isFullDue(settings.backupSettings(), agentId)
     if (!isFull) store.memory = run.memories?.get(memoryKey) ?? store.memory

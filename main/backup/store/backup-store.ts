@@ -79,7 +79,7 @@ export class BackupStore extends PinningStore {
     } catch (error) {
       return isDiskFull(error)
         ? 'The drive with the backup folder is full. Make some room on it, then try again.'
-        : "The backup folder can't be written to. A restore notes there which backup it needs, so that it isn't cleaned away. Make the folder writable, then try again."
+        : "The backup folder can't be written to. Make it writable, then try again."
     }
   }
 

@@ -55,7 +55,7 @@ export function RecoveryPreview({
     section.current?.scrollIntoView?.({ block: 'nearest' })
     section.current?.focus({ preventScroll: true })
   }, [])
-  const onKeyDown = useInnerPart(() => !busy && onClose())
+  const onEscape = useInnerPart(onClose)
   const buttons = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isRestoring || result) buttons.current?.scrollIntoView?.({ block: 'nearest' })
@@ -65,7 +65,7 @@ export function RecoveryPreview({
     <section
       ref={section}
       tabIndex={-1}
-      onKeyDown={onKeyDown}
+      onKeyDown={busy ? undefined : onEscape}
       aria-label="Recovery preview"
       className="wrap-anywhere flex flex-col gap-2.5 rounded-box bg-panel p-4 text-sm leading-normal"
     >

@@ -1,6 +1,6 @@
 import { type DragEvent, useState } from 'react'
 import { executionDestinationNotice, executionHoldNotice } from '../../execution/hold-notices.ts'
-import { isReady } from '../../store/sending/queue-holds.ts'
+import { isReady, isRecovering } from '../../store/sending/queue-holds.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { AttachmentTray } from './attachment-tray.tsx'
@@ -54,6 +54,7 @@ function Holds({ writable }: { writable: boolean }) {
   const execution = useAppStore(({ chats, activeId }) => (activeId ? chats[activeId]?.execution : undefined))
   const replying = useAppStore(isReplying)
   const offline = useAppStore(state => !isReady(state))
+  const recovering = useAppStore(isRecovering)
   const destination = executionDestinationNotice(execution, replying)
   const hold = executionHoldNotice(execution)
   return (
@@ -66,8 +67,9 @@ function Holds({ writable }: { writable: boolean }) {
       )}
       {offline && writable && (
         <StatusText>
-          Offline — drafts stay here. New messages can be queued on hold; nothing sends until you reconnect and choose
-          Send now.
+          {recovering
+            ? 'A companion is being restored or handed over. What you write meanwhile is sent afterwards.'
+            : 'Offline — drafts stay here. New messages can be queued on hold; nothing sends until you reconnect and choose Send now.'}
         </StatusText>
       )}
     </>
