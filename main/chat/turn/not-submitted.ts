@@ -14,6 +14,8 @@ export const destinationRequired = (message: string) => new Refusal(message, { r
 /** Ruror Oviva has refused a message that was handed to it: the window was told of a reply that will never come. */
 export class NeverSent extends Refusal {}
 
+const TOO_SLOW = 'The place where this chat runs took too long to answer. Try again in a moment.'
+
 /** Tells the window that a message never left, and whether it may go later. */
 export function notSubmitted(
   { settings }: Live,
@@ -21,11 +23,12 @@ export function notSubmitted(
   failure: unknown,
 ): NotSubmittedReply {
   const reason = failure instanceof Refusal ? failure.reason : undefined
+  const error = describeConnectionError(failure, settings.getConnectionConfig())
   return {
     kind: 'not-submitted',
     clientMessageId: otid,
     conversationId,
-    error: describeConnectionError(failure, settings.getConnectionConfig()),
+    error: error.startsWith('Timed out waiting for') ? TOO_SLOW : error,
     ...(reason && { reason }),
   }
 }

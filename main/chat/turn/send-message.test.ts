@@ -50,7 +50,7 @@ test('what cannot reach a server of the person comes back, and says so', async (
 })
 
 test('of two messages at once one is sent, and a repeated one is never taken for a new one', async () => {
-  const { newCompanion, send, finished, shown } = withRoad(await liveFixture())
+  const { newCompanion, send, finished, shown, live } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   const [first, second] = await Promise.all([
     send(agentId, '!pause 200\n!say One.', { otid: 'one' }),
@@ -70,6 +70,8 @@ test('of two messages at once one is sent, and a repeated one is never taken for
     { kind: 'user', otid: 'one' },
     { kind: 'assistant', text: 'One.' },
   ])
+  vi.spyOn(live.connection, 'ensureClient').mockRejectedValueOnce(new Error('Timed out waiting for the session'))
+  expect(await send(agentId, 'Late')).toMatchObject({ error: expect.stringContaining('took too long to answer') })
 })
 
 test('while another message may have arrived, one surely has not left; only that other stays open', async () => {

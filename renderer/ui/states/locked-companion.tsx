@@ -8,7 +8,7 @@ const WORDS: Record<Locked, string> = {
   unfinished:
     "The restore that makes this copy hasn't finished, so it can't be opened. If none is under way, restore the backup again, and delete this copy in its settings.",
   elsewhere:
-    'This is a restored copy that was made on another computer, or whose restore never finished. Open it in Tallowmere on the computer where it was restored.',
+    'This is a restored copy that was made on another computer, or whose restore never finished. Open it in Tallowmere on the computer where it was restored: once it has taken over and said something there, it is free here too. If that computer is gone, restore the backup again on this one.',
   'handed-over':
     'A restored copy has taken over from this companion, which rests. To bring it back, roll the handover back in Settings → Backups.',
 }
