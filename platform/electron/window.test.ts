@@ -214,4 +214,13 @@ test('menu keys work from the page, and the menu and the tray by their labels', 
 test('the page writes dates as the computer does', async () => {
   const page = await new Fixture({ env: { LC_ALL: '', LC_TIME: 'de_DE.UTF-8' } }).page()
   expect(await page.evaluate(() => new Date(2026, 1, 3).toLocaleDateString())).toBe('3.2.2026')
+  const widths = await page.evaluate(() =>
+    ['de-DE', 'en-US'].map(lang => {
+      const field = Object.assign(document.createElement('input'), { type: 'time', lang, value: '17:30' })
+      document.body.append(field)
+      return field.offsetWidth
+    }),
+  )
+  // Only the American one has "PM".
+  expect(widths[0]).toBeLessThan(widths[1]!)
 })

@@ -37,6 +37,8 @@ const NEEDLESS_FEATURES = [
 ]
 
 const WANTED_FEATURES = [
+  // Fields for dates and times are written as their `lang` says; else always as in America.
+  'LangAttributeAwareFormControlUI',
   // The page reads files and little else: a process for the network would take longer to start than it ever works.
   'NetworkServiceInProcess2',
   // Else each process wakes every four seconds to see whether it has memory to give back.

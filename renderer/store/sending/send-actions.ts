@@ -52,7 +52,7 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
       ...chosenModel(state, key),
     }
     if (text.length > MAX_MESSAGE) {
-      const [most, length] = [MAX_MESSAGE, text.length].map(count => count.toLocaleString('en'))
+      const [most, length] = [MAX_MESSAGE, text.length].map(count => count.toLocaleString())
       set({ notice: `A message can have ${most} characters, and this one has ${length}. Attach the text as a file.` })
       return null
     }

@@ -40,12 +40,19 @@ function useDescription({ label, hint, error, quietLabel }: Described) {
 /** For what isn't prose: an address, a key, a code. */
 const CODE = { autoComplete: 'off', spellCheck: false }
 
+/** Dates and times are typed in the order in which this computer writes them, whatever language the page has. */
+const langOf = (type?: string) =>
+  type?.startsWith('date') || type === 'time' ? Intl.DateTimeFormat().resolvedOptions().locale : undefined
+
 type FieldProps = Described & ComponentProps<'input'> & { code?: boolean }
 
 export function Field({ label, hint, error, quietLabel, code, className, ...props }: FieldProps) {
   const { control, wrap } = useDescription({ label, hint, error, quietLabel })
   const look = `${BOX} h-[34px] text-ellipsis ${code ? 'font-mono text-sm' : ''}`
-  return wrap(<input className={look} {...control} {...(code && CODE)} {...props} />, className)
+  return wrap(
+    <input className={look} lang={langOf(props.type)} {...control} {...(code && CODE)} {...props} />,
+    className,
+  )
 }
 
 type SelectProps = Described & ComponentProps<'select'>
