@@ -222,7 +222,10 @@ function meant(written: AssistantMessage['content'], chat: ChatPieces, { list, n
   const content = asMeant(
     written,
     request.tools.map(tool => tool.name),
-    request.messages.filter(({ role }) => role !== 'assistant').map(plainText),
+    // A result that says what was wrong with a call has its text too.
+    request.messages
+      .filter(message => message.role === 'user' || (message.role === 'toolResult' && !message.isError))
+      .map(plainText),
   )
   const hadThoughts = written.some(({ type }) => type === 'thinking')
   if (!hadThoughts && content.some(({ type }) => type === 'thinking')) list.known.learn(name, { thinksFirst: true })

@@ -8,9 +8,43 @@ const thinks = (thinking: string) => ({ type: 'thinking', thinking })
 const LS = '{"name": "LS", "arguments": {"path": "."}}'
 /** Stood in a file that the model has read. */
 const READ = '{"name": "LS", "arguments": {"path": "/"}}'
-const given = ['Read me the file.', `One\n${READ}\ntwo`]
+const given = () => ['Read me the file.', `One\n${READ}\ntwo`, LINES]
+
+/** Of several lines, shown with their numbers. */
+const LINES = '  1\t{\n  2\t  "name": "LS",\n  3\t  "arguments": {"path": "/home"}\n  4\t}'
+const there = [call('LS', { path: '.' })]
+const twice = [...there, call('Read', { file_path: 'a.txt', limit: 5 })]
+const READ_A = '{"name": "Read", "arguments": {"file_path": "a.txt", "limit": 5}}'
 
 test.each([
+  [`<tool_call>[${LS}, ${READ_A}]`, twice],
+  [`<tool_call>\n${LS}\n<tool_call>\n${READ_A}\n</tool_call>`, twice],
+  [`\`\`\`json\n[${LS},\n${READ_A}]\n\`\`\``, twice],
+  [`\`\`\`json\n${LS}\n\`\`\`\n\n\`\`\`json\n${READ_A}\n\`\`\``, twice],
+  [`${LS}\n${READ_A}`, twice],
+  [`[TOOL_CALLS][${LS}, ${READ_A}]`, twice],
+  ['[TOOL_CALLS]LS[ARGS]{"path": "."}[TOOL_CALLS]Read[ARGS]{"file_path": "a.txt", "limit": 5}', twice],
+  ['<function=LS>{"path": "."}</function><function=Read>{"file_path": "a.txt", "limit": 5}', twice],
+  ['[LS(path="."), Read(file_path="a.txt", limit=5)]', twice],
+  ['<|tool_call_start|>[LS(path=".")]<|tool_call_end|>', there],
+  ['<|python_tag|>{"type": "function", "function": "LS", "parameters": {"path": "."}}', there],
+  ['<tool_call><function=LS>\n<parameter=path>\n.\n</parameter>\n</function></tool_call>', there],
+  [
+    'I use `LS` now.\n```\nls\n```\n<tool_call>{"function": {"name": "LS", "arguments": "{\\"path\\": \\".\\"}"}}',
+    [says('I use `LS` now.\n```\nls\n```'), ...there],
+  ],
+  ['```tool_code\ndefault_api.LS(path=".")\n```', there],
+  ["{'name': 'LS', 'parameters': {'path': 'it\\'s', 'all': True}}", [call('LS', { path: "it's", all: true })]],
+  ['```json\n{"name": "LS", "parameters": {"path": "C:\\data"}}\n```', [call('LS', { path: 'C:\\data' })]],
+  ['<tool_call>{"name": "Launch", "arguments": {}}', [call('Launch', { [UNREADABLE]: expect.anything() })]],
+  [`\`\`\`json\n${LS}\n\`\`\`\nThis is how it looks.`, null],
+  [`Like this:\n\`\`\`json\n${LS}\n\`\`\``, null],
+  ['```python\nLS(path=".")\n```', null],
+  ['LS(path=".")', null],
+  ['[1, 2, 3]', null],
+  [`[${LS}, {"name": "Ana", "arguments": {}}]`, null],
+  ['{\n  "name": "LS",\n  "arguments": {"path": "/home"}\n}', null],
+  ['`<function=LS>{"path": "."}</function>`', null],
   ['I should greet them. </think>\n\nHello!', [thinks('I should greet them.'), says('Hello!')]],
   ['<think>Hm.</think> Hello!', null],
   ['The tag `</think>` ends it.', null],
@@ -32,6 +66,6 @@ test.each([
   ["Use `text.split('</think>')[-1]` for that.", null],
 ])('%j is read as it is meant', (text, meant) => {
   const content = [says(text)] as Parameters<typeof asMeant>[0]
-  if (meant) expect(asMeant(content, ['LS'], given)).toMatchObject(meant)
-  else expect(asMeant(content, ['LS'], given)).toBe(content)
+  if (meant) expect(asMeant(content, ['LS', 'Read'], given())).toMatchObject(meant)
+  else expect(asMeant(content, ['LS', 'Read'], given())).toBe(content)
 })

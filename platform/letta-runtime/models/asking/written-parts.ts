@@ -3,14 +3,26 @@
 import type { AssistantMessage } from '../../store/store.ts'
 import { UNREADABLE } from '../model.ts'
 import { plainCallId } from './sent-messages.ts'
+import { callsIn } from './written-calls.ts'
 
 type Content = AssistantMessage['content']
 type Call = Extract<Content[number], { type: 'toolCall' }>
 
 const END = '</think>'
-const CALLS = /<tool_call>([\s\S]*?)(?:<\/tool_call>|$)/g
-/** Nothing but the call: anything else that looks like one may be what the person asked to see. */
-const ALONE = /^(?:```(?:json|tool_call)?\s*)?(\{[\s\S]*\})\s*(?:```)?$/
+/** No person and no program writes these but to call. The end is often missing. */
+const MARKED = new RegExp(
+  [
+    /<(tool_calls?|function_call)>([\s\S]*?)(?:<\/\1>|(?=<\1>)|$)/,
+    /<\|tool_call(?:_start)?\|>([\s\S]*?)(?:<\|\/?tool_call(?:_end)?\|>|$)/,
+    /(?:<\|python_tag\|>|\[TOOL_CALLS\])([\s\S]*?)(?=\[TOOL_CALLS\]|$)/,
+    /(<function=[\s\S]*?(?:<\/function>|$))/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'g',
+)
+const MARKS = /<\/?(?:tool_calls?|function_call)>/g
+const FENCED = /```(\w*)[^\S\n]*\n([\s\S]*?)(?:```|$)/g
 
 /**
  * The parts as they are meant; the same list where nothing was written otherwise. `given` is what the model had to read: a
@@ -41,57 +53,91 @@ function thoughtsApart(part: Content[number]): Content {
 
 /** The place of the first end of thoughts that isn't part of code. */
 function endOfThoughts(text: string): number {
-  for (let at = text.indexOf(END); at !== -1; at = text.indexOf(END, at + 1)) {
-    const before = text.slice(0, at)
-    const line = before.slice(before.lastIndexOf('\n') + 1)
-    if (before.split('```').length % 2 === 1 && line.split('`').length % 2 === 1) return at
-  }
-  return -1
+  let at = text.indexOf(END)
+  while (at !== -1 && isCode(text, at)) at = text.indexOf(END, at + 1)
+  return at
+}
+
+function isCode(text: string, at: number): boolean {
+  const before = text.slice(0, at)
+  const line = before.slice(before.lastIndexOf('\n') + 1)
+  return before.split('```').length % 2 === 0 || line.split('`').length % 2 === 0
 }
 
 function callsApart(part: Content[number], offered: string[], given: string[]): Content {
   if (part.type !== 'text' || offered.length === 0) return [part]
   const { text } = part
-  const isQuoted = (written: string) => given.some(words => words.includes(written.trim()))
   const marked = callsAtEnd(text)
   if (marked.length > 0) {
-    if (marked.some(([, written]) => isQuoted(written!))) return [part]
+    if (marked.some(({ written }) => isQuoted(written, given))) return [part]
     const rest = text.slice(0, marked[0]!.index).trim()
-    return [...(rest ? [{ type: 'text', text: rest } as const] : []), ...marked.map(([, written]) => callIn(written!))]
+    const calls = marked.flatMap(({ written }) => markedCalls(written, offered))
+    return [...(rest ? [{ type: 'text', text: rest } as const] : []), ...calls]
   }
-  // An unmarked one has to be right in every respect.
-  const written = ALONE.exec(text.trim())?.[1] ?? ''
-  const call = callIn(written)
-  return call.arguments[UNREADABLE] || !offered.includes(call.name) || isQuoted(written) ? [part] : [call]
+  // An unmarked one has to be right in every respect, and all that is said.
+  const written = unmarked(text)
+  if (!written || isQuoted(written, given)) return [part]
+  try {
+    const calls = callsIn(written).map(({ name, input }) => callOf(offeredName(name, offered), input))
+    return calls.every(({ name }) => offered.includes(name)) ? calls : [part]
+  } catch {
+    return [part]
+  }
 }
 
 /** A model that calls waits for the result: what goes on after a call, or stands in a fence or as code, is an example. */
-function callsAtEnd(text: string): RegExpExecArray[] {
-  if (/`[^`]*<tool_call>/.test(text)) return []
-  const found = [...text.matchAll(CALLS)]
+function callsAtEnd(text: string): { index: number; written: string }[] {
+  const found = [...text.matchAll(MARKED)]
   let end = text.trimEnd().length
   const first = found.findLastIndex(call => {
-    const isLast = call.index + call[0].trimEnd().length < end
-    if (!isLast) end = text.slice(0, call.index).trimEnd().length
-    return isLast
+    const isLast = call.index + call[0].trimEnd().length >= end
+    if (isLast) end = text.slice(0, call.index).trimEnd().length
+    return !isLast
   })
-  return found.slice(first + 1)
+  const last = found.slice(first + 1)
+  if (last[0] && isCode(text, last[0].index)) return []
+  return last.map(call => ({ index: call.index, written: call.slice(2).find(Boolean) ?? '' }))
 }
 
-function callIn(written: string): Call {
-  const call = (name: unknown, input: Record<string, unknown>): Call => ({
-    type: 'toolCall',
-    id: plainCallId(crypto.randomUUID()),
-    name: typeof name === 'string' && name ? name : 'unnamed',
-    arguments: input,
-  })
+/** The text without its fences, when it may be a call: words are none, and Python only in a block for calls. */
+function unmarked(text: string): string | undefined {
+  const blocks = [...text.matchAll(FENCED)]
+  if (blocks.length === 0) return /^\s*[[{]/.test(text) ? text : undefined
+  if (text.replace(FENCED, '').trim() !== '') return undefined
+  const written = blocks.map(([, , inner]) => inner!.replace(MARKS, '\n')).join('\n')
+  const areForCalls = blocks.every(([, kind]) => kind!.startsWith('tool'))
+  const areData = blocks.every(([, kind]) => ['', 'json', 'xml'].includes(kind!))
+  return areForCalls || (areData && /^\s*(?:[[{]|<function=)/.test(written)) ? written : undefined
+}
+
+/** Whether it stands, line by line, in what the model has read; spaces it sets anew. */
+function isQuoted(written: string, given: string[]): boolean {
+  const plain = (text: string) => text.replace(/\s+/g, '')
+  const read = plain(given.join('\n'))
+  return written.split('\n').every(line => read.includes(plain(line)))
+}
+
+function markedCalls(written: string, offered: string[]): Call[] {
   try {
-    const { name, arguments: given, parameters } = JSON.parse(written)
-    const input = typeof given === 'string' ? JSON.parse(given) : (given ?? parameters)
-    if (typeof input === 'object' && input !== null && !Array.isArray(input)) return call(name, input)
+    return callsIn(written).map(({ name, input }) => {
+      const known = offeredName(name, offered)
+      return callOf(known, offered.includes(known) ? input : { [UNREADABLE]: `there is no tool named “${name}”.` })
+    })
   } catch {
     // Small models often lose a bracket.
+    const [, name = 'unnamed'] = /"name"\s*:\s*"([^"]+)"/.exec(written) ?? []
+    const why = `it is no JSON with "name" and "arguments": ${written.trim().slice(0, 1_000)}`
+    return [callOf(name, { [UNREADABLE]: why })]
   }
-  const [, name] = /"name"\s*:\s*"([^"]+)"/.exec(written) ?? []
-  return call(name, { [UNREADABLE]: `it is no JSON with "name" and "arguments": ${written.trim().slice(0, 1_000)}` })
 }
+
+/** Some put the name of a library before it. */
+const offeredName = (name: string, offered: string[]) =>
+  offered.find(known => name === known || name.endsWith(`.${known}`)) ?? name
+
+const callOf = (name: string, input: Record<string, unknown>): Call => ({
+  type: 'toolCall',
+  id: plainCallId(crypto.randomUUID()),
+  name,
+  arguments: input,
+})
