@@ -14,7 +14,7 @@ import { backendFixture } from './backend.fixture.ts'
 import { Companions } from './companions.ts'
 import { listAgents } from './list-agents.ts'
 import { removeLocalAgentFiles } from './local-agent-files.ts'
-import { adoptConnectedModels } from './local-models.ts'
+import { adoptConnectedModels, awaitFirstModel } from './local-models.ts'
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -186,15 +186,44 @@ describe('a companion of this computer', () => {
     expect(settings.agentsAwaitingModel()).toEqual([id, gone])
     await (await live.connection.ensureClient()).agents.delete(gone)
 
-    await adoptConnectedModels(live, models)
+    await adoptConnectedModels(live, models, () => true)
     expect(settings.agentsAwaitingModel()).toEqual([id, gone])
     models.push(modelOf('openai-compatible/large'), modelOf('openai-compatible/small'))
     settings.noteLocalModel('openai-compatible/small')
     live.conversations.set(mainChatId(id), { id: mainChatId(id), agentId: id, model: null } as never)
-    await adoptConnectedModels(live, models)
+    await adoptConnectedModels(live, models, () => true)
     expect(settings.agentsAwaitingModel()).toEqual([])
     expect(eventsOf('agent.updated')).toMatchObject([{ agent: { id, model: 'openai-compatible/small' } }])
     expect(live.conversations.get(mainChatId(id))?.model).toBe('openai-compatible/small')
+  })
+
+  test('has the built-in model until the first real one comes, and later only by choice', async () => {
+    const { live, companions, models } = await companionsFixture()
+    await live.connection.ensureClient()
+    const { baseUrl } = await modelServer()
+    await live.control.request('connect_provider', {
+      target: 'local',
+      provider_id: 'openai-compatible',
+      fields: { baseUrl },
+    })
+    models.push(modelOf('built-in/companion'))
+    const choice = { model: 'built-in/companion' }
+    const [before, locked] = [
+      await companions.createAgent({ name: 'Ana', ...choice }),
+      await companions.createAgent({ name: 'Bo', ...choice }),
+    ]
+    await awaitFirstModel(live)
+    models.push(modelOf('openai-compatible/large'))
+    const after = await companions.createAgent({ name: 'Cy', ...choice })
+    const having = async () =>
+      Promise.all([before, locked, after].map(async ({ id }) => (await companions.getAgent(id)).model))
+    await adoptConnectedModels(live, models, id => id !== locked.id)
+    expect(await having()).toEqual(['openai-compatible/large', choice.model, choice.model])
+    await adoptConnectedModels(live, models, () => true)
+    expect(await having()).toEqual(['openai-compatible/large', 'openai-compatible/large', choice.model])
+    await companions.updateAgent(before.id, choice)
+    await adoptConnectedModels(live, models, () => true)
+    expect((await having())[0]).toBe(choice.model)
   })
 
   test('takes only a connected model, with the reasoning effort that the choice names', async () => {

@@ -5,6 +5,7 @@ import type { ModelSummary } from '../../bridge/records/agents.ts'
 import { isBuiltInModel } from '../../bridge/services/built-in-model.ts'
 import type { Live } from '../live/live.ts'
 import { modelOf, toAgentSummary } from './agent-record.ts'
+import { listAgents } from './list-agents.ts'
 import { modelToAdopt } from './model-choice.ts'
 
 /** Whether the runtime keeps its companions on its own computer; false when it can't be asked. */
@@ -36,17 +37,33 @@ export async function settleLocalModel(live: Live, agentId: string, listed: Mode
 
 const connectedModels = (models: ModelSummary[]) => models.filter(({ handle }) => !isBuiltInModel(handle))
 
-/** To be called with every new list of models: gives one to each companion that waits. */
-export async function adoptConnectedModels(live: Live, models: ModelSummary[]): Promise<void> {
+/**
+ * When a provider is connected for the first time, everybody waits for its model who has the built-in one: there was nothing
+ * else to choose. Later it is a choice like any other.
+ */
+export async function awaitFirstModel(live: Live): Promise<void> {
+  const { settings } = live
+  if (settings.hadLocalModel() || !(await isLocalRuntime(live))) return
+  for (const { id, model } of await listAgents(live)) {
+    if (model && isBuiltInModel(model)) settings.setAwaitingModel(id, true)
+  }
+  settings.noteFirstLocalModel()
+}
+
+/**
+ * To be called with every new list of models: gives one to each companion that waits and may be changed. A locked one must
+ * stay as it is.
+ */
+export async function adoptConnectedModels(
+  live: Live,
+  models: ModelSummary[],
+  mayChange: (agentId: string) => boolean,
+): Promise<void> {
+  if (connectedModels(models).length === 0 || live.connection.getConnection().status !== 'ready') return
+  await awaitFirstModel(live)
   const waiting = live.settings.agentsAwaitingModel()
-  if (
-    waiting.length === 0 ||
-    connectedModels(models).length === 0 ||
-    live.connection.getConnection().status !== 'ready'
-  )
-    return
-  if (!(await isLocalRuntime(live))) return
-  for (const agentId of waiting) {
+  if (waiting.length === 0 || !(await isLocalRuntime(live))) return
+  for (const agentId of waiting.filter(mayChange)) {
     try {
       await settleLocalModel(live, agentId, models)
     } catch (error) {

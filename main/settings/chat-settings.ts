@@ -34,6 +34,10 @@ export const chatSettings = (file: SettingsFile, scoped: (id: string) => string)
     if (model && model !== file.load().lastLocalModel) file.change({ lastLocalModel: model })
   },
 
+  hadLocalModel: () => file.load().hadLocalModel === true,
+
+  noteFirstLocalModel: () => file.change({ hadLocalModel: true }),
+
   /** The companions of the current connection that still wait for a model. */
   agentsAwaitingModel(): string[] {
     const prefix = scoped('')

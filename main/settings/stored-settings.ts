@@ -79,6 +79,8 @@ export interface StoredSettings {
   conversationCwds?: Record<string, string>
   lastLocalModel?: string
   awaitingModel?: string[]
+  /** A real model has been connected: whoever has the built-in one since then was given it by choice. */
+  hadLocalModel?: boolean
   modsOff?: boolean
 
   theme?: Theme

@@ -155,6 +155,7 @@ async function giveWaitingModels(
 ): Promise<void> {
   if (!live.settings.agentsAwaitingModel().includes(agentId)) return
   await live.connection.ensureClient()
-  await adoptConnectedModels(live, await listModels().catch(() => [])).catch(() => {})
+  const isAsked = (id: string) => id === agentId
+  await adoptConnectedModels(live, await listModels().catch(() => []), isAsked).catch(() => {})
   throwIfStopped(signal)
 }

@@ -9,7 +9,8 @@ test('a companion that waits for a model gets one with the next listing, but not
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const fixture = await providersFixture()
   const recovery = new MutationGate()
-  const { listModels } = providerHandlers({ ...fixture, recovery } as unknown as Services)
+  const fences = { isFenced: () => false, isAgentRecoveryFenced: () => false }
+  const { listModels } = providerHandlers({ ...fixture, recovery, fences } as unknown as Services)
   const { settings } = fixture
   const agentId = await fixture.newCompanion()
   settings.setAwaitingModel(agentId, true)
