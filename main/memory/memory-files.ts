@@ -2,6 +2,7 @@
 // asking the runtime, and each change is a commit of its own.
 import type { Frame } from '#letta-client'
 import { memoryPathProblem } from '../../bridge/memory-path.ts'
+import { Refusal } from '../../bridge/refusal.ts'
 import type { MemoryCommit, MemoryOverview } from '../../bridge/requests/memory.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { memoryOverview } from './memory-overview.ts'
@@ -40,8 +41,10 @@ export class MemoryFiles {
   async writeMemoryFile(agent_id: string, givenPath: string, content: string, expected?: string | null): Promise<void> {
     const path = checkedPath(givenPath)
     const before = await this.#readCurrent(agent_id, path)
-    if (expected === null && before !== null) throw new Error(`${path} already exists. Choose another name.`)
-    if (typeof expected === 'string' && before !== expected) throw new Error(before === null ? GONE : CHANGED)
+    // An earlier try may have been written and not been told of.
+    if (expected !== undefined && before === content) return
+    if (expected === null && before !== null) throw new Refusal(`${path} already exists. Choose another name.`)
+    if (typeof expected === 'string' && before !== expected) throw new Refusal(before === null ? GONE : CHANGED)
 
     const began = performance.now()
     const body = { agent_id, path, content, commit_message: `Edit ${path} in Tallowmere` }

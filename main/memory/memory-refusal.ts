@@ -1,4 +1,5 @@
 // The runtime has rules for what a memory may hold, and refuses a change that breaks them with a long text for companions.
+import { Refusal } from '../../bridge/refusal.ts'
 import { messageOf } from '../../ground/message-of.ts'
 
 const REFUSAL = /Memory validation\s+(?:failed|blocked)/
@@ -17,5 +18,5 @@ export function describeMemoryError(failure: unknown): Error {
   const problems =
     marker === -1 ? refusal.replace(/^Memory validation failed:/, '') : refusal.slice(marker + PROBLEMS_START.length)
   const [firstParagraph] = problems.trim().split(/\r?\n[ \t]*\r?\n/)
-  return new Error(`Letta's memory rules blocked this change. ${firstParagraph!.trim()}`, { cause: failure })
+  return new Refusal(`Letta's memory rules blocked this change. ${firstParagraph!.trim()}`, { cause: failure })
 }

@@ -1,12 +1,16 @@
 // A companion's memory: as a globe of linked notes, and as files to read and edit.
 import { Tabs } from '@base-ui/react/tabs'
-import { type RefObject, useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
+import { ownerOf } from '../store/connection/backend-identity.ts'
+import { isReady } from '../store/sending/queue-holds.ts'
 import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { SEGMENTS } from '../ui/forms/choice.tsx'
 import { BackToChat } from '../ui/layout/back-to-chat.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { Dialog } from '../ui/overlays/dialog.tsx'
+import { ReadingState } from '../ui/states/reading-state.tsx'
+import { useReading } from '../ui/use-reading.ts'
 import { isWriting } from './files/file-mode.ts'
 import { FilePane } from './files/file-pane.tsx'
 import { ListColumn } from './files/list-column.tsx'
@@ -19,27 +23,17 @@ import { MemoryWeb } from './web/memory-web.tsx'
 const TABS = { web: 'Web', files: 'Files' }
 type Tab = keyof typeof TABS
 
-/** What is typed in the files is stored, so the session may begin anew with each connection. */
 export function MemoryView() {
   const agentId = useAppStore(state => state.agentId)
-  const epoch = useAppStore(state => state.backendEpoch)
+  const owner = useAppStore(ownerOf)
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
   const paused = useAppStore(({ memory }) => memory?.agentId === agentId && memory?.syncPaused === true)
   const [tab, setTab] = useState<Tab | null>(null)
-  const lastFile = useRef<string | null>(null)
   const [importOpen, setImportOpen] = useState(false)
   if (paused && importOpen) setImportOpen(false)
   return (
     <>
-      <MemorySession
-        key={`${epoch} ${agentId}`}
-        agentId={agentId}
-        epoch={epoch}
-        lastFile={lastFile}
-        tab={tab}
-        onTab={setTab}
-        onImport={() => setImportOpen(true)}
-      />
+      <MemorySession key={owner} agentId={agentId} tab={tab} onTab={setTab} onImport={() => setImportOpen(true)} />
       {agentId && !paused && (
         <HistoryImportDialog
           agentId={agentId}
@@ -54,21 +48,18 @@ export function MemoryView() {
 
 interface MemorySessionProps {
   agentId: string | null
-  epoch: number
-  /** The file that was open last, which the next session opens again. */
-  lastFile: RefObject<string | null>
   /** Null until the person chooses one. */
   tab: Tab | null
   onTab: (tab: Tab) => void
   onImport: () => void
 }
 
-function MemorySession({ agentId, epoch, lastFile, tab, onTab, onImport }: MemorySessionProps) {
+function MemorySession({ agentId, tab, onTab, onImport }: MemorySessionProps) {
   const bridge = useBridge()
   const store = useStoreApi()
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
-  const memory = useAppStore(({ memory }) => (memory?.agentId === agentId && memory.epoch === epoch ? memory : null))
-  const session = useFileSession(agentId, epoch, memory, lastFile)
+  const memory = useAppStore(({ memory }) => (memory?.agentId === agentId ? memory : null))
+  const session = useFileSession(agentId, memory)
   const [firstTab] = useState<Tab>(isWriting(session.mode) ? 'files' : 'web')
   const [headerPlace, setHeaderPlace] = useState<HTMLElement | null>(null)
   const { paused } = session
@@ -78,11 +69,13 @@ function MemorySession({ agentId, epoch, lastFile, tab, onTab, onImport }: Memor
     () => bridge.onEvent(({ type }) => type === 'memory.updated' && store.getState().reloadMemory()),
     [bridge, store],
   )
-  // The screen may stay open over a change of the connection, after which nobody else would ask.
-  const isUnread = useAppStore(({ connection }) => connection?.status === 'ready') && memory === null
-  useEffect(() => {
-    if (isUnread) void store.getState().loadMemory()
-  }, [isUnread, store])
+  // The store keeps what is read, since others have it read again too.
+  const reading = useReading(agentId, async () => {
+    await store.getState().loadMemory()
+    const { memory } = store.getState()
+    if (memory?.error) throw new Error(memory.error)
+  })
+  const ready = useAppStore(isReady)
 
   return (
     <Tabs.Root
@@ -103,6 +96,7 @@ function MemorySession({ agentId, epoch, lastFile, tab, onTab, onImport }: Memor
 
       {/* An open review needs the room; the notice alone leaves most of it to the memory. */}
       <div className="flex max-h-[40%] has-[[data-reviewing]]:max-h-[80%] shrink-0 flex-col gap-3 overflow-y-auto border-line border-b bg-panel px-5 py-3 empty:hidden">
+        {!ready && <ReadingState reading={{ ...reading, value: memory }} />}
         {memory?.syncPaused ? (
           <MemorySyncStatus
             checking={memory.checking === true}
@@ -122,7 +116,7 @@ function MemorySession({ agentId, epoch, lastFile, tab, onTab, onImport }: Memor
             Some changes are saved on this computer only. They are sent as soon as Ruror Oviva is reached again.
           </p>
         )}
-        {agentId && <MemoryReviewPanel agentId={agentId} epoch={epoch} restsIn={paused ? null : headerPlace} />}
+        {agentId && <MemoryReviewPanel agentId={agentId} restsIn={paused ? null : headerPlace} />}
       </div>
 
       <Tabs.Panel value="web" tabIndex={-1} className="flex min-h-0 flex-1 outline-none">

@@ -199,7 +199,6 @@ export interface ExecutionActions {
 /** The file that an editor saves, as it was when it was opened. */
 export interface MemorySaveTarget {
   agentId: string
-  epoch: number
   file: Pick<MemoryFile, 'path'>
   original?: string
 }

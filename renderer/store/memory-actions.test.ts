@@ -61,7 +61,7 @@ test('a paused copy stays readable while its state is looked into', async () => 
 test('an edit is written only over what the editor had read', async () => {
   const { get, replies, calls } = await memoryOf(overview(['a.md']))
   replies.writeMemoryFile = () => {}
-  const target = { agentId: 'anna', epoch: get().backendEpoch, file: file('a.md'), original: 'old' }
+  const target = { agentId: 'anna', file: file('a.md'), original: 'old' }
   await get().saveMemoryFile('a.md', 'new', target)
   await get().saveMemoryFile('b.md', 'first')
   expect(calls('writeMemoryFile')).toEqual([
@@ -86,4 +86,31 @@ test('news that come while a read runs give one more, and an unchanged memory ke
   await settled()
   expect(calls('listMemory')).toHaveLength(3)
   expect(get().memory?.files).toBe(files)
+})
+
+test('a save that was cut off says whether the file was written, once that can be read', async () => {
+  const { get, replies, clock } = await memoryOf(overview(['a.md']))
+  const lost = () => Promise.reject(new Error('Lost the connection to Letta.'))
+  async function save() {
+    replies.readMemoryFile = lost
+    const end = get()
+      .saveMemoryFile('b.md', 'mine')
+      .then(
+        () => 'saved',
+        failure => failure.message,
+      )
+    await settled()
+    return end
+  }
+  replies.writeMemoryFile = lost
+  for (const [found, told] of [
+    ['mine', 'saved'],
+    ['theirs', 'Lost the connection to Letta. Your edit has not been saved.'],
+  ] as const) {
+    const end = save()
+    await settled()
+    replies.readMemoryFile = () => found
+    clock.advance(500)
+    expect(await end).toBe(told)
+  }
 })

@@ -1,5 +1,7 @@
 import type { MemoryFile, MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
 import type { MemoryActions, MemorySaveTarget } from './actions.ts'
+import { refusalOf, requestFailure } from './request-failure.ts'
+import { isReady } from './sending/queue-holds.ts'
 import type { ShownMemory } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 
@@ -16,8 +18,14 @@ const LOCAL_STATUS: Partial<Record<MemoryStatus['status'], string>> = {
 const DIRTY =
   'Local memory has uncommitted changes. Their ownership cannot be assumed; review and commit only owned work with validation and hooks, then check again.'
 
+/** For how long a save that was cut off is looked for. */
+const LOOK_AGAIN_MS = 500
+const LOOKS = 30
+
 const READ_ONLY = 'Memory is read-only while sync is paused.'
 const GONE = 'This memory file no longer exists. Your edit has not been saved.'
+
+const notSaved = (failure: unknown) => new Error(`${requestFailure(failure)} Your edit has not been saved.`)
 
 function checkWritable(memory: MemoryOverview | null, target: MemorySaveTarget | undefined) {
   if (memory?.syncPaused) throw new Error(READ_ONLY)
@@ -33,7 +41,7 @@ function keptIfSame(shown: MemoryFile[] | undefined, read: MemoryFile[]): Memory
   return shown?.length === read.length && read.every((file, index) => sameFile(file, shown[index]!)) ? shown : read
 }
 
-export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): MemoryActions {
+export function memoryActions({ bridge, clock, get, set, sameCompanion }: StoreTools): MemoryActions {
   let reads = 0
   /** The newest read, while it runs. */
   let reading: { isCurrent(): boolean; again?: true } | null = null
@@ -41,7 +49,6 @@ export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): 
 
   const empty = (agentId: string): ShownMemory => ({
     agentId,
-    epoch: get().backendEpoch,
     enabled: true,
     files: [],
     loading: false,
@@ -67,11 +74,24 @@ export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): 
     }
   }
 
+  /** A runtime that dies may have written the file all the same, which shows once it is back. */
+  async function settleDoubt(failure: unknown, isWritten: () => Promise<boolean>): Promise<void> {
+    const { outcome, message } = refusalOf(failure)
+    if (outcome !== 'unknown') throw failure
+    for (let look = 0; look < LOOKS; look++) {
+      const written = isReady(get()) ? await isWritten().catch(() => null) : null
+      if (written) return
+      if (written === false) throw notSaved(failure)
+      await new Promise<void>(resolve => void clock.after(LOOK_AGAIN_MS, resolve))
+    }
+    throw new Error(`${message} It isn't known whether your edit has been saved.`)
+  }
+
   return {
     async loadMemory() {
-      const { agentId, backendEpoch, memory } = get()
+      const { agentId, memory } = get()
       if (!agentId) return
-      const previous = memory?.agentId === agentId && memory.epoch === backendEpoch ? memory : null
+      const previous = memory?.agentId === agentId ? memory : null
       const sameOne = sameCompanion()
       const read = ++reads
       const current = () => sameOne() && reads === read
@@ -118,18 +138,23 @@ export function memoryActions({ bridge, get, set, sameCompanion }: StoreTools): 
       if (!agentId) throw new Error('No agent is selected.')
       const current = sameCompanion()
       const checkTarget = () => {
-        const here =
-          !target || (target.agentId === agentId && target.epoch === get().backendEpoch && target.file.path === path)
+        const here = !target || (target.agentId === agentId && target.file.path === path)
         if (!current() || !here) throw new Error('The memory destination changed. Your edit has not been saved.')
         checkWritable(get().memory, target)
       }
       checkTarget()
       if (target) {
-        const fresh = await bridge.listMemory(agentId)
+        const fresh = await bridge.listMemory(agentId).catch(failure => {
+          throw notSaved(failure)
+        })
         checkTarget()
         checkWritable(fresh, target)
       }
-      await bridge.writeMemoryFile(agentId, path, content, ...(target ? [target.original] : [null]))
+      try {
+        await bridge.writeMemoryFile(agentId, path, content, ...(target ? [target.original] : [null]))
+      } catch (failure) {
+        await settleDoubt(failure, async () => (await bridge.readMemoryFile(agentId, path)) === content)
+      }
       if (current()) await get().loadMemory()
     },
 

@@ -136,10 +136,9 @@ export const EMPTY_CHAT: ChatState = {
 
 export type UnreadKind = 'replied' | 'waiting'
 
-/** The selected companion's memory, with whose it is and in which epoch it was read. */
+/** The selected companion's memory, with whose it is. */
 export interface ShownMemory extends MemoryOverview {
   agentId: string
-  epoch: number
   loading: boolean
   error: string | null
   /** The local copy is being checked. */

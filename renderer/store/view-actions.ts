@@ -3,14 +3,11 @@ import type { View } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 import { readChat } from './unread.ts'
 
-export function viewActions({ get, set }: StoreTools): ViewActions {
+export function viewActions({ set }: StoreTools): ViewActions {
   const show = (view: View) => () => set({ view })
   return {
     openPresence: show('presence'),
-    openMemory() {
-      set({ view: 'memory' })
-      void get().loadMemory()
-    },
+    openMemory: show('memory'),
     openSkills: show('skills'),
     openSchedules: show('schedules'),
     openChannels: show('channels'),

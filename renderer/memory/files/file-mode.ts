@@ -5,7 +5,6 @@ import { isIndexFile, newFilePath } from './memory-paths.ts'
 /** Made anew whenever an edit or a history begins, so a late answer can tell whether it's still the one meant. */
 export interface Target {
   agentId: string
-  epoch: number
   /** As it was listed then. */
   file: MemoryFile
 }

@@ -1,5 +1,7 @@
 import { fireEvent, screen } from '@testing-library/react'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { AppEvent } from '../../../bridge/events.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import { after, button, failure, press, type } from '../../ui/fixture/screen.tsx'
 import { sampleCommit, sampleFile } from '../fixture/memory.ts'
 import { openFiles } from '../fixture/memory-screen.tsx'
@@ -47,7 +49,7 @@ test('a draft outlasts a reload, a refused save, a failed read, a pause and the 
   expect(button('Save').disabled).toBe(true)
   type(/^Text of/, 'Mine')
   await becomes(FILES.map(file => ({ ...file, content: 'Theirs' })))
-  replies.writeMemoryFile = () => Promise.reject(new Error('It changed.'))
+  replies.writeMemoryFile = () => Promise.reject(new Refusal('It changed.'))
   await press('Save')
   expect(calls('writeMemoryFile')).toEqual([['anna', 'notes.md', 'Mine', 'Text of notes.md']])
   expect([failure(), editor().value]).toEqual(['It changed.', 'Mine'])
@@ -98,6 +100,19 @@ test('a draft waits for its own companion until it is saved or discarded', async
   await press('Discard')
   await leaveAndReturn()
   expect(hasEditor()).toBe(false)
+})
+
+test('a lost connection takes away nothing of the open note, and its return brings what is new', async () => {
+  const { replies, emit } = await openFiles(FILES)
+  const connection = (state: object) => after(() => emit({ type: 'connection', state } as AppEvent))
+  await press('notes.md')
+  const article = screen.getByRole('article')
+  await connection({ status: 'error', backend: 'local', error: 'The runtime stopped.' })
+  screen.getByText(/^What you see here may be out of date/)
+  expect(has('Edit')).toBe(false)
+  replies.listMemory = () => ({ enabled: true, files: [...FILES, sampleFile('tea.md')] })
+  await connection({ status: 'ready', backend: 'local', detail: '', providers: true })
+  expect([shownPath(), screen.getByRole('article') === article, has('tea.md')]).toEqual(['notes.md', true, true])
 })
 
 test('what has not reached the account yet is said', async () => {

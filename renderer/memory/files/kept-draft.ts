@@ -5,13 +5,13 @@ import { storedMemoryDraft, storeMemoryDraft } from '../../store/memory-drafts.t
 import { type FileMode, isUnsaved, VIEW } from './file-mode.ts'
 
 /** The mode in which the person left off. An edit keeps the text that it began with, so a conflict is still noticed. */
-export function keptDraft(agentId: string, epoch: number): FileMode {
+export function keptDraft(agentId: string): FileMode {
   const { name, path, description, original, draft } = read(agentId)
   if (typeof path !== 'string' || typeof description !== 'string' || typeof draft !== 'string') return VIEW
   if (name === 'new') return { name, path, description, draft }
   if (typeof original !== 'string') return VIEW
   const file: MemoryFile = { path, description, kind: 'markdown', system: false, content: '', size: 0, references: [] }
-  return { name: 'edit', target: { agentId, epoch, file }, original, draft }
+  return { name: 'edit', target: { agentId, file }, original, draft }
 }
 
 /** A mode without unsaved text removes what was kept. */

@@ -1,7 +1,8 @@
 // The state of the "Files" tab and all that can be done in it. It belongs to the screen, so it outlasts a look at the globe.
-import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { requestFailure } from '../../store/request-failure.ts'
+import { isReady } from '../../store/sending/queue-holds.ts'
 import type { ShownMemory } from '../../store/state.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { type FileMode, isUnsaved, isWriting, type NewMode, type Target, targetOf, VIEW } from './file-mode.ts'
@@ -12,17 +13,12 @@ const NO_FILES: MemoryFile[] = []
 
 export type FileSession = ReturnType<typeof useFileSession>
 
-export function useFileSession(
-  agentId: string | null,
-  epoch: number,
-  memory: ShownMemory | null,
-  lastFile: RefObject<string | null>,
-) {
+export function useFileSession(agentId: string | null, memory: ShownMemory | null) {
   const bridge = useBridge()
   const store = useStoreApi()
   const isListed = useAppStore(({ agents }) => agents.some(({ id }) => id === agentId))
-  const [mode, setMode] = useState(() => (agentId ? keptDraft(agentId, epoch) : VIEW))
-  const [selected, setSelected] = useState(targetOf(mode)?.file.path ?? lastFile.current)
+  const [mode, setMode] = useState(() => (agentId ? keptDraft(agentId) : VIEW))
+  const [selected, setSelected] = useState(targetOf(mode)?.file.path ?? null)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   /** The file whose deletion waits for a second click. */
@@ -32,7 +28,8 @@ export function useFileSession(
 
   const files = memory?.files ?? NO_FILES
   const paused = memory?.syncPaused === true
-  const canWrite = !!memory?.enabled && !memory.loading && !memory.error && !paused && isListed
+  const ready = useAppStore(isReady)
+  const canWrite = ready && !!memory?.enabled && !memory.loading && !memory.error && !paused && isListed
   const listed = (path: string | null) => files.find(file => file.path === path)
   const target = targetOf(mode)
   const targetMissing = target !== null && !listed(target.file.path)
@@ -45,9 +42,8 @@ export function useFileSession(
   const latestMode = useRef(mode)
   useLayoutEffect(() => {
     latestMode.current = mode
-    lastFile.current = selected
     if (agentId) keepDraft(agentId, mode)
-  }, [agentId, mode, selected, lastFile])
+  }, [agentId, mode])
 
   /** Every way out of the present mode: with unsaved text the person is asked first. */
   const leave = useCallback((navigation: () => void) => {
@@ -114,7 +110,7 @@ export function useFileSession(
   /** The follow-up is left out for a person who has gone on to something else meanwhile. */
   async function run(action: () => Promise<void>, followUp: () => void) {
     const now = store.getState()
-    if (!canWrite || busy || now.agentId !== agentId || now.backendEpoch !== epoch || now.memory?.syncPaused) return
+    if (!canWrite || busy || now.agentId !== agentId || now.memory?.syncPaused) return
     setBusy(true)
     setError(null)
     try {
@@ -149,7 +145,7 @@ export function useFileSession(
   }
 
   function begin(next: (target: Target) => FileMode) {
-    if (agentId && shown) leave(() => setMode(next({ agentId, epoch, file: shown })))
+    if (agentId && shown) leave(() => setMode(next({ agentId, file: shown })))
   }
 
   return {

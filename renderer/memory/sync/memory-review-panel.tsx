@@ -15,13 +15,12 @@ const RECEIPT = /^[0-9a-f-]{36}$/
 
 interface MemoryReviewPanelProps {
   agentId: string
-  epoch: number
   /** Where its one button waits while nothing calls for a review. */
   restsIn?: HTMLElement | null
 }
 
-export function MemoryReviewPanel({ agentId, epoch, restsIn }: MemoryReviewPanelProps) {
-  const review = useMemoryReview(agentId, epoch)
+export function MemoryReviewPanel({ agentId, restsIn }: MemoryReviewPanelProps) {
+  const review = useMemoryReview(agentId)
   const opener = useOpener(review.open)
   if (review.open) return <OpenReview review={review} />
   const closed = (

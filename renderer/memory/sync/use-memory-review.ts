@@ -47,7 +47,7 @@ function reasonOf(failure: unknown): string {
 
 export type Review = ReturnType<typeof useMemoryReview>
 
-export function useMemoryReview(agentId: string, epoch: number) {
+export function useMemoryReview(agentId: string) {
   const bridge = useBridge()
   const store = useStoreApi()
   const [state, setState] = useState(CLOSED)
@@ -60,12 +60,13 @@ export function useMemoryReview(agentId: string, epoch: number) {
 
   async function run<Answer>(request: Promise<Answer>, accept: (answer: Answer) => void) {
     const own = ++requests.current
+    const { backendEpoch } = store.getState()
     const isNewest = () => own === requests.current
     change({ busy: true, error: null })
     try {
       const answer = await request
-      const now = store.getState()
-      if (isNewest() && now.agentId === agentId && now.backendEpoch === epoch) accept(answer)
+      if (store.getState().backendEpoch !== backendEpoch) throw new Error('The connection was lost meanwhile.')
+      if (isNewest()) accept(answer)
     } catch (failure) {
       if (isNewest()) change({ error: reasonOf(failure) })
     }
