@@ -42,7 +42,7 @@ test('an appointment is mentioned, kept in mind, asked about and settled', { tim
   await page.getByRole('option', { name: /built-in/i }).click()
   await tick(/^I understand/)
   await button('Save settings').click()
-  await panel.getByText('Noticing is on, using built-in/companion.').waitFor()
+  await panel.getByText('Noticing is on, using built-in/companion. 0 of 40 checks used today.').waitFor()
   // The form has gone, and the keyboard isn't lost with it.
   await button('Manage').and(page.locator(':focus')).waitFor()
   await closePanel()

@@ -163,7 +163,7 @@ function Standing({ status, view }: { status: string; view: FollowupsView | null
       <p>{view?.audienceReason || 'Checking who can read this conversation…'}</p>
       <p>
         Noticing: {reason}
-        {limit > 0 && ` (${usedToday} of ${limit} checks today)`}
+        {limit > 0 && !reason.includes(`${limit} checks`) && ` (${usedToday} of ${limit} checks today)`}
       </p>
     </div>
   )

@@ -84,8 +84,11 @@ export function captureStatus(
   const { usedToday, limit } = store.classifierUsage(scope)
   if (usedToday >= limit) {
     return off(
-      `Today's checks have been used. Noticing starts again tomorrow; the simple time-phrase reader still runs.`,
+      `Today's ${limit} checks have been used. Noticing starts again tomorrow; the simple time-phrase reader still runs.`,
     )
   }
-  return { available: true, reason: `Noticing is on, using ${semanticModel}.` }
+  return {
+    available: true,
+    reason: `Noticing is on, using ${semanticModel}. ${usedToday} of ${limit} checks used today.`,
+  }
 }

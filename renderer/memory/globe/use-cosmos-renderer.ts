@@ -54,9 +54,10 @@ export function useCosmosRenderer(graph: MemoryWebGraph, view: CosmosViewState, 
     }
   }, [graph])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the footnote names the backend, and labels make room for it
   useEffect(() => {
     renderer.current?.update({ selected, highlighted, category, hoveredCategory })
-  }, [selected, highlighted, category, hoveredCategory])
+  }, [selected, highlighted, category, hoveredCategory, backend])
 
   // Only a choice moves the camera: a hover, a theme or an opened commit never does.
   useEffect(() => {

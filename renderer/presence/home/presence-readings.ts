@@ -14,6 +14,7 @@ const COMMITS_READ = 3
 export type Summary<Value> = Value | 'unread' | 'unavailable'
 
 export interface ScheduleSummary {
+  /** Without those that wait for an archived chat. */
   items: (Schedule & { origin: 'runtime' | 'cloud' })[]
   cloudFailed: boolean
 }
@@ -58,12 +59,24 @@ export function useScheduleSummary(agentId: string, round: number): Summary<Sche
   const bridge = useBridge()
   const backend = useAppStore(({ connection }) => connection?.backend)
   async function read(): Promise<ScheduleSummary> {
-    const [ofRuntime, ofCloud] = await Promise.all([
+    const [ofRuntime, archived, ofCloud] = await Promise.all([
       bridge.listSchedules(agentId),
+      // What another server does about an archived chat isn't known here.
+      backend === 'remote' ? [] : bridge.listArchivedConversations(agentId).catch(() => []),
       backend === 'cloud' ? bridge.listCloudSchedules(agentId).catch(() => null) : [],
     ])
+    const isWaiting = ({ conversationId }: Schedule) => archived.some(({ id }) => id === conversationId)
     const from = (origin: 'runtime' | 'cloud', list: Schedule[]) => list.map(schedule => ({ ...schedule, origin }))
-    return { items: [...from('runtime', ofRuntime), ...from('cloud', ofCloud ?? [])], cloudFailed: ofCloud === null }
+    return {
+      items: [
+        ...from(
+          'runtime',
+          ofRuntime.filter(schedule => !isWaiting(schedule)),
+        ),
+        ...from('cloud', ofCloud ?? []),
+      ],
+      cloudFailed: ofCloud === null,
+    }
   }
   return useSummary(read, `${round} ${backend}`)
 }

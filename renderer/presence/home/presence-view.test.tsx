@@ -86,10 +86,15 @@ test.each<[string, Replies, string[]]>([
     ],
   ],
   [
-    "without Ruror Oviva's list",
+    "without Ruror Oviva's list, and with schedules that wait",
     {
       ...connectedTo('cloud'),
-      listSchedules: () => [sampleSchedule('A'), sampleSchedule('B', { status: 'paused' })],
+      listSchedules: () => [
+        sampleSchedule('A'),
+        sampleSchedule('B', { status: 'paused' }),
+        sampleSchedule('C', { conversationId: 'garden' }),
+      ],
+      listArchivedConversations: () => [sampleChat('garden')],
       listCloudSchedules: fails,
     },
     ['A · Every day at 09:00 · Ruror Oviva schedules could not be loaded'],
