@@ -5,12 +5,14 @@ import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { Followup, FollowupsView } from '../../bridge/records/followups.ts'
 import { LaterActions } from '../presence/planning/later-actions.tsx'
 import { ownerOf } from '../store/connection/backend-identity.ts'
+import { draftKey } from '../store/kept-drafts.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
 import { EmptyList } from '../ui/states/empty-state.tsx'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { ReadingState } from '../ui/states/reading-state.tsx'
+import { useKeptForm } from '../ui/use-kept-form.ts'
 import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
 import { SettingsForm } from './settings-form.tsx'
@@ -46,7 +48,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
   const { reading, view, policy, managing, busy, error, run } = followups
   const [notice, setNotice] = useState('')
   const [reminding, setReminding] = useState<string | null>(null)
-  const [editing, setEditing] = useState<Followup | null>(null)
+  const editing = useKeptForm<Followup>(draftKey(`followup-edit ${chatId}`, agentId))
   const standing = useRef<HTMLDivElement>(null)
   const onFocus = useKeyboardBack(busy)
   const status = view?.status ?? (reading.error ? 'Follow-ups unavailable on this connection.' : 'Loading…')
@@ -113,11 +115,11 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
           followups={followups}
           reminding={reminding === item.id}
           onRemind={open => setReminding(open ? item.id : null)}
-          onEdit={() => setEditing(item)}
-          onChanged={() => setEditing(edited => (edited?.id === item.id ? null : edited))}
+          onEdit={() => editing.open(item)}
+          onChanged={() => editing.draft?.id === item.id && editing.close()}
         />
       ))}
-      <ItemForm followups={followups} editing={editing} onReset={() => setEditing(null)} />
+      <ItemForm followups={followups} editing={editing} />
     </section>
   )
 }

@@ -3,61 +3,77 @@
 import { useState } from 'react'
 import type { Followup } from '../../bridge/records/followups.ts'
 import { ZonedDateTime } from '../presence/planning/zone-fields.tsx'
+import { draftKey } from '../store/kept-drafts.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Chevron, QuietToggle } from '../ui/disclosure.tsx'
 import { Field, TextArea } from '../ui/forms/field.tsx'
 import { FormButtons } from '../ui/forms/form-sheet.tsx'
 import { CARD } from '../ui/layout/card.tsx'
+import { type KeptForm, useKeptForm } from '../ui/use-kept-form.ts'
 import { explicitInstant } from './explicit-instant.ts'
 import type { Followups } from './use-followups.ts'
 
 const WEEK_MS = 7 * 86_400_000
 
+type ItemDraft = Pick<Followup, 'summary' | 'action' | 'notBefore' | 'expiresAt'>
+
 interface ItemFormProps {
   followups: Followups
-  editing: Followup | null
-  onReset: () => void
+  /** The item that is being changed, as it reads by now. */
+  editing: KeptForm<Followup>
 }
 
-export function ItemForm({ followups, editing, onReset }: ItemFormProps) {
-  const [isKeptOpen, keepOpen] = useState(false)
-  const [version, setVersion] = useState(0)
-  const isOpen = isKeptOpen || editing !== null
-
-  function reset() {
-    setVersion(version + 1)
-    onReset()
-  }
+export function ItemForm({ followups, editing }: ItemFormProps) {
+  const { agentId, chatId } = followups
+  const made = useKeptForm<ItemDraft>(draftKey(`followup ${chatId}`, agentId))
+  const [isKeptOpen, keepOpen] = useState(made.draft !== null)
+  const isOpen = isKeptOpen || editing.draft !== null
 
   return (
     <div data-part>
       <QuietToggle open={isOpen} onToggle={keepOpen}>
         <Chevron open={isOpen} />
-        {editing ? 'Edit follow-up' : 'Create a follow-up'}
+        {editing.draft ? 'Edit follow-up' : 'Create a follow-up'}
       </QuietToggle>
       {/* Folding it away loses nothing that was typed. */}
       <div hidden={!isOpen}>
-        <Fields
-          key={[editing?.id, editing?.revision, version].join()}
-          followups={followups}
-          editing={editing}
-          onReset={reset}
-        />
+        {editing.draft ? (
+          <Fields
+            key={editing.opening}
+            followups={followups}
+            form={editing}
+            draft={editing.draft}
+            edited={editing.draft}
+          />
+        ) : (
+          <NewItem followups={followups} form={made} />
+        )}
       </div>
     </div>
   )
 }
 
-function Fields({ followups, editing, onReset }: ItemFormProps) {
+/** Its form is kept from the first key on. */
+function NewItem({ followups, form }: { followups: Followups; form: KeptForm<ItemDraft> }) {
+  const [blank] = useState(newItem)
+  const change = (fields: Partial<ItemDraft>) => (form.draft ? form.change(fields) : form.open({ ...blank, ...fields }))
+  return <Fields followups={followups} form={{ ...form, change }} draft={form.draft ?? blank} />
+}
+
+interface FieldsProps {
+  followups: Followups
+  form: Pick<KeptForm<ItemDraft>, 'change' | 'close' | 'save' | 'saving'>
+  draft: ItemDraft
+  edited?: Followup
+}
+
+function Fields({ followups, form, draft, edited }: FieldsProps) {
   const bridge = useBridge()
   const { agentId, chatId, view, busy, run } = followups
   const { timezone } = followups.policy
-  const [summary, setSummary] = useState(editing?.summary ?? '')
-  const [action, setAction] = useState(editing?.action ?? '')
-  const [notBefore, setNotBefore] = useState(editing?.notBefore ?? '')
-  const [expiresAt, setExpiresAt] = useState(() => editing?.expiresAt ?? inAWeek())
-  const disabled = busy || !view
+  const { summary, action, notBefore, expiresAt } = draft
+  const disabled = busy || form.saving || !view
 
   async function save() {
     if (notBefore && Date.parse(expiresAt) <= Date.parse(notBefore)) throw new Error('Expiry must be after the start.')
@@ -69,14 +85,16 @@ function Fields({ followups, editing, onReset }: ItemFormProps) {
       timezone,
     }
     const source = { eventAt: null, sourceMessageId: 'manual', sourceAt: new Date().toISOString() }
-    if (editing) await bridge.updateFollowup(agentId, chatId, editing.id, editing.revision, fields)
-    else await bridge.createFollowup(agentId, chatId, { ...fields, ...source })
-    onReset()
+    await form.save(() =>
+      edited
+        ? bridge.updateFollowup(agentId, chatId, edited.id, edited.revision, fields)
+        : bridge.createFollowup(agentId, chatId, { ...fields, ...source }),
+    )
   }
 
   return (
     <form
-      aria-label={editing ? 'Edit follow-up' : 'Create a follow-up'}
+      aria-label={edited ? 'Edit follow-up' : 'Create a follow-up'}
       className={`${CARD} p-4`}
       onSubmit={event => {
         event.preventDefault()
@@ -88,27 +106,38 @@ function Fields({ followups, editing, onReset }: ItemFormProps) {
           label="Summary"
           required
           maxLength={1000}
-          autoFocus={editing !== null}
+          autoFocus={edited !== undefined}
           value={summary}
-          onChange={event => setSummary(event.target.value)}
+          onChange={event => form.change({ summary: event.target.value })}
         />
         <TextArea
           label="Action"
           required
           maxLength={1000}
           value={action}
-          onChange={event => setAction(event.target.value)}
+          onChange={event => form.change({ action: event.target.value })}
         />
-        <ZonedDateTime label="Not before (optional)" timezone={timezone} value={notBefore} onChange={setNotBefore} />
-        <ZonedDateTime label="Expires at" required timezone={timezone} value={expiresAt} onChange={setExpiresAt} />
+        <ZonedDateTime
+          label="Not before (optional)"
+          timezone={timezone}
+          value={notBefore ?? ''}
+          onChange={notBefore => form.change({ notBefore })}
+        />
+        <ZonedDateTime
+          label="Expires at"
+          required
+          timezone={timezone}
+          value={expiresAt}
+          onChange={expiresAt => form.change({ expiresAt })}
+        />
         <FormButtons>
-          {editing && (
-            <Button look="plain" disabled={disabled} onClick={onReset}>
+          {edited && (
+            <Button look="plain" disabled={disabled} onClick={form.close}>
               Discard edit
             </Button>
           )}
           <Button type="submit" look="first" disabled={disabled || !summary.trim() || !action.trim()}>
-            {editing ? 'Save edit' : 'Create'}
+            {edited ? 'Save edit' : 'Create'}
           </Button>
         </FormButtons>
       </fieldset>
@@ -118,3 +147,5 @@ function Fields({ followups, editing, onReset }: ItemFormProps) {
 
 /** To the minute, since the field would show every millisecond. */
 const inAWeek = () => new Date(new Date(Date.now() + WEEK_MS).setUTCSeconds(0, 0)).toISOString()
+
+const newItem = (): ItemDraft => ({ summary: '', action: '', notBefore: null, expiresAt: inAWeek() })

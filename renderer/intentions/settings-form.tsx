@@ -228,7 +228,7 @@ const Limit = ({ label, max, value, onChange }: LimitProps) => (
     min={1}
     max={max}
     className="w-64 max-w-full"
-    value={Number.isNaN(value) ? '' : value}
+    value={Number.isFinite(value) ? value : ''}
     onChange={event => onChange(event.target.valueAsNumber)}
   />
 )

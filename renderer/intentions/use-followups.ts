@@ -1,7 +1,9 @@
 // One chat's follow-ups as the panel has them. One operation runs at a time, and the panel reads anew after each.
 import { useRef, useState } from 'react'
 import { DEFAULT_FOLLOWUP_POLICY, type FollowupPolicy } from '../../bridge/records/followups.ts'
+import { draftKey } from '../store/kept-drafts.ts'
 import { useBridge } from '../store/use-app-store.tsx'
+import { useKeptForm } from '../ui/use-kept-form.ts'
 import { useReading } from '../ui/use-reading.ts'
 import { useWork } from '../ui/use-work.ts'
 
@@ -11,9 +13,10 @@ export function useFollowups(agentId: string, chatId: string) {
   const bridge = useBridge()
   const reading = useReading(`${agentId} ${chatId}`, () => bridge.getFollowups(agentId, chatId))
   /** What stands in the form, once something was changed there. */
-  const [edited, setPolicy] = useState<FollowupPolicy | null>(null)
+  const kept = useKeptForm<FollowupPolicy>(draftKey(`followup-policy ${chatId}`, agentId))
+  const [edited, setEdited] = useState(kept.draft)
   const [acknowledgedFor, acknowledge] = useState<string | null>(null)
-  const [managing, setManaging] = useState(false)
+  const [managing, setManaging] = useState(edited !== null)
   const work = useWork()
   const isLocked = useRef(false)
 
@@ -33,7 +36,10 @@ export function useFollowups(agentId: string, chatId: string) {
     reading,
     view: reading.value,
     policy: edited ?? reading.value?.policy ?? DEFAULT_FOLLOWUP_POLICY,
-    setPolicy,
+    setPolicy(policy: FollowupPolicy) {
+      setEdited(policy)
+      kept.open(policy)
+    },
     acknowledgedFor,
     acknowledge,
     managing,
@@ -43,7 +49,8 @@ export function useFollowups(agentId: string, chatId: string) {
     run,
     /** The form's settings are stored, so that it shows the stored ones again. */
     policySaved() {
-      setPolicy(null)
+      setEdited(null)
+      kept.close()
       acknowledge(null)
       setManaging(false)
     },

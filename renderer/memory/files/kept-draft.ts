@@ -1,8 +1,10 @@
 // Unsaved text is kept for its companion in the window's storage. The screen can ask before its own ways out, but not before
 // the sidebar, a notification, a new connection or the end of the application take it away.
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
-import { storedMemoryDraft, storeMemoryDraft } from '../../store/memory-drafts.ts'
+import { draftKey, storeDraft, storedDraft } from '../../store/kept-drafts.ts'
 import { type FileMode, isUnsaved, VIEW } from './file-mode.ts'
+
+const keyOf = (agentId: string) => draftKey('memory', agentId)
 
 /** The mode in which the person left off. An edit keeps the text that it began with, so a conflict is still noticed. */
 export function keptDraft(agentId: string): FileMode {
@@ -16,7 +18,7 @@ export function keptDraft(agentId: string): FileMode {
 
 /** A mode without unsaved text removes what was kept. */
 export function keepDraft(agentId: string, mode: FileMode): void {
-  storeMemoryDraft(agentId, storedForm(mode))
+  storeDraft(keyOf(agentId), storedForm(mode))
 }
 
 /** For a save that may end after the person has left, or has come back and typed on. */
@@ -33,7 +35,7 @@ function storedForm(mode: FileMode): string | null {
 
 function read(agentId: string): Record<string, unknown> {
   try {
-    return Object(JSON.parse(storedMemoryDraft(agentId) ?? 'null'))
+    return Object(JSON.parse(storedDraft(keyOf(agentId)) ?? 'null'))
   } catch {
     return {}
   }

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useReducer, useState } from 'react'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { draftKey } from '../../store/kept-drafts.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
@@ -13,12 +14,13 @@ import { Screen } from '../../ui/layout/screen.tsx'
 import { remember, remembered } from '../../ui/remembered.ts'
 import { Loading } from '../../ui/states/loading.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
+import { useKeptForm } from '../../ui/use-kept-form.ts'
 import { useOutlivesWindow } from '../../ui/use-outlives-window.ts'
 import { Agenda, DAYS_SHOWN } from './agenda.tsx'
 import { monthOf, today } from './calendar-days.ts'
 import { useCalendarAccess, useListing } from './calendar-listing.ts'
-import { blankDraft, draftFrom, type EventDraft } from './event-draft.ts'
-import { EventForm } from './event-form.tsx'
+import { blankDraft, draftFrom } from './event-draft.ts'
+import { EventForm, type EventFormDraft, eventForm } from './event-form.tsx'
 import { MonthView } from './month-view.tsx'
 import { Subscriptions } from './subscriptions.tsx'
 
@@ -40,13 +42,12 @@ export function CalendarView() {
   const [mode, setMode] = useState<Mode>(() => (remembered(REMEMBERED) === 'month' ? 'month' : 'agenda'))
   const [month, setMonth] = useState(monthOf(present))
   const [selected, setSelected] = useState(present)
-  /** Each opening has a form of its own. */
-  const [form, setForm] = useState<{ draft: EventDraft; opening: number } | null>(null)
+  const form = useKeptForm<EventFormDraft>(draftKey('event'))
   const [error, setError] = useState<string | null>(null)
   const [round, listAgain] = useReducer((count: number) => count + 1, 0)
   const agenda = useListing(present, DAYS_SHOWN, round, setError)
   const { allowed, allow } = useCalendarAccess(round, setError)
-  const opener = useOpener(form !== null)
+  const opener = useOpener(form.draft !== null)
   const hasAccess = agentId !== null && allowed.includes(agentId)
 
   useEffect(() => {
@@ -54,19 +55,17 @@ export function CalendarView() {
     return () => clearInterval(timer)
   }, [])
 
-  const edit = useCallback((draft: EventDraft) => setForm(open => ({ draft, opening: (open?.opening ?? 0) + 1 })), [])
-  const open = useCallback((occurrence: CalendarOccurrence) => edit(draftFrom(occurrence, agentId)), [edit, agentId])
-  const addEvent = () => edit({ ...blankDraft(), ...(mode === 'month' && { date: selected, endDate: selected }) })
+  const { open: openForm } = form
+  const open = useCallback(
+    (occurrence: CalendarOccurrence) => openForm(eventForm(draftFrom(occurrence, agentId))),
+    [openForm, agentId],
+  )
+  const addEvent = () =>
+    openForm(eventForm({ ...blankDraft(), ...(mode === 'month' && { date: selected, endDate: selected }) }))
 
   function choose(mode: Mode) {
     setMode(mode)
     remember(REMEMBERED, mode)
-  }
-
-  /** Another event may have been opened while this one was being saved. */
-  function finish(opening: number) {
-    setForm(open => (open?.opening === opening ? null : open))
-    listAgain()
   }
 
   return (
@@ -86,22 +85,22 @@ export function CalendarView() {
           )}
         </div>
         <Choice label="Calendar view" quietLabel options={MODES} value={mode} onChange={choose} />
-        {!form && (
+        {!form.draft && (
           <Button ref={opener} look="first" onClick={addEvent}>
             <PlusIcon />
             New event
           </Button>
         )}
       </div>
-      {form && (
+      {form.draft && (
         <EventForm
           key={form.opening}
-          opened={form.draft}
+          form={form}
+          typed={form.draft}
           agentId={agentId}
           agentName={name}
           hasAccess={hasAccess}
-          onClose={() => setForm(null)}
-          onDone={() => finish(form.opening)}
+          onDone={listAgain}
         />
       )}
       {error ? <InlineNotice kind="failure">{error}</InlineNotice> : !agenda && <Loading />}

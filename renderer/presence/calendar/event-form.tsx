@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { localZone } from '../../../bridge/calendar-time.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -7,6 +6,7 @@ import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
 import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
+import type { KeptForm } from '../../ui/use-kept-form.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
 import { type DraftTiming, type EventDraft, eventInput, hasValidTiming } from './event-draft.ts'
@@ -24,32 +24,47 @@ const REMINDERS = new Map([
 
 const NEITHER = { start: '', end: '' }
 
-interface EventFormProps {
-  /** As it is when the form opens. */
+export interface EventFormDraft {
+  /** As it was when the form was opened. */
   opened: EventDraft
+  draft: EventDraft
+  timing: DraftTiming
+}
+
+export const eventForm = (opened: EventDraft): EventFormDraft => ({
+  opened,
+  draft: opened,
+  timing: { zone: localZone(), chosen: NEITHER, override: NEITHER },
+})
+
+interface EventFormProps {
+  form: KeptForm<EventFormDraft>
+  typed: EventFormDraft
   /** The selected companion. */
   agentId: string | null
   agentName: string
   hasAccess: boolean
-  onClose: () => void
   /** After the event was saved or deleted. */
   onDone: () => void
 }
 
-export function EventForm({ opened, agentId, agentName, hasAccess, onClose, onDone }: EventFormProps) {
+export function EventForm({ form, typed, agentId, agentName, hasAccess, onDone }: EventFormProps) {
   const bridge = useBridge()
-  const [draft, setDraft] = useState(opened)
-  const [timing, setTiming] = useState<DraftTiming>(() => ({ zone: localZone(), chosen: NEITHER, override: NEITHER }))
-  const { busy, error, run } = useWork()
+  const { opened, draft, timing } = typed
+  const setTiming = (timing: DraftTiming) => form.change({ timing })
+  const work = useWork({ toldLater: true })
+  const { error } = work
+  const busy = work.busy || form.saving
   const otherName = useAppStore(
     ({ agents }) => agents.find(({ id }) => id === opened.tellAgentId)?.name || 'another companion',
   )
   const { id, title, allDay, reminder } = draft
-  const change = (fields: Partial<EventDraft>) => setDraft({ ...draft, ...fields })
+  const change = (fields: Partial<EventDraft>) => form.change({ draft: { ...draft, ...fields } })
   const valid = hasValidTiming(draft, timing)
   const complete = title.trim() !== '' && draft.date !== '' && valid
   const tellsAnother = opened.tellAgent && opened.tellAgentId !== agentId
-  const save = () => run(async () => bridge.saveCalendarEvent(eventInput(draft, timing, agentId)).then(onDone))
+  const finish = (request: () => Promise<unknown>) => work.run(() => form.save(request).then(onDone))
+  const save = () => finish(async () => bridge.saveCalendarEvent(eventInput(draft, timing, agentId)))
 
   const heading = id ? 'Change event' : 'New event'
   return (
@@ -127,14 +142,14 @@ export function EventForm({ opened, agentId, agentName, hasAccess, onClose, onDo
               look="plain"
               className="-ml-3.5"
               disabled={busy}
-              onClick={() => run(() => bridge.deleteCalendarEvent(id).then(onDone))}
+              onClick={() => finish(() => bridge.deleteCalendarEvent(id))}
             >
               <span className="text-bad">Delete event</span>
             </Button>
           )
         }
       >
-        <Button look="plain" disabled={busy} onClick={onClose}>
+        <Button look="plain" disabled={busy} onClick={form.close}>
           Cancel
         </Button>
         <Button look="first" type="submit" disabled={busy || !complete}>

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { CHANNEL_IDS, type ChannelAccount } from '../../../bridge/records/channels.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -7,33 +6,51 @@ import { FormButtons, FormSheet } from '../../ui/forms/form-sheet.tsx'
 import { Note } from '../../ui/layout/prose.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
+import type { KeptForm } from '../../ui/use-kept-form.ts'
 import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
 import { channelDisplayName, HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
-import { firstWhen, timingError, timingFields } from './schedule-when.ts'
+import { firstWhen, timingError, timingFields, type When } from './schedule-when.ts'
 import { WhenFields } from './when-fields.tsx'
 
 interface ScheduleFormProps {
   agentId: string
-  heartbeat: boolean
   /** Where it will be kept. */
   place: string
   /** The runtime reads its times on a server's clock. */
   remote: boolean
-  onClose: () => void
+  form: KeptForm<ScheduleDraft>
+  draft: ScheduleDraft
+  onSaved: () => void
 }
 
-export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: ScheduleFormProps) {
+export interface ScheduleDraft {
+  heartbeat: boolean
+  name: string
+  message: string
+  when: When
+  /** Empty for the main chat. */
+  chatId: string
+  /** Empty for none. */
+  botId: string
+}
+
+export const newSchedule = (heartbeat: boolean): ScheduleDraft => ({
+  heartbeat,
+  name: heartbeat ? HEARTBEAT_NAME : '',
+  message: '',
+  when: firstWhen(heartbeat),
+  chatId: '',
+  botId: '',
+})
+
+export function ScheduleForm({ agentId, place, remote, form, draft, onSaved }: ScheduleFormProps) {
   const bridge = useBridge()
   const chats = useAppStore(state => state.conversations)
-  const [name, setName] = useState(heartbeat ? HEARTBEAT_NAME : '')
-  const [message, setMessage] = useState('')
-  const [when, setWhen] = useState(() => firstWhen(heartbeat))
-  const [chatId, setChatId] = useState('')
+  const { heartbeat, name, message, when, chatId, botId } = draft
   const bots = useOwnBots(agentId)
-  const [botId, setBotId] = useState('')
-  const { busy, error, run } = useWork()
+  const { busy, error, run } = useWork({ toldLater: true })
   const heading = `${heartbeat ? 'Add a heartbeat' : 'New schedule'} · ${place}`
   const complete = name.trim() !== '' && (heartbeat || message.trim() !== '') && timingError(when) === null
 
@@ -41,7 +58,7 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
     // The moment may have gone by while the form stood open; drawing it again says so.
     if (timingError(when)) return
     const bot = bots.find(({ accountId }) => accountId === botId)
-    await bridge.addSchedule({
+    const input = {
       agentId,
       conversationId: chatId || null,
       name: name.trim(),
@@ -51,12 +68,13 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
         bot ? { kind: 'channel', channelId: bot.channelId, name: bot.name } : { kind: 'chat' },
       ),
       ...timingFields(when),
-    })
-    onClose()
+    }
+    await form.save(() => bridge.addSchedule(input))
+    onSaved()
   }
 
   return (
-    <FormSheet noValidate label={heading} onSubmit={() => complete && !busy && void run(save)}>
+    <FormSheet noValidate label={heading} onSubmit={() => complete && !busy && !form.saving && void run(save)}>
       <div className="flex flex-col gap-2">
         <h2 className="font-semibold text-lg">{heading}</h2>
         <LaterActions current="schedules" />
@@ -78,7 +96,7 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
         placeholder="Morning check-in"
         maxLength={200}
         value={name}
-        onChange={event => setName(event.target.value)}
+        onChange={event => form.change({ name: event.target.value })}
       />
       <TextArea
         label={heartbeat ? 'Extra instructions (optional)' : 'Message to the agent'}
@@ -89,14 +107,14 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
         }
         rows={3}
         value={message}
-        onChange={event => setMessage(event.target.value)}
+        onChange={event => form.change({ message: event.target.value })}
       />
-      <WhenFields when={when} onChange={setWhen} remote={remote} />
+      <WhenFields when={when} onChange={when => form.change({ when })} remote={remote} />
       <Select
         label="In which chat"
         className="w-80 max-w-full"
         value={chatId}
-        onChange={event => setChatId(event.target.value)}
+        onChange={event => form.change({ chatId: event.target.value })}
       >
         <option value="">Main chat</option>
         {chats
@@ -113,7 +131,7 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
           hint="So a morning check-in can reach your phone, not just this window."
           className="[&>div]:w-80 [&>div]:max-w-full"
           value={botId}
-          onChange={event => setBotId(event.target.value)}
+          onChange={event => form.change({ botId: event.target.value })}
         >
           <option value="">This chat only</option>
           {bots.map(({ accountId, channelId, name }) => (
@@ -125,10 +143,10 @@ export function ScheduleForm({ agentId, heartbeat, place, remote, onClose }: Sch
       )}
       <Failure>{error}</Failure>
       <FormButtons>
-        <Button look="plain" onClick={onClose}>
+        <Button look="plain" onClick={form.close}>
           Cancel
         </Button>
-        <Button look="first" type="submit" busy={busy} disabled={!complete}>
+        <Button look="first" type="submit" busy={busy || form.saving} disabled={!complete}>
           Save
         </Button>
       </FormButtons>

@@ -2,7 +2,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
 import { sampleChat } from '../../store/fixture/bridge.ts'
-import { after, button, failure, openScreen, press, type } from '../../ui/fixture/screen.tsx'
+import { after, button, failure, openScreen, press, submit, type } from '../../ui/fixture/screen.tsx'
 import { connectedTo, inOctober, sampleSchedule } from '../presence.fixture.ts'
 import { withDelivery } from './schedule-prompt.ts'
 import { SchedulesView } from './schedules-view.tsx'
@@ -111,6 +111,29 @@ test('a heartbeat needs nothing more, and a form that failed keeps what was ente
     conversationId: 'garden',
   })
   expect([input.prompt.split('\n').length, screen.queryByRole('form')]).toEqual([4, null])
+})
+
+test('a form outlasts its screen, and is saved once', async () => {
+  const saved = Promise.withResolvers<Schedule>()
+  const { show, calls, replies } = await openScreen(<SchedulesView />, {
+    listSchedules: () => [],
+    addSchedule: () => saved.promise,
+  })
+  const leaveAndReturn = async () => {
+    await after(() => show(null))
+    await after(() => show(<SchedulesView />))
+  }
+  await press(/^New schedule/)
+  type('Name', 'Call')
+  type('Message to the agent', 'Ring Ana')
+  await leaveAndReturn()
+  await press('Save')
+  await leaveAndReturn()
+  await submit('Name')
+  expect(calls('addSchedule')).toMatchObject([[{ name: 'Call', prompt: 'Ring Ana' }]])
+  replies.listSchedules = () => [sampleSchedule('Call')]
+  await after(() => saved.resolve(sampleSchedule('Call')))
+  expect([screen.queryByRole('form'), card('Call') !== null]).toEqual([null, true])
 })
 
 test("a single time is saved as an instant with this computer's pattern, if it is still ahead", async () => {

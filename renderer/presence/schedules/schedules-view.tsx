@@ -1,8 +1,9 @@
 // A companion's schedules, kept apart by the place that owns and fires them.
 
-import { type ReactNode, useRef, useState } from 'react'
+import type { ReactNode } from 'react'
 import type { Backend } from '../../../bridge/records/settings.ts'
 import type { CloudSchedule } from '../../../bridge/requests/schedules.ts'
+import { draftKey } from '../../store/kept-drafts.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { PlusIcon } from '../../ui/icons.tsx'
@@ -13,9 +14,10 @@ import { Section } from '../../ui/layout/section.tsx'
 import { EmptyList } from '../../ui/states/empty-state.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { ReadingState } from '../../ui/states/reading-state.tsx'
+import { useKeptForm } from '../../ui/use-kept-form.ts'
 import { useReading } from '../../ui/use-reading.ts'
 import { ScheduleCard } from './schedule-card.tsx'
-import { ScheduleForm } from './schedule-form.tsx'
+import { newSchedule, type ScheduleDraft, ScheduleForm } from './schedule-form.tsx'
 
 export function SchedulesView() {
   const agentId = useAppStore(state => state.agentId)
@@ -37,15 +39,14 @@ interface SchedulesProps {
 function Schedules({ agentId, name, backend }: SchedulesProps) {
   const bridge = useBridge()
   const ofCloud = backend === 'cloud' ? agentId : null
-  const runtime = useReading(agentId, () => bridge.listSchedules(agentId!))
+  const form = useKeptForm<ScheduleDraft>(draftKey('schedule', agentId))
+  // A form that was saved from here earlier closes when its schedule is there.
+  const runtime = useReading(agentId, () => bridge.listSchedules(agentId!), { round: form.opening })
   const cloud = useReading(ofCloud, () => bridge.listCloudSchedules(agentId!))
   // What another server does about an archived chat isn't known here.
   const archived = useReading(backend === 'remote' ? null : agentId, () => bridge.listArchivedConversations(agentId!))
   const computers = useReading(ofCloud, bridge.listExecutionComputers)
-  /** Each opening has a form of its own. */
-  const [form, setForm] = useState<{ heartbeat: boolean; opening: number } | null>(null)
-  const openings = useRef(0)
-  const opener = useOpener(form !== null)
+  const opener = useOpener(form.draft !== null)
   const place = backend === 'remote' ? 'Your server' : 'This computer'
   const targetName = ({ targetDeviceId }: CloudSchedule) =>
     targetDeviceId === null
@@ -54,14 +55,6 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
 
   function refresh() {
     for (const reading of [runtime, cloud, archived, computers]) void reading.read()
-  }
-
-  const openForm = (heartbeat: boolean) => setForm({ heartbeat, opening: ++openings.current })
-
-  /** While one was being saved, it may have been closed and another one opened. */
-  function close(opening: number) {
-    setForm(open => (open?.opening === opening ? null : open))
-    refresh()
   }
 
   return (
@@ -82,30 +75,31 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
           {cloud.error}
         </InlineNotice>
       )}
-      {agentId && form && (
+      {agentId && form.draft && (
         <ScheduleForm
           key={form.opening}
           agentId={agentId}
-          heartbeat={form.heartbeat}
           place={place}
           remote={backend === 'remote'}
-          onClose={() => close(form.opening)}
+          form={form}
+          draft={form.draft}
+          onSaved={refresh}
         />
       )}
-      {agentId && !form && (
+      {agentId && !form.draft && (
         <div className="flex flex-wrap gap-2">
-          <Button ref={opener} look="first" onClick={() => openForm(false)}>
+          <Button ref={opener} look="first" onClick={() => form.open(newSchedule(false))}>
             <PlusIcon />
             New schedule · {place}
           </Button>
-          <Button onClick={() => openForm(true)}>Add a heartbeat</Button>
+          <Button onClick={() => form.open(newSchedule(true))}>Add a heartbeat</Button>
         </div>
       )}
       {/* A list that couldn't be read isn't known to be empty. */}
       {runtime.value?.length === 0 &&
         !runtime.error &&
         (ofCloud === null || (cloud.value?.length === 0 && !cloud.error)) &&
-        !form && <EmptyList>No schedules yet.</EmptyList>}
+        !form.draft && <EmptyList>No schedules yet.</EmptyList>}
       <Place name="Ruror Oviva" lead="Stored and fired by Ruror Oviva, even when this app is closed.">
         {cloud.value?.map(schedule => (
           <ScheduleCard

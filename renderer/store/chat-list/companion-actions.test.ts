@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sampleAgent, sampleChat } from '../fixture/bridge.ts'
 import { startedStore } from '../fixture/store.ts'
 import { keptStorage } from '../fixture/window-storage.ts'
-import { storedMemoryDraft, storeMemoryDraft } from '../memory-drafts.ts'
+import { draftKey, storeDraft, storedDraft } from '../kept-drafts.ts'
 import { EMPTY_CHAT } from '../state.ts'
 
 test("a deleted companion's unsent words leave the window's storage, and nobody else's do", async () => {
@@ -16,11 +16,11 @@ test("a deleted companion's unsent words leave the window's storage, and nobody 
     attachments: { 'anna-chat': [{ kind: 'text', name: 'note.md', text: 'Private' }] },
     chats: { 'anna-chat': { ...EMPTY_CHAT, queue: [message], queuePauseReason: 'offline' } },
   })
-  storeMemoryDraft('anna', 'Private')
-  storeMemoryDraft('ben', 'About Ben')
+  storeDraft(draftKey('schedule', 'anna'), 'Private')
+  storeDraft(draftKey('schedule', 'ben'), 'About Ben')
   function stored() {
     clock.advance(300)
-    return [words(), storedMemoryDraft('anna'), storedMemoryDraft('ben')].join()
+    return [words(), ...['anna', 'ben'].map(id => storedDraft(draftKey('schedule', id)))].join()
   }
   const before = stored()
 

@@ -2,7 +2,7 @@ import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import type { CompanionActions } from '../actions.ts'
 import { newChatKey } from '../composer/composer.ts'
 import { withCompanionModel } from '../conversation-list.ts'
-import { storeMemoryDraft } from '../memory-drafts.ts'
+import { forgetDraftsOf } from '../kept-drafts.ts'
 import { refusalOf } from '../request-failure.ts'
 import type { AppState } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
@@ -53,7 +53,7 @@ export function companionActions({ bridge, get, set }: StoreTools): CompanionAct
       if (!agentId) return
       const keys = [newChatKey(agentId), mainChatId(agentId), ...conversations.map(({ id }) => id)]
       const reply = await bridge.deleteAgent(agentId)
-      storeMemoryDraft(agentId, null)
+      forgetDraftsOf(agentId)
       set(state => ({ ...withoutUnsent(state, keys), agentSettingsOpen: false }))
       await get().refreshAgents()
       if (reply?.notice) set({ notice: reply.notice })

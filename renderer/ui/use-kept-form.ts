@@ -1,0 +1,56 @@
+// A form whose words lie in the window's storage until they are saved or given up, so that no other screen, reload or
+// change of the account takes them away.
+import { useMemo, useSyncExternalStore } from 'react'
+import { parseJson } from '../../ground/parse-json.ts'
+import { onDraftChange, storeDraft, storedDraft } from '../store/kept-drafts.ts'
+
+interface Kept<Draft> {
+  draft: Draft
+  /** Tells this form from the next one. */
+  opening: number
+  /** The page that is saving it. Another page can't know how that ended, and lets it be tried again. */
+  savedBy?: number
+}
+
+const keptIn = <Draft>(text: string | null) => (parseJson(text ?? '') ?? null) as Kept<Draft> | null
+
+function actionsOn<Draft extends object>(key: string) {
+  const update = (next: (now: Kept<Draft> | null) => Kept<Draft> | null) => {
+    const kept = next(keptIn(storedDraft(key)))
+    storeDraft(key, kept && JSON.stringify(kept))
+  }
+  return {
+    open: (draft: Draft) => update(() => ({ draft, opening: Math.random() })),
+    change: (fields: Partial<Draft>) => update(now => now && { ...now, draft: { ...now.draft, ...fields } }),
+    close: () => update(() => null),
+    /** Closes the form once it's saved, also from another screen; the next form stays as it is. */
+    async save(work: () => Promise<unknown>): Promise<void> {
+      const own = keptIn(storedDraft(key))?.opening
+      const end = (next: (now: Kept<Draft>) => Kept<Draft> | null) =>
+        update(now => (now?.opening === own && now ? next(now) : now))
+      end(now => ({ ...now, savedBy: performance.timeOrigin }))
+      try {
+        await work()
+        end(() => null)
+      } catch (failure) {
+        end(({ savedBy: _, ...now }) => now)
+        throw failure
+      }
+    },
+  }
+}
+
+export type KeptForm<Draft extends object> = ReturnType<typeof useKeptForm<Draft>>
+
+/** The draft is null while the form is closed. */
+export function useKeptForm<Draft extends object>(key: string) {
+  const text = useSyncExternalStore(onDraftChange, () => storedDraft(key))
+  const kept = useMemo(() => keptIn<Draft>(text), [text])
+  const actions = useMemo(() => actionsOn<Draft>(key), [key])
+  return {
+    ...actions,
+    draft: kept?.draft ?? null,
+    opening: kept?.opening ?? null,
+    saving: kept?.savedBy === performance.timeOrigin,
+  }
+}
