@@ -71,7 +71,7 @@ test('a runtime that is started again disturbs no form', async () => {
   await page.getByRole('tab', { name: 'Intentions' }).click()
   await eventually(async () => expect(await page.getByLabel('Summary').inputValue()).toBe('Half a follow-up'))
   await press('Back to the chat')
-  await press('Schedules')
+  await page.getByRole('navigation', { name: 'Companion' }).getByRole('button', { name: 'Schedules' }).click()
   expect(await page.getByLabel('Name', { exact: true }).inputValue()).toBe('Half a name')
   await press('Save')
   await page.getByRole('listitem', { name: 'Half a name' }).waitFor()
