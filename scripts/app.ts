@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { refusalOfDisplay } from '../platform/electron/display.ts'
 import { mainProgram, withoutElectron } from '../platform/electron/launch.ts'
 import { hasDisplay } from '../platform/electron/programs.ts'
 import { holdBuild } from './build-in-use.ts'
@@ -27,8 +28,14 @@ function startElectron(): ChildProcess {
   return spawn(electronBinary()!, [root, ...asRoot, ...switches], { stdio: 'inherit', env })
 }
 
-function startWithChromium(): ChildProcess {
-  if (!hasDisplay()) console.warn('There is no display here: Tallowmere runs, but its window can’t be seen.')
+async function startWithChromium(): Promise<ChildProcess> {
+  const refusal = await refusalOfDisplay()
+  const unseen = 'Tallowmere runs, but its window can’t be seen here.'
+  if (refusal) {
+    console.warn(`The display ${process.env.DISPLAY} takes no window: ${refusal}. ${unseen}`)
+    // One that runs already keeps its window where it is.
+    delete process.env.DISPLAY
+  } else if (!hasDisplay()) console.warn(`There is no display here: ${unseen}`)
   // Other instances know the application by this name, whichever shell it runs in.
   return spawn(process.execPath, [...withoutElectron, ...switches], { stdio: 'inherit', argv0: 'electron' })
 }
@@ -39,7 +46,7 @@ function sandboxHelper() {
   return file && { path, uid: file.uid, mode: file.mode }
 }
 
-const child = shell === 'electron' ? startElectron() : startWithChromium()
+const child = shell === 'electron' ? startElectron() : await startWithChromium()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
     // On Windows a signal kills on the spot. The console has told the application itself, which needs its time.
