@@ -16,7 +16,7 @@ try {
     app.quit()
   }
 } catch (error) {
-  // It would live on without a window and keep every later start away.
+  // The process would live on without a window, and a later start would hand over to it and end.
   console.error('[tallowmere] the application could not be made', error)
   dialog.showErrorBox("Tallowmere can't start", (error as Error).message)
   app.exit(1)
@@ -27,7 +27,7 @@ function run(): void {
   const { quit, window, lettaSignIn } = application
 
   app.on('second-instance', (_event, argv) => {
-    // Its window would go with this process.
+    // This process is about to end, and a window opened now with it. So it starts again after its end.
     if (quit.endsForPerson) return app.relaunch()
     const callback = callbackFromArgv(argv)
     if (callback) lettaSignIn.deliverLettaCallback(callback)

@@ -13,7 +13,7 @@ function mapOf(bundle: string): SourceMap | undefined {
     try {
       maps.set(bundle, new SourceMap(JSON.parse(readFileSync(`${fileURLToPath(bundle)}.map`, 'utf8'))))
     } catch {
-      // Only what the project itself has built has one.
+      // Installed packages come without a source map.
       maps.set(bundle, undefined)
     }
   }

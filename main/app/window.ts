@@ -43,7 +43,7 @@ export class MainWindow {
       minHeight: 520,
       title: 'Tallowmere',
       show: false,
-      // Else the hidden page thinks that it's looked at.
+      // A page that paints counts as visible, and would refresh itself for nobody.
       paintWhenInitiallyHidden: !hidden,
       autoHideMenuBar: true,
       backgroundColor: nativeTheme.shouldUseDarkColors ? '#1c1917' : '#fdfaf6',

@@ -8,6 +8,6 @@ export function freeNow({ buffer, length }: Uint8Array): void {
   try {
     buffer.transfer(0)
   } catch {
-    // What the system won't let go of is collected later.
+    // Some buffers can't be transferred: the garbage collector frees those.
   }
 }

@@ -7,7 +7,7 @@ export async function* someAhead<Item, Result>(
   const begun: Promise<Result>[] = []
   for (const item of items) {
     const work = begin(item)
-    // It is told when its turn comes, or never when an earlier one fails.
+    // A failure is thrown where the result is awaited below. Until then Node would end the process over it.
     work.catch(() => {})
     begun.push(work)
     if (begun.length === count) yield await begun.shift()!

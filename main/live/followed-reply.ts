@@ -61,7 +61,7 @@ export class FollowedReply {
   async #follow(): Promise<void> {
     try {
       await this.#session.ready()
-      // Those that were asked for before this session.
+      // Permissions that the reply asked for before this session was opened.
       this.#session.recoverPendingApprovals().catch(() => {})
       this.#endWhenIdle()
       for await (const message of this.#session.stream()) {

@@ -259,7 +259,7 @@ export class RunningChats {
       const last = this.#lookedAt.get(agentId)
       if (last !== undefined && now() - last < LOOK_MS) continue
       this.#lookedAt.set(agentId, now())
-      // Later a new one stands among the newest.
+      // All chats the first time. After that only new ones are missing, and those are on the first page.
       const pages = last === undefined ? Number.POSITIVE_INFINITY : 1
       const listed = await readPages(
         page => conversations.list({ agentId, archiveStatus: 'all', order: 'desc', ...page }),

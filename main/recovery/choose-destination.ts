@@ -31,7 +31,8 @@ export async function chooseDestination(
   const create = destination.createInactiveAgent.bind(destination)
   destination.createInactiveAgent = async input => {
     await beforeAllocation(async () => {
-      // Later the runtime is stopped for a moment, and a copy would be left behind if that had to be refused then.
+      // A later step stops the runtime for a moment, which is refused while anything runs. Refused now, it leaves no
+      // half-made copy behind.
       if (isLocal) await assertNothingRuns(needs.live)
       assertBinding()
     })

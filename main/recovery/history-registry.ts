@@ -86,7 +86,7 @@ export class HistoryRegistry {
   }
 }
 
-/** Neither, when there is no file. */
+/** The volumes, or why they can't be read; neither when there is no file. */
 function read(file: string): { volumes?: Volumes; problem?: string } {
   let value: unknown
   try {

@@ -24,7 +24,7 @@ export class InstallAttempts {
       if (attempts.version === running) rmSync(this.#path)
       else this.#known = attempts
     } catch {
-      // Then it counts anew.
+      // Without a readable record the attempts are counted from the beginning.
     }
   }
 

@@ -28,7 +28,7 @@ async function run(): Promise<void> {
       return await signIn(line, process.env)
     case 'channel-gateway':
       return await (await import('./gateway/gateway.ts')).runGateway(line, process.env)
-    // Only in a thread of the server.
+    // Not for people: the server starts this in a thread of its own.
     case 'shrink-picture':
       return (await import('./tools/shrink-picture.ts')).shrinkPicture()
     default:

@@ -13,7 +13,7 @@ export function Page({ label, className = '', children }: PageProps) {
     const own = page.current!
     const before = document.activeElement
     const isTurned = before === document.body || own.closest('[role=dialog]')?.contains(before)
-    // What opens together with its dialog gets the keyboard from that, which remembers where it was before.
+    // A dialog that opens sets the focus itself, and remembers what had it. Only a page turned within it does so here.
     if (isTurned) (own.querySelector<HTMLElement>('[data-autofocus]') ?? own).focus({ preventScroll: true })
   }, [])
   return (

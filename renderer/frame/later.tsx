@@ -30,7 +30,7 @@ function Later<Props extends object>({ part, props }: { part: Part<Props>; props
   const [Loaded, setLoaded] = useState(() => part.loaded)
   const setNotice = useAppStore(state => state.setNotice)
   useEffect(() => {
-    // It may have come between the drawing and now.
+    // Another place may have loaded the part since this was drawn.
     if (part.loaded) return setLoaded(() => part.loaded)
     part.load().then(
       loaded => {

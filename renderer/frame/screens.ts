@@ -4,7 +4,7 @@ import { PresenceView } from '../presence/home/presence-view.tsx'
 import type { View } from '../store/state.ts'
 import { later, laterScreen } from './later.tsx'
 
-/** It has its place until the companions are listed, so it's there before anybody opens a chat. */
+/** Shown in the home's place until the companions are listed, and so loaded before anybody opens a chat. */
 export const ChatView = laterScreen(async () => (await import('../chat/chat-view.tsx')).ChatView)
 
 /** The main screens beside the chat. */

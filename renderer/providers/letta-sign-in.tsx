@@ -50,7 +50,7 @@ export function LettaSignIn({ settings }: { settings: SettingsView }) {
   )
 
   async function signIn(): Promise<SettingsView> {
-    // One that waits since before this page was left would refuse the new one, and nothing here could end it.
+    // A sign-in that was begun before this page was left may still wait. It would refuse a new one.
     await bridge.cancelLettaSignIn()
     return bridge.signInWithLetta()
   }

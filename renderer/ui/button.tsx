@@ -38,7 +38,7 @@ export function Button(props: ButtonProps) {
       aria-busy={busy || undefined}
       onClick={event => (isOff ? event.preventDefault() : onClick?.(event))}
       onFocus={() => setHasKeyboard(true)}
-      // Another window may only have it for a while.
+      // When another window comes to the front, the button loses the focus and is still the active element.
       onBlur={event => setHasKeyboard(document.activeElement === event.currentTarget)}
       className={`inline-flex shrink-0 items-center justify-center gap-2 whitespace-nowrap rounded-control border font-medium transition-colors aria-disabled:cursor-default aria-disabled:opacity-50 ${size} ${LOOKS[look]} ${className}`}
     >

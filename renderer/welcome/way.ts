@@ -11,7 +11,7 @@ export interface Way {
   place: Backend
   /** Where the agent is that they have. */
   existingPlace: Backend
-  /** They want no more than a name for a new one. */
+  /** The new companion gets a name and no character: the questions for one are left out. */
   blank: boolean
   agentName: string
   /** Why the last step couldn't be taken. */

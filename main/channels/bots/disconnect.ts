@@ -86,7 +86,7 @@ export async function releaseArchivedChat(bots: Bots, conversationId: string): P
         .filter(route => route.conversation_id === conversationId)
     for (const accountId of new Set((await leadingThere()).map(route => textOf(route.account_id)))) {
       await bots.withBot(accountId, async () => {
-        // Again: a change that had the bot before may have pointed them elsewhere.
+        // Read again: while this waited for the bot, another change may have led its routes elsewhere.
         for (const { account_id, chat_id } of await leadingThere()) {
           if (textOf(account_id) !== accountId) continue
           await gatewayRequest('channel_route_remove', { channel_id, ...(accountId && { account_id }), chat_id })

@@ -13,12 +13,12 @@ export function removeUnassignedChannelBot(bots: Bots, bot: BotAddress): Promise
   const { channel_id, account_id } = bot
   return bots.withBot(account_id, async () => {
     const { agentId, here, transfer } = records.botOwner(account_id)
-    // Only of this connection's companions can it be told that one was deleted.
+    // Whether the companion was deleted is known only if it belongs to the present connection.
     const isOrphan = agentId !== null && here && (await knownCompanions(bots))?.has(agentId) === false
     if (agentId && !isOrphan) {
       throw new Error("This bot belongs to a companion. Remove it from that companion's Channels page.")
     }
-    // Nobody's page could finish the move of a bot whose holder is gone.
+    // An unfinished move is finished on its companion's page. A deleted companion has none, so its bot may go.
     if (transfer && !isOrphan) throw new Error(UNFINISHED_MOVE)
     records.assertNotElsewhere(account_id)
     const account = (await gatewayAccounts(bots, channel_id)).find(account => account.account_id === account_id)

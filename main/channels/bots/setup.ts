@@ -61,7 +61,7 @@ export class BotSetup {
         const started = await gatewayRequest('channel_account_start', bot)
         return toAccount(bots, started.account ?? created.account, agentId)
       } catch (error) {
-        // One that stays shows on the screen as belonging to nobody, and can be removed there.
+        // If this fails too, the bot is listed as belonging to nobody, and the person can remove it there.
         await gatewayRequest('channel_account_delete', bot).catch(() => {})
         settings.forgetChannelBot(accountId)
         throw new Error(friendlyChannelError(channelId, error))

@@ -89,7 +89,7 @@ export async function admit(
   const needsConsent = isOnCloud && !isNewChat
   const owner = needsConsent ? await askOwner(justRead) : null
   const state = stateNow()
-  // It was last seen in a sandbox, and nobody can be asked whether it's still there.
+  // The chat was last seen in a sandbox, and without the account nobody can tell whether it still is.
   if (
     !needsConsent &&
     state.observed?.kind === 'cloud' &&
@@ -116,7 +116,7 @@ export async function admit(
       const own = runner ? [runner.connectionId ?? reported] : [stateNow().desktopConnectionId, reported]
       return now !== null && now !== state.moveFrom?.connectionId && !own.includes(now)
     }
-    // Nothing had to be prepared here, so that answer is still of now.
+    // Preparing another place takes time, so the owner is asked again; else the answer from above still holds.
     if (belongsToOthers(runner || !needsConsent ? await askOwner() : owner)) throw new Error(OTHERS)
     const validate = async (reported?: string) => {
       checkSource()

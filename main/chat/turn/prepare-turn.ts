@@ -85,7 +85,7 @@ async function beginReply(
   if (isHuman) live.settings.setAgentId(known.agentId)
   const ownFolder = isHuman && isHere ? input.cwd : known.cwd
   const conversation = asSent(live, { ...known, cwd: runner ? (runner.cwd ?? '') : ownFolder }, input)
-  // Another place took its time to be made ready.
+  // Making another place ready took time, in which a reply may have begun there.
   if (runner) await waitWhileBusyElsewhere(execution, conversation, signal)
   const missing: MissingTools[] = []
   const lent: AgentTool[] | Promise<AgentTool[]> = runner

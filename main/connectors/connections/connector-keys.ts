@@ -9,7 +9,7 @@ const KEY_OPTION = /^-[\w-]*(?:key|token|secret|password)(?:=(.*))?$/i
 
 export function keysOf({ env = {}, headers = {}, oauth, url = '', args = [] }: StoredConnector): string[] {
   const keys = [
-    // Whoever is told that a file lies outside a folder needs the folder's name.
+    // A variable that names a folder is no secret, and a server's failure often makes no sense without it.
     ...Object.values(env).filter(value => !(isAbsolute(value) && existsSync(value))),
     // "Bearer abc" may come back as "abc".
     ...Object.values(headers).flatMap(value => [value, value.split(' ').at(-1)]),

@@ -110,7 +110,7 @@ export class HistoryImports {
     await checkWay()
     return job.use(async thread => {
       await thread.ask('planLocal', choices, { agentId, memoryDir, env: gitEnv() })
-      // That took a while.
+      // Planning took a while, in which a reply or another change may have begun.
       await checkWay()
       const writing = thread.ask('runLocal', clock.now())
       this.#localWrites.add(writing)

@@ -54,7 +54,7 @@ function userInstall(computer: ImageComputer, packageRoot: string): CodexProgram
   const env = programEnvironment(computer)
   const own = { source: 'user', version: null } as const
   if (native) {
-    // What the package's launcher would have told it.
+    // The package's own launcher, which is left out here, sets these two.
     const launched = { ...env, CODEX_MANAGED_PACKAGE_ROOT: packageRoot, CODEX_MANAGED_BY_NPM: '1' }
     return { ...own, command: native, prefix: [], env: launched }
   }

@@ -65,7 +65,7 @@ class CloudDestination implements RestoreDestination {
       return { id, ...(mappings && { mappings }) }
     } catch (error) {
       await this.abortRecovery(id).catch(() => {})
-      // Whoever is named here gets fenced, and the source must go on working.
+      // The companion that a failure names is fenced. That may be the new copy, never the source.
       const marks = typeof id === 'string' && !isSource ? { destinationAgentId: id } : {}
       throw new CopyFailure(error instanceof Error ? error : 'Cloud recovery staging failed', marks)
     }

@@ -20,10 +20,10 @@ export async function verifyNativeStateWithRuntime(
   let runtime: PrivateRuntime | undefined
   let thread: Worker | undefined
   try {
-    // It gets ready while the runtime does.
+    // Started first, so that thread and runtime get ready side by side.
     thread = startWorker(new URL('./observe-store.worker.ts', import.meta.url))
     const observation = observationOf(thread)
-    // Its failure counts only once there is a runtime to read from.
+    // Awaited below, once the runtime runs. Until then Node would end the process over a failure.
     observation.catch(() => {})
     runtime = await startPrivateRuntime({
       cliPath,

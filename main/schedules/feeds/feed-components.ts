@@ -37,7 +37,7 @@ function parseLineByLine(body: string): Component[] | null {
     const [, edge, name = ''] = /^(begin|end):(\w+)$/.exec(line.toLowerCase()) ?? []
     if (edge === 'begin') {
       const component: Component = [name, [], []]
-      // These lie in no other, whatever was left open before them.
+      // Events and time zones never lie inside another component: one that is still open was only never closed.
       if (name === 'vevent' || name === 'vtimezone') open = []
       const siblings = open.at(-1)?.[2] ?? found
       siblings.push(component)

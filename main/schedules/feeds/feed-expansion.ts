@@ -31,7 +31,7 @@ export async function parseIcs(
     const { code } = failure as NodeJS.ErrnoException
     throw code === 'ABORT_ERR' || code === 'ERR_WORKER_OUT_OF_MEMORY' ? new Error(TOO_BIG) : failure
   } finally {
-    // What goes wrong in it from here on concerns nobody.
+    // The result is there or has failed; an error while the thread ends changes neither.
     void worker.on('error', () => {}).terminate()
   }
 }

@@ -103,7 +103,7 @@ function namedOffset(tzid: string): Offset | null {
         return offsetOf(sign, hours, minutes)
       }
     } catch {
-      // Not by this name.
+      // The computer doesn't know the zone by this name; the next one is tried.
     }
   }
   return null

@@ -197,7 +197,7 @@ export type Listening = { url: string; server: Server; close(): Promise<void> }
 /** Serves the routes on loopback; port 0 lets the system pick one. */
 export async function listen(router: Router, faults: Faults, port: number): Promise<Listening> {
   const server = createServer((incoming, outgoing) => {
-    // Only an address that is none fails here.
+    // Whatever a handler throws is answered in there. What is left is a request whose address can't be parsed.
     answer(router, faults, incoming, outgoing).catch(() => outgoing.writeHead(400).end())
   })
   await new Promise<void>((resolve, reject) => {

@@ -26,7 +26,7 @@ export const planRequests: Handlers = {
   async chatgpt_rate_limit_reset_credit_consume({ runtime, frame }) {
     const plan = await planOf(runtime, frame.provider_name)
     const outcome = await plan.consume(text(frame, 'idempotency_key'), text(frame, 'reset_id'))
-    // It is spent, whatever becomes of these.
+    // The reset is spent by now: a failure of these two readings must not read as a failure of the request.
     const [usage, credits] = await Promise.allSettled([plan.usage(), plan.credits()])
     const failure = [usage, credits].find(read => read.status === 'rejected')
     return {

@@ -94,7 +94,7 @@ export class LocalChat {
     while (!this.#record) {
       const saves = this.#saves
       const record = await readRecord(this.folder)
-      // What was read while a newer one was saved is old already.
+      // If the record was saved during the reading, the read one may be the old one: it is read again.
       if (saves === this.#saves) this.#record ??= record
     }
     return this.#record
@@ -294,7 +294,7 @@ export class LocalChat {
     for await (const { at, entry } of this.#lines(order, start?.at)) {
       let records = messageRecords(entry.message, localRecordId)
       if (start && at === start.at) {
-        // Not by their places: sealed reasoning is a part without a record.
+        // By the number in the id, not by the place in the list: sealed reasoning counts as a part and has no record.
         const partOf = ({ id }: MessageRecord) => Number(id.slice(entry.message.id.length + 1))
         records = records.filter(record =>
           order === 'desc' ? partOf(record) < start.part : partOf(record) > start.part,

@@ -27,7 +27,7 @@ const find: Tool = {
   path,
   async run(input, { cwd, signal }) {
     const folder = realPath(pathFrom(cwd, path(input)))
-    // Else the search program would be blamed.
+    // The search program's own failure wouldn't say that the folder is the problem.
     if (!(await stat(folder)).isDirectory()) throw new Error(`${folder} is no folder.`)
     const pattern = below(text(input, 'pattern'))
     const search = await searchFiles(folder, ['--files', '--glob', pattern, ...PLACES, '.'], {
@@ -106,7 +106,8 @@ const byPlace = (one: Hit, other: Hit) =>
 
 /** Letters that older files hold as one byte are found there too. */
 function inBothForms(pattern: string): string {
-  // Only the one engine knows bytes, and only the other knows these.
+  // Left as it is: lookaround and back-references need the search program's second engine, which can't match bytes,
+  // and no group can stand inside of brackets.
   if (/\(\?[=!<]|\\[1-9]|\[[^[\]]*[\u00a0-\u00ff]/.test(pattern)) return pattern
   return pattern.replace(/[\u00a0-\u00ff]/g, letter => `(?:${letter}|(?-u:\\x${letter.charCodeAt(0).toString(16)}))`)
 }

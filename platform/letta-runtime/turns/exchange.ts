@@ -139,7 +139,7 @@ export async function converse(exchange: Exchange): Promise<void> {
 /** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */
 export const CLOSED = new Error('The runtime was closed before this answer had ended.')
 
-/** So much of a chat, in tokens, has every call in it that can still be open. */
+/** A tool call that has no result yet lies within the last so many tokens of a chat. */
 export const LATEST = 100_000
 
 /** Results for calls that never got one: without them no model takes the conversation any more. */

@@ -55,7 +55,7 @@ function shortened(message: StoredMessage, tokens: number): StoredMessage {
     const input = JSON.stringify(part.arguments)
     return estimateTokens(input) > each ? { ...part, arguments: { shortened: shortenedText(input, each) } } : part
   })
-  // Its signatures were for all of it.
+  // A provider checks its signature over the whole message. Under another interface's name it is sent without one.
   return { ...message, content, api: 'shortened' }
 }
 

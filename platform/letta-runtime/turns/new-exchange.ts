@@ -122,7 +122,7 @@ export async function newExchange(
       void runtime.mods.tell(agent.id, running ? 'tool.start' : 'tool.end', event)
     },
     draft: message => place.note?.draft(message),
-    // Some conversations are a program's own.
+    // Only chats that the person reads: a hidden one, or one with a system text of its own, belongs to a program.
     isTheirs: own && !place.guest && !conversation.hidden && typeof conversation.system !== 'string',
     remark() {
       const { limits, handle, name } = exchange.model
@@ -193,7 +193,7 @@ const effortOf = (agent: Agent, conversation: Conversation): string | null => {
 async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further: Tool[]): Promise<Tool[]> {
   const { scope } = loop
   const { guest, limits } = place
-  // What the person's session brings is nothing to a guest.
+  // The tools that the person's session lends, such as their calendar, aren't for a guest.
   const lent = guest ? [] : loop.clientTools.tools()
   const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
   const set = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)

@@ -18,7 +18,7 @@ const isReport = (message: StoredMessage) => /^\s*<task-notification/.test(plain
 export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
   const hasStrangers = messages.some(holdsStrangers)
   let metStrangers = false
-  // Nobody knows who had asked what the first answers.
+  // An answer at the beginning is left out: whoever asked for it, perhaps a stranger, isn't among these messages.
   return messages
     .slice(
       Math.max(

@@ -24,7 +24,7 @@ export function companionActions({ bridge, get, set }: StoreTools): CompanionAct
       const { backendIdentity } = get()
       try {
         const { notice, ...agent } = await bridge.createAgent(input)
-        // It belongs to the account that it was made in.
+        // The person has changed the account meanwhile, and the new companion isn't on the list of this one.
         if (get().backendIdentity !== backendIdentity) return
         set(({ agents }) => ({ agents: [agent, ...agents.filter(({ id }) => id !== agent.id)] }))
         if (notice) set({ notice })

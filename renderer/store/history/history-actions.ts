@@ -119,7 +119,7 @@ export function historyActions(tools: StoreTools): HistoryActions {
       const held = chat(id).passage!.rows.length
       // Half of the page lies below the message.
       await extendPassage(id, { around: from }, HISTORY_PAGE * 2, withLater)
-      // Nothing below it, and yet apart from the newest rows: those on screen were out of date.
+      // Nothing came: the passage reaches the chat's end. The newest rows are shown again in its place.
       if (chat(id).passage?.rows.length === held) get().leavePassage(id)
     },
 

@@ -15,7 +15,7 @@ export interface Address {
   conversationId: string | null
 }
 
-/** Its turns run wherever its owner's do, in that place's folder and with its model. */
+/** Whether the chat's turns run at the place that has the chat now, with that place's folder and model. */
 export const followsOwner = ({ chats }: AppState, conversationId: string | null) =>
   conversationId !== null && chats[conversationId]?.execution?.followsOwner === true
 

@@ -1,7 +1,7 @@
 import type { Clock } from '../../../bridge/clock.ts'
 
 const SEND_RETRY_DELAYS_MS = [2000, 5000, 10_000, 20_000]
-/** Then it is tried for as long as it waits: it surely hasn't left. */
+/** After those, once a minute without end: a message that was never taken can be sent again without harm. */
 const LATER_MS = 60_000
 
 /** Messages that the main process couldn't take yet, and asked for again later. */

@@ -68,7 +68,7 @@ async function bind(system: LiveSystem, binding: MutationOf<'binding'>): Promise
     throw new Error('Listener must be verified stopped before rebinding')
   }
   if (record.transfer) throw new Error('Listener has an unfinished move to another agent; resolve it before handover')
-  // They name chats of the companion that it leaves.
+  // The targets are chats of the companion that the bot leaves.
   if (channelId === 'discord') live.settings.forgetDiscordChatTargets(accountId)
   const bot = addressOf(channelId, accountId)
   await cutoverChannelRequest(system, 'channel_account_bind', { ...bot, runtime: runtimeOf(binding) })

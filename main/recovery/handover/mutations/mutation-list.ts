@@ -117,7 +117,7 @@ function restoreSource(context: StepContext, state: LiveState, before: SourceBef
   const list: HandoverMutation[] = []
 
   for (const chat of toCopy.filter(route => isFurtherRoute(plan, route)).map(chatOf)) {
-    // Whoever stays approved gets no new code, and so could never be connected again.
+    // A person who stays approved is sent no new pairing code, without which the chat can't be connected again.
     const forgetPerson = state.accounts.find(isOf(chat))?.dm_policy === 'pairing'
     if (!hasTopics(chat)) list.push({ kind: 'remove-route', ...chat, forgetPerson })
   }

@@ -98,7 +98,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
       question.key = renewed
     } else throw failure
   }
-  // Only what has helped is kept.
+  // The model has answered, so what was left out or changed for it is remembered. `learnSize` remembers its size.
   const { window: _, ...helped } = question.lessons
   if (question.lessons !== lessons) known.learn(name, helped)
 }
@@ -118,7 +118,7 @@ function hideLargest(question: Question): void {
 function learnSize({ list: { known }, name, request }: Question, failure: TooLong): TooLong {
   if (failure.size) known.learn(name, { window: failure.size })
   else if (!known.listed(name).window) {
-    // Nobody tells, but it is less than this.
+    // The refusal doesn't name the model's size, but it is less than what was just sent.
     const asked = estimateTokens(request.system + JSON.stringify(request.tools)) + estimateMessages(request.messages)
     known.learn(name, { window: Math.min(asked, known.window(name)) })
   }

@@ -97,7 +97,7 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
   const { status, body, retryAfter = waitNamedIn(body) } = refusal
   const said = explanation(body, [key])
   if (isTooLong(refusal)) {
-    // This number is the request's, though it reads like the model's.
+    // "input length 9000 exceeds" gives the length of the request, which must not be taken for the model's size.
     const text = body.replace(/input length \(?[\d,]+\)? exceeds/i, '')
     const size = SIZE.map(pattern => numberIn(text, pattern)).find(Boolean)
     const told = { why: said, size, needed: numberIn(body, NEEDED) }

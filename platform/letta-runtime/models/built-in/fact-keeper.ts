@@ -38,7 +38,7 @@ export function wishIn(text: string): Wish {
       .replace(/^(?:can|could|will|would) you (?:please )?(?=remember|forget)/i, '')
     const keep = KEEP.exec(said)?.[1]
     const about = FORGET.exec(said)?.[1]
-    // Once asked to remember, the rest belongs to it.
+    // After "remember that …" the following sentences are taken for facts too.
     if (keep && !(said.endsWith('?') && !/\bthat\b/i.test(said))) {
       asked = true
       facts.push(...factsIn(keep))
