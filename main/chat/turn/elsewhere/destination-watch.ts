@@ -69,7 +69,8 @@ export class WatchedDestination implements DestinationWatch {
     } else if (message.type === 'loop_status') {
       this.#takeActivity(activityOf(message.status))
     } else if (!this.#isOwnReply()) {
-      this.beginTurn()
+      // A reply begins with its status. What the runtime notes in an idle chat, such as a stopped helper, has no end.
+      if (message.type !== 'stream_event') this.beginTurn()
       this.#takeContent(message)
     }
   }

@@ -25,7 +25,9 @@ test('a scheduled reply is shown, asks for its permission, and tells of its end'
   respondApproval(road, chatId, request.requestId, { behavior: 'allow' })
   expect((await finished(chatId)).error).toBeUndefined()
   expect([live.lastReplyFor(chatId), eventsOf('turn.started').length]).toEqual(['The tea is ready.', 1])
-  expect(shown(chatId).map(row => row.kind)).toEqual(['user', 'assistant', 'tool_call', 'assistant'])
+  await eventually(() =>
+    expect(shown(chatId).map(row => row.kind)).toEqual(['user', 'assistant', 'tool_call', 'assistant']),
+  )
   expect(await live.running.isAtWork()).toBe(false)
 })
 
@@ -54,6 +56,18 @@ test('a helper that works on after its reply is known, and stopped', async () =>
   await stopTurn(road, chatId)
   await eventually(() => expect(live.helpers.countAtWork(chatId)).toBe(0))
   expect(await live.running.isAtWork(agentId)).toBe(false)
+})
+
+test('a chat whose helper is stopped while it asks for a permission is idle again', async () => {
+  const { live, agentId, chatId, road, say, eventsOf, finished } = await household()
+  const task = { description: 'Look', prompt: '!call Bash {"command":"true"}', run_in_background: true }
+  await say(agentId, `!call Task ${JSON.stringify(task)}\n!say It is on its way.`)
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  await stopTurn(road, chatId)
+  await finished(chatId)
+  // What the runtime notes of it is no reply.
+  await eventually(() => expect(JSON.stringify(eventsOf('turn.rows'))).toContain('The helper was stopped.'))
+  expect([live.running.followedReply(chatId), eventsOf('turn.started').length]).toEqual([undefined, 2])
 })
 
 test('what begins by itself has the permission mode of now, in every chat', async () => {
