@@ -1,6 +1,7 @@
 import type { BackupCheck, BackupInfo } from '../../bridge/requests/backups.ts'
 import { Button } from '../ui/button.tsx'
 import { counted } from '../ui/counted.ts'
+import { announceWords } from '../ui/keyboard/announce.ts'
 import { messageTime } from '../ui/relative-time.ts'
 import { bytes } from './byte-size.ts'
 import { isFailedCheckNote } from './notes/explanations.ts'
@@ -48,7 +49,7 @@ function CheckResult({ ok, checked, missing, corrupt, semanticErrors, warnings }
   ]
   return (
     <div className="mt-1 flex flex-col gap-1.5 rounded-box bg-panel p-3">
-      <p role="status" className={`font-medium ${ok ? 'text-good' : 'text-bad'}`}>
+      <p role="status" ref={announceWords} className={`font-medium ${ok ? 'text-good' : 'text-bad'}`}>
         {ok
           ? `Integrity checked · ${checked} pieces`
           : `${missing.length} missing, ${corrupt.length} damaged, ${counted(semanticErrors.length, 'semantic error')}`}

@@ -3,6 +3,7 @@ import type { CaptureDiagnosticReport } from '../../../bridge/records/connection
 import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Disclosure } from '../../ui/disclosure.tsx'
+import { announceWords } from '../../ui/keyboard/announce.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { TextLink } from '../../ui/text-link.tsx'
 import { useWork } from '../../ui/use-work.ts'
@@ -53,7 +54,7 @@ export function CaptureDiagnostic({ agentId }: { agentId: string }) {
 
 const Report = ({ report }: { report: CaptureDiagnosticReport }) => (
   <div className="flex flex-col gap-1.5 rounded-box bg-panel p-3">
-    <p role="status" className="font-medium">
+    <p role="status" ref={announceWords} className="font-medium">
       {summaryLine(report)}
     </p>
     <ul className={`${NOTE_LIST} ${report.cancelled || report.bounded ? 'text-warn' : 'text-quiet'}`}>

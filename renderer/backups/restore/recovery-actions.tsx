@@ -4,6 +4,7 @@ import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from 
 import { requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
+import { announceWords } from '../../ui/keyboard/announce.ts'
 import { Failure } from '../../ui/states/failure.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { useLongWork } from '../../ui/use-long-work.ts'
@@ -150,7 +151,12 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
       )}
       <Failure>{unread}</Failure>
       {message && (
-        <p role="status" className={message.isFailure ? 'text-bad' : 'font-medium text-good'}>
+        <p
+          key={message.text}
+          role="status"
+          ref={announceWords}
+          className={message.isFailure ? 'text-bad' : 'font-medium text-good'}
+        >
           {message.text}
         </p>
       )}

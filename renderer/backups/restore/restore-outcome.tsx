@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { GitAncestry, RecoveryMapping, RestoreResult } from '../../../bridge/records/recovery.ts'
 import { Button } from '../../ui/button.tsx'
+import { announceWords } from '../../ui/keyboard/announce.ts'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { groupPartsByKind } from '../notes/grouping.ts'
 import { NoChats } from '../notes/no-chats.tsx'
@@ -39,13 +40,16 @@ export function RestoreOutcome({ result, onCloud, withoutChats }: RestoreOutcome
   const [headlines] = useState(onCloud ? HEADLINES.cloud : HEADLINES.local)
   const done = withoutChats ? 'text-warn' : 'text-good'
   return (
-    <div
-      role="status"
-      className={`flex flex-col gap-1.5 rounded-box p-3 ${ok ? 'border border-line bg-card' : 'bg-bad-tint'}`}
-    >
-      <p className={`font-semibold ${ok ? done : 'text-bad'}`}>{ok ? headlines.done : headlines.failed}</p>
+    <div className={`flex flex-col gap-1.5 rounded-box p-3 ${ok ? 'border border-line bg-card' : 'bg-bad-tint'}`}>
+      <p role="status" ref={announceWords} className={`font-semibold ${ok ? done : 'text-bad'}`}>
+        {ok ? headlines.done : headlines.failed}
+      </p>
       {ok && withoutChats && <NoChats />}
-      {error && <p className="text-bad">{error}</p>}
+      {error && (
+        <p ref={announceWords} className="text-bad">
+          {error}
+        </p>
+      )}
       {copy && <p>{ok ? `Copy: ${copy}` : `The unfinished copy is kept, inactive, so nothing is lost: ${copy}`}</p>}
       {copy && !ok && <p>Trying again makes a new copy; this one stays until you remove it.</p>}
       {ok && <p>{`${restoredParts.length} pieces restored. ${coverageText(contextCoverage)}`}</p>}

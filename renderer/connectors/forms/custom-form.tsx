@@ -6,6 +6,7 @@ import { useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { counted } from '../../ui/counted.ts'
 import { Choice } from '../../ui/forms/choice.tsx'
+import { announceWords } from '../../ui/keyboard/announce.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { addOrNothing } from '../add-or-nothing.ts'
 import type { CatalogEntry } from '../catalog/catalog.ts'
@@ -106,7 +107,7 @@ export function CustomForm({ agentId, entry, onDone, onCancel }: FormProps & { e
             <ProgramFields draft={draft} change={change} />
           )}
           {tested && (
-            <p role="status" className="wrap-anywhere text-good leading-normal">
+            <p role="status" ref={announceWords} className="wrap-anywhere text-good leading-normal">
               {testSummary(tested)}
             </p>
           )}

@@ -2,6 +2,7 @@ import type { GptUsageSnapshot, GptUsageView } from '../../../bridge/records/pla
 import { Button } from '../../ui/button.tsx'
 import { Chevron } from '../../ui/disclosure.tsx'
 import { CheckIcon, ClockIcon, RefreshIcon } from '../../ui/icons.tsx'
+import { announceWords } from '../../ui/keyboard/announce.ts'
 import { Badge } from '../../ui/states/badge.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
@@ -99,7 +100,7 @@ const Header = ({ view: { usage, source }, state: { busy, spending, refresh } }:
 const TONES = { success: 'text-good', warning: 'text-warn', info: '' }
 
 const SpendNotice = ({ tone, message }: NonNullable<UsageState['notice']>) => (
-  <p role="status" className={`wrap-anywhere flex gap-2 ${TONES[tone]}`}>
+  <p role="status" ref={announceWords} className={`wrap-anywhere flex gap-2 ${TONES[tone]}`}>
     {tone === 'success' && <CheckIcon size={14} className="mt-[3px] shrink-0" />}
     {message}
   </p>

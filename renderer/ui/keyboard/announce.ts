@@ -6,5 +6,7 @@ export function announce(words: string): void {
 
 /** For the `ref` of a status that comes with its words: a reader speaks only what changes in one that stood already. */
 export function announceWords(element: HTMLElement | null): void {
-  if (element) announce(element.textContent)
+  // What is taken away again before anybody sees it isn't told either.
+  // biome-ignore lint/performance/useDomNodeTextContent: with it, neighbouring lines and buttons run into one word
+  queueMicrotask(() => element?.isConnected && announce(element.innerText))
 }

@@ -4,6 +4,7 @@ import { requestFailure } from '../../../store/request-failure.ts'
 import { useBridge } from '../../../store/use-app-store.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { Checkbox } from '../../../ui/forms/checkbox.tsx'
+import { announceWords } from '../../../ui/keyboard/announce.ts'
 import { Note } from '../../../ui/layout/prose.tsx'
 import { Section } from '../../../ui/layout/section.tsx'
 import { Failure } from '../../../ui/states/failure.tsx'
@@ -116,7 +117,7 @@ function Upgrade({ agentId, system, proposal, blocked, ...host }: UpgradeProps) 
       </div>
       <Failure>{error}</Failure>
       {isDone && (
-        <p role="status" className="wrap-anywhere text-good leading-normal">
+        <p role="status" ref={announceWords} className="wrap-anywhere text-good leading-normal">
           Updated Companion technical instructions. Personal wording and existing memory were preserved. Private
           same-agent backup: {backupPath}.
         </p>
