@@ -26,7 +26,8 @@ export function wantedOn(platform: Platform, shell: string | undefined): Wanted 
   const besideChromium = { chromium: 'chromium', zenity: 'zenity', 'notify-send': 'libnotify-bin' }
   return {
     programs: { git: 'git', ...(shell !== 'electron' && besideChromium), 'fc-list': 'fontconfig' },
-    fonts: { 'und-zsye': 'fonts-noto-color-emoji', ja: 'fonts-noto-cjk', hi: 'fonts-noto-core' },
+    // A common font has Japanese, and no Korean.
+    fonts: { 'und-zsye': 'fonts-noto-color-emoji', 'ja:lang=ko': 'fonts-noto-cjk', hi: 'fonts-noto-core' },
   }
 }
 
