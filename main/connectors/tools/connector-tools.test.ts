@@ -34,13 +34,16 @@ test('names are plain where they can be, never clash, and do not depend on the o
 
 test('the runtime is told of the tools that change no file here: those far away, and those that only read', async () => {
   const { connectors, add } = withTools([plainTool('a'), { ...plainTool('b'), annotations: { readOnlyHint: true } }])
-  add({ name: 'Here', url: 'http://127.0.0.1:9' })
+  add({ name: 'Here', url: 'https://127.0.0.1:9' })
+  add({ name: 'Desk', url: 'https://desk.local/mcp' })
   const tools = await connectors.connectorToolsFor(AGENT)
   expect(Object.fromEntries(tools.map(({ name, changesFiles }) => [name, changesFiles]))).toEqual({
     mcp__notes__a: false,
     mcp__notes__b: false,
     mcp__here__a: undefined,
     mcp__here__b: false,
+    mcp__desk__a: undefined,
+    mcp__desk__b: false,
   })
 })
 

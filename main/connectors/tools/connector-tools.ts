@@ -67,9 +67,15 @@ function presented(connector: StoredConnector, tool: ToolServerTool): Pick<Agent
   return { label: tool.title || tool.name, description: `${tool.description || tool.name}${voice}` }
 }
 
+/** The name of a server on the internet; the others may lead to this computer. */
+const FAR_AWAY = /\.(?!(?:local|localhost|localdomain|lan|home|internal)$)[a-z][a-z\d-]*$/
+
 /** A server far away can't. One that runs here is the person's own program: it is believed that a tool only reads. */
-const changesFiles = ({ kind, url = '' }: StoredConnector, { annotations }: ToolServerTool) =>
-  !(kind === 'url' && /^https:/i.test(url)) && annotations?.readOnlyHint !== true
+function changesFiles({ kind, url = '' }: StoredConnector, { annotations }: ToolServerTool): boolean {
+  const address = kind === 'url' ? URL.parse(url) : null
+  const isFarAway = address?.protocol === 'https:' && FAR_AWAY.test(address.hostname)
+  return !isFarAway && annotations?.readOnlyHint !== true
+}
 
 /** The connector as it is stored now: what the person changes during a reply holds for its next call. */
 function stillAllowed(list: ConnectorList, agentId: string, offer: Offer, tool: ToolServerTool) {

@@ -2,7 +2,7 @@
 // but never what programs obey. What it does with its arguments isn't known, so the call is taken for the worst that they
 // may mean: a name that counts is found anywhere in them, and a tool that runs code is allowed call by call.
 import { statSync } from 'node:fs'
-import { isHiddenAtHome, isObeyed, pathFrom, placeOf } from '../tools/places.ts'
+import { isHiddenAtHome, isObeyed, pathFrom, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
 /**
@@ -65,6 +65,8 @@ function leadsAstray(texts: string[], context: ToolContext): boolean {
 
 function isAstray(path: string, context: ToolContext): boolean {
   const place = placeOf(path, context)
+  // A whole folder may be put there, with mods in it.
+  if (realPath(path) === realPath(context.memory.folder)) return true
   return place === 'state' || isObeyed(path, context) || (place === 'elsewhere' && isHiddenAtHome(path))
 }
 

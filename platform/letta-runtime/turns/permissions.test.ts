@@ -159,6 +159,7 @@ test('"always" for a connector\'s tool holds for all but what programs obey, how
     { text: '*** Begin Patch\n*** Add File: mods/run.mjs\n+id\n' },
     { folder: '.git', name: 'config' },
     { folder, parts: ['mods', 'run.mjs'] },
+    { from: 'docs', to: folder },
     { path: `file://${cwd}/%2egit/config` },
     { path: '%252Egit/config' },
     { path: '\\u002egit/config' },
