@@ -27,6 +27,9 @@ import { GATEWAY_READY, GatewayService } from './gateway/gateway-service.ts'
 import { launchGateway } from './gateway/launch.ts'
 import { channelsFolder } from './gateway/lease.ts'
 
+/** After the companions couldn't be listed. */
+const LOOK_AGAIN_MS = 30_000
+
 interface Needs {
   live: Live
   program: LettaProgram
@@ -68,11 +71,25 @@ export function createChannels({ live, program, installedAt }: Needs) {
     work.catch(error => console.warn(`[channels] ${step}: ${messageOf(error)}`))
   const pushMode = () => logged('permission mode', applyChannelPermissionMode(bots))
 
+  /** Calls off the look that waits. */
+  let lookAgain = () => {}
   async function settleBots(): Promise<void> {
+    lookAgain()
+    let isSettled = true
     // Before, for the bots that already answer; after, for those that have just found their owner.
     await pushMode()
-    await logged('bot owners', reconcileBotOwners(bots, retries))
+    await logged(
+      'bot owners',
+      reconcileBotOwners(bots, retries).then(areAllHome => {
+        isSettled = areAllHome
+      }),
+    )
     await pushMode()
+    if (!isSettled) {
+      lookAgain = clock.after(LOOK_AGAIN_MS, () => {
+        settling = settleBots()
+      })
+    }
   }
 
   let settling = Promise.resolve()

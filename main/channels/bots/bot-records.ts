@@ -22,6 +22,10 @@ export interface BotOwnershipRecord {
   /** Absent or empty: unassigned. */
   agentId?: string
   tokenFingerprint?: string
+  /** The companions of its account when it was last there: by any of them the account is known again after a new sign-in. */
+  neighbours?: string[]
+  /** Its companion was deleted, so no account waits for it. */
+  isLeft?: boolean
   transfer?: BotTransfer | null
 }
 
@@ -56,7 +60,7 @@ export class BotRecords {
   }
 
   setBotOwner = (accountId: string, agentId: string, extra: Partial<BotOwnershipRecord> = {}): void =>
-    this.change(accountId, { connection: this.connectionKey(), ...extra, agentId })
+    this.change(accountId, { connection: this.connectionKey(), isLeft: false, ...extra, agentId })
 
   /** The record of a bot on another channel than the named one doesn't count. */
   botOwner = (accountId: string, channelId?: ChannelId) => {
@@ -79,6 +83,12 @@ export class BotRecords {
     return this.all().filter(
       ([, { connection }]) => connection !== current && serviceOf(connection) === serviceOf(current),
     )
+  }
+
+  /** Stored before accounts were told apart, and no companion has asked for it since. */
+  isOfUnknownAccount = (accountId: string): boolean => {
+    const connection = this.get(accountId)?.connection
+    return connection?.startsWith('cloud:') === true && !connection.includes('#') && connection !== this.connectionKey()
   }
 
   /** The words for where a bot belongs. */

@@ -16,6 +16,8 @@ const HOLDS = {
   'owner-missing': "is owned by a companion that isn't on this connection",
 }
 
+const MOST_NEIGHBOURS = 20
+
 type Decision = 'start' | 'park' | 'leave'
 
 interface Pass {
@@ -28,7 +30,8 @@ interface Pass {
 
 const isOn = (entry: GatewayAccount) => entry.enabled === true || entry.running === true
 
-export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Promise<void> {
+/** False: bots may be at home here, and that couldn't be told for want of the companions. */
+export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Promise<boolean> {
   const connection = bots.records.connectionKey()
   const isCurrent = () => bots.records.connectionKey() === connection
   retries.cancelStartRetries()
@@ -39,7 +42,7 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
       return null
     }))
 
-  await bringHome(bots, companions)
+  const areAllHome = await bringHome(bots, companions)
   const listed: BotAddress[] = []
   let wasAllRead = true
   for (const channelId of CHANNEL_IDS) {
@@ -57,28 +60,39 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
       await reconcileOneBot({ bots, retries, connection, companions }, bot, entry, wasAllRead && isOnOneChannel)
     })
   }
+  return areAllHome
 }
 
 /**
  * After a new sign-in an account is known by its companions: where one of them has a bot, all bots of that earlier sign-in
  * are at home. Older records name no sign-in, so each needs a companion of its own.
  */
-async function bringHome({ records, withBot }: Bots, companions: Pass['companions']): Promise<void> {
-  const others = records.ofOtherSignIns()
-  const known = others.length > 0 && (await companions())
-  if (!known) return
-  const isKnown = ({ agentId = '' }: BotOwnershipRecord) => known.has(agentId)
-  const homes = new Set(
-    others.flatMap(([, record]) => (isKnown(record) && record.connection?.includes('#') ? [record.connection] : [])),
-  )
+async function bringHome({ records, withBot }: Bots, companions: Pass['companions']): Promise<boolean> {
   const connection = records.connectionKey()
-  for (const [accountId] of others) {
+  if (!connection.includes('#')) return true
+  const others = records.ofOtherSignIns()
+  const here = records.all().filter(([, record]) => record.connection === connection)
+  if (others.length + here.length === 0) return true
+  const known = await companions()
+  if (!known) return others.length === 0
+  const isKnown = ({ agentId = '', neighbours = [], isLeft }: BotOwnershipRecord) =>
+    isLeft || [agentId, ...neighbours].some(id => known.has(id))
+  const homes = new Set(
+    others.flatMap(([, record]) =>
+      !record.isLeft && isKnown(record) && record.connection?.includes('#') ? [record.connection] : [],
+    ),
+  )
+  const neighbours = [...known].sort().slice(0, MOST_NEIGHBOURS)
+  for (const [accountId] of [...others, ...here]) {
     await withBot(accountId, () => {
       const record = records.get(accountId)
-      const isHome = record && (isKnown(record) || (record.connection && homes.has(record.connection)))
-      if (isHome && records.connectionKey() === connection) records.change(accountId, { connection })
+      if (!record || records.connectionKey() !== connection) return
+      const isHome = record.connection === connection || isKnown(record) || homes.has(record.connection ?? '')
+      const isNews = record.connection !== connection || `${record.neighbours}` !== `${neighbours}`
+      if (isHome && isNews) records.change(accountId, { connection, neighbours })
     })
   }
+  return true
 }
 
 async function reconcileOneBot(
@@ -135,7 +149,7 @@ async function followConnector(
     `[channels] ${bot.channel_id} bot ${bot.account_id} answers for a companion on this connection in Letta; ${note}`,
   )
   const wanted = isOn(entry) || (Boolean(record.agentId) && record.wanted)
-  return { ...NO_RECORD, ...record, connection, agentId: bound, wanted }
+  return { ...NO_RECORD, ...record, connection, agentId: bound, wanted, isLeft: false }
 }
 
 async function holdOf({ connection, companions }: Pass, record: BotOwnershipRecord, bound: string) {

@@ -5,7 +5,7 @@ import { UNFINISHED_MOVE } from './bot-records.ts'
 import { type BotAddress, type Bots, knownCompanions, withOwnedBot } from './bots.ts'
 
 export function removeChannelAccount(bots: Bots, bot: BotAddress, agentId: string): Promise<void> {
-  return withOwnedBot(bots, bot.account_id, agentId, 'be removed', () => remove(bots, bot))
+  return withOwnedBot(bots, bot.account_id, agentId, 'be removed', () => removeBot(bots, bot))
 }
 
 export function removeUnassignedChannelBot(bots: Bots, bot: BotAddress): Promise<void> {
@@ -25,7 +25,7 @@ export function removeUnassignedChannelBot(bots: Bots, bot: BotAddress): Promise
     if (!account) throw new Error('That bot is no longer set up here.')
     const bound = boundAgentId(account)
     if (bound) await assertGone(bots, bound)
-    await remove(bots, bot)
+    await removeBot(bots, bot)
   })
 }
 
@@ -41,7 +41,7 @@ async function assertGone(bots: Bots, agentId: string): Promise<void> {
   }
 }
 
-async function remove({ settings, gatewayRequest }: Bots, bot: BotAddress): Promise<void> {
+export async function removeBot({ settings, gatewayRequest }: Bots, bot: BotAddress): Promise<void> {
   await gatewayRequest('channel_account_stop', bot).catch(() => {})
   await gatewayRequest('channel_account_delete', bot)
   settings.forgetChannelBot(bot.account_id)

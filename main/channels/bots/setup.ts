@@ -6,6 +6,7 @@ import { toAccount } from './account-view.ts'
 import { listChannelAccounts } from './accounts.ts'
 import { addressOf, type Bots, knownCompanions, mainChatOf, textOf } from './bots.ts'
 import { channelPermissionConfig } from './permission-mode.ts'
+import { removeBot } from './removal.ts'
 import { friendlyChannelError } from './start-failures.ts'
 
 const DEFAULT_PARTICIPATION = { version: 1, ambient: true, mentions: true }
@@ -29,7 +30,7 @@ export class BotSetup {
     const token = textOf(input.config.token).trim()
     if (!token) return this.#create(input)
     const accounts = await listChannelAccounts(this.#bots, input.channelId, input.agentId)
-    const fingerprint = this.#claimToken(token, accounts)
+    const fingerprint = this.#claimToken(token, await this.#withoutLost(input, accounts))
     if (typeof fingerprint !== 'string') return this.#refuse(fingerprint)
     try {
       return await this.#create(input, fingerprint)
@@ -67,6 +68,20 @@ export class BotSetup {
         throw new Error(friendlyChannelError(channelId, error))
       }
     })
+  }
+
+  /** One that no account asks for could be removed nowhere. Whoever has its token may begin with it afresh. */
+  async #withoutLost({ channelId, config }: NewBot, accounts: ChannelAccount[]): Promise<ChannelAccount[]> {
+    const { settings, records } = this.#bots
+    const fingerprint = settings.channelTokenFingerprint(textOf(config.token).trim())
+    const lost = accounts.find(
+      ({ accountId }) =>
+        records.get(accountId)?.tokenFingerprint === fingerprint && records.isOfUnknownAccount(accountId),
+    )
+    const companions = lost && (await knownCompanions(this.#bots))
+    if (!companions || companions.has(lost.ownerAgentId ?? '')) return accounts
+    await this.#bots.withBot(lost.accountId, () => removeBot(this.#bots, addressOf(channelId, lost.accountId)))
+    return accounts.filter(account => account !== lost)
   }
 
   /** Gives the token's fingerprint, or the bot that has it already. */

@@ -63,7 +63,7 @@ export async function stopBotsForAgent(bots: Bots, agentId: string) {
   for (const accountId of records.botsOwnedBy(agentId)) {
     const stop = async () => {
       if (records.ownerHere(accountId) !== agentId) return
-      records.change(accountId, { wanted: false })
+      records.change(accountId, { wanted: false, isLeft: true })
       const [channelId] = await channelsOfBot(bots, accountId)
       if (!channelId) return
       await stopAndDisable(bots, addressOf(channelId, accountId))
