@@ -34,7 +34,10 @@ export function setRecoveryBotRunning(bots: Bots, bot: BotAddress, running: bool
 async function turn({ records, gatewayRequest }: Bots, bot: BotAddress, running: boolean, patch: object) {
   records.change(bot.account_id, { connection: records.connectionKey(), owner: 'tallowmere', wanted: running })
   await gatewayRequest('channel_account_update', { ...bot, patch: { enabled: running, ...patch } })
-  return gatewayRequest(running ? 'channel_account_start' : 'channel_account_stop', bot)
+  // Whoever presses Start wants it here, also where another program had it last.
+  return running
+    ? gatewayRequest('channel_account_start', { ...bot, takes_over: true })
+    : gatewayRequest('channel_account_stop', bot)
 }
 
 /** Older records don't say on which channel their bot is. */

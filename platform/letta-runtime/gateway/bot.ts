@@ -11,7 +11,7 @@ const START_MS = 25_000
 const RETRY_MS = [1_000, 5_000, 15_000, 60_000, 300_000]
 const UNDELIVERED = 'Your message couldn’t be passed on. Please try again later.'
 
-export interface BotParts extends Pick<Host, 'token' | 'env' | 'directChats' | 'moved'> {
+export interface BotParts extends Pick<Host, 'token' | 'env' | 'takesOver' | 'directChats' | 'moved'> {
   /** Of the platform, for people. */
   name: string
   inbox: Inbox
@@ -81,7 +81,7 @@ export class Bot {
   }
 
   async #start(): Promise<Platform> {
-    const { name, token, env, inbox, open, mayHear, directChats, moved } = this.#parts
+    const { name, token, env, takesOver, inbox, open, mayHear, directChats, moved } = this.#parts
     const { signal, warn } = this
     const timer = setTimeout(() => this.stop(new Error(`${name} did not answer (network: ETIMEDOUT).`)), START_MS)
     const receive: Host['receive'] = (messages, position) => {
@@ -97,7 +97,7 @@ export class Bot {
     }
     try {
       const platform = await open({
-        ...{ token, env, signal, position: inbox.position },
+        ...{ token, env, takesOver, signal, position: inbox.position },
         ...{ receive, directChats, moved, warn, troubled, failed },
       })
       signal.throwIfAborted()

@@ -69,16 +69,18 @@ export class Channel {
 
   isRunning = (accountId: string) => this.bot(accountId)?.running ?? false
 
-  async start(accountId: string): Promise<void> {
+  /** `takesOver`: the person wants it here, whatever program had it last. */
+  async start(accountId: string, takesOver = false): Promise<void> {
     const token = tokenOf(this.accounts.get(accountId))
     if (!token) throw new Error('This bot is missing a token.')
-    const bot = this.bot(accountId) ?? this.#newBot(accountId, token)
+    const bot = this.bot(accountId) ?? this.#newBot(accountId, token, takesOver)
     this.#bots.set(accountId, bot)
     await bot.started
   }
 
-  #newBot(accountId: string, token: string): Bot {
+  #newBot(accountId: string, token: string, takesOver: boolean): Bot {
     return new Bot({
+      takesOver,
       name: this.kind.name,
       token,
       env: this.#env,

@@ -32,7 +32,7 @@ export const commands: Record<string, Command> = {
   },
 
   async channel_account_start(channel, asked) {
-    await channel.start(text(asked, 'account_id'))
+    await channel.start(text(asked, 'account_id'), asked.takes_over === true)
     return { account: shown(channel, accountOf(channel, asked)) }
   },
 
@@ -173,7 +173,9 @@ function chatOf(asked: Json): Pick<Route, 'agentId' | 'conversationId'> {
 
 function onlyRoute({ routes }: Channel, { account_id, chat_id }: Json): Route | undefined {
   const found = routes.all.filter(
-    route => route.chatId === chat_id && (account_id ?? route.accountId) === route.accountId,
+    // A screen may still name the group by the id that it had a moment ago.
+    route =>
+      [route.chatId, route.earlierChatId].includes(`${chat_id}`) && (account_id ?? route.accountId) === route.accountId,
   )
   if (found.length > 1) throw new Error('There are multiple routes for chat, one for each of its topics.')
   return found[0]

@@ -25,6 +25,9 @@ test('a group that becomes a supergroup stays known, told of it or not', async (
   await soon(() => bot.textsIn(huge)).toEqual(['Three', 'Four'])
   const { routes } = await gateway.ask('channel_routes_list', named)
   expect(routes).toMatchObject([{ chat_id: `${huge}`, name: 'Garden', ...chat }])
+  // The screen still shows the id of a moment ago.
+  await gateway.ask('channel_route_remove', { ...named, chat_id: `${grown}` })
+  expect((await gateway.ask('channel_routes_list', named)).routes).toEqual([])
 })
 
 test('an album and a text that Telegram cut are one message each, and a photo of somebody else is his own', async () => {
@@ -42,7 +45,17 @@ test('an album and a text that Telegram cut are one message each, and a photo of
   for (const piece of [long.slice(0, 4096), long.slice(4096, 8192), long.slice(8192)]) bot.write(ana, piece)
   bot.write(ana, 'And then')
   await soon(() => texts('user_message')).toHaveLength(4)
-  const read = (await texts('user_message')).map(text => [text.split('<attachment').length - 1, text.length > 8192])
+  // In a busy group others write in between, and in a topic everything is a reply to its opening.
+  const opening = { reply_to_message: { message_id: 1, forum_topic_created: {} } }
+  const inTopic = { group: -7, topic: 3, more: opening }
+  bot.write(ana, `@wren_bot ${'b'.repeat(4086)}`, inTopic)
+  bot.write(bo, 'Busy here', inTopic)
+  bot.write(ana, 'the rest', inTopic)
+  await soon(async () => (await texts('user_message')).at(-1)).toContain('bthe rest\n')
+  await soon(() => texts('user_message')).toHaveLength(5)
+  const read = (await texts('user_message'))
+    .slice(0, 4)
+    .map(text => [text.split('<attachment').length - 1, text.length > 8192])
   expect(read.toSorted()).toEqual([
     [0, false],
     [0, true],
@@ -74,7 +87,8 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
   server.write(ana, `${server.roleMention} well?`, { channel: plans, answers: first })
   server.write(ana, '', { forwards: 'Rain at noon' })
   server.write(ana, '', { poll: ['Umbrella?', 'Yes', 'No'] })
-  await soon(() => texts('user_message')).toHaveLength(8)
+  server.write(ana, '', { forwards: { title: 'Storm', description: 'From six on' } })
+  await soon(() => texts('user_message')).toHaveLength(9)
   const all = (await texts('user_message')).join('\n')
   for (const words of [
     '(A poll: When? – Now – Later)',
@@ -84,6 +98,7 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     'reply_to="Bo: Shall &quot;we&quot;?"',
     'reply_to="Ana: Is it raining?">\n@you well?',
     'forwarded_from="another chat">\nRain at noon',
+    'forwarded_from="another chat">\n(A card: Storm – From six on)',
     '(A poll: Umbrella? – Yes – No)',
   ])
     expect(all).toContain(words)
@@ -113,4 +128,12 @@ test('a bot whose messages another program takes isn’t running, and says why',
   bot.write(ana, say('Back'))
   await soon(() => bot.textsIn(ana.id)).toEqual(['Back'])
   expect(await state()).toMatchObject({ running: true, problem: null })
+
+  // Set by a program that nobody can end any more.
+  await gateway.ask('channel_account_stop', named)
+  bot.hasWebhook = true
+  await expect(gateway.ask('channel_account_start', named)).rejects.toThrow('Stop and start the bot here')
+  await gateway.ask('channel_account_start', { ...named, takes_over: true })
+  bot.write(ana, say('Here'))
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Back', 'Here'])
 })

@@ -21,11 +21,17 @@ test.each(['telegram', 'discord'] as const)(
       `${name} took the message.`,
     ])
 
+    // All pieces of a text have the same minute.
+    bot.trouble(path, { wait: 2 }, null, { wait: 59 })
+    say('Long '.repeat(900))
+    expect((await results(3)).at(-1)).toMatch(/takes nothing more .* 59 seconds.* The first 1 of \d pieces/)
+    bot.sent.length = 0
+
     bot.trouble(path, { wait: 3 })
     say('Stopped')
     await soon(() => bot.troubles).toBe(0)
     await person.request('abort', { runtime: chat })
     say('After it')
-    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['Soon', 'After it'])
+    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['After it'])
   },
 )

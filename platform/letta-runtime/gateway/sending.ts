@@ -7,7 +7,7 @@ import type { ChannelCallResult } from '../protocol/requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Channel } from './channel.ts'
 import { type Destination, destinationOf, given, idIn, SWITCHED_OFF } from './destination.ts'
-import { NoAnswer, type Platform, type Receiver } from './platforms/platform.ts'
+import { NoAnswer, newPatience, type Platform, type Receiver } from './platforms/platform.ts'
 
 type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
 
@@ -49,7 +49,12 @@ async function planOf(platform: Platform, place: Destination, input: Json, signa
   const { origin } = place
   const { name } = place.channel.kind
   const message = given(input.message)
-  const to = { ...place, signal, answers: origin?.chatType === 'direct' ? undefined : origin?.messageId }
+  const to = {
+    ...place,
+    signal,
+    patience: newPatience(),
+    answers: origin?.chatType === 'direct' ? undefined : origin?.messageId,
+  }
   const rest = { ...to, answers: undefined }
   const texts = (first: Receiver) =>
     piecesOf(message, platform.limits.text).map(

@@ -11,6 +11,7 @@ interface User {
 interface Content {
   content: string
   attachments: { url: string; filename: string; content_type?: string; size: number; waveform?: string }[]
+  embeds?: { title?: string; description?: string; url?: string; fields?: { name: string; value: string }[] }[]
   sticker_items?: { name: string }[]
   poll?: { question: { text?: string }; answers: { poll_media: { text?: string } }[] }
 }
@@ -79,7 +80,11 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
   }
 }
 
-function wordsOf({ content, sticker_items = [], poll }: Content, mentions: User[], self: Self): string {
+function wordsOf(
+  { content, embeds = [], attachments = [], sticker_items = [], poll }: Content,
+  mentions: User[],
+  self: Self,
+): string {
   const words = content
     .replace(/<@!?(\d+)>/g, (tag, id) => {
       const user = mentions.find(user => user.id === id)
@@ -88,10 +93,20 @@ function wordsOf({ content, sticker_items = [], poll }: Content, mentions: User[
     .replace(/<@&(\d+)>/g, (tag, id) => (self.roles.includes(id) ? '@you' : tag))
   const asked =
     poll && `(A poll: ${poll.question.text} ${poll.answers.map(answer => `– ${answer.poll_media.text}`).join(' ')})`
-  return [words, ...(asked ? [asked] : []), ...(words ? [] : sticker_items.map(({ name }) => `(A sticker: ${name})`))]
+  // With a link in the words it only shows what the link leads to.
+  const cards = words || attachments.length > 0 ? [] : embeds.map(inWords)
+  return [
+    words,
+    ...cards,
+    ...(asked ? [asked] : []),
+    ...(words ? [] : sticker_items.map(({ name }) => `(A sticker: ${name})`)),
+  ]
     .filter(Boolean)
     .join(' ')
 }
+
+const inWords = ({ title, description, url, fields = [] }: NonNullable<Content['embeds']>[number]) =>
+  `(A card: ${[title, description, ...fields.map(({ name, value }) => `${name}: ${value}`), url].filter(Boolean).join(' – ')})`
 
 const kindOf = (mimeType = ''): IncomingFile['kind'] =>
   (['image', 'video', 'audio'] as const).find(kind => mimeType.startsWith(`${kind}/`)) ?? 'file'

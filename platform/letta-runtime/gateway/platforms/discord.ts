@@ -256,7 +256,7 @@ export class Discord implements Platform {
   }
 
   async #send(to: Receiver, request: () => Promise<unknown>): Promise<void> {
-    await withPatience(to.signal, () => this.#call(request))
+    await withPatience(to, () => this.#call(request))
   }
 
   async #call<Result>(request: () => Promise<Result>): Promise<Result> {

@@ -21,6 +21,13 @@ export interface Receiver extends ChatAddress {
   answers?: string | undefined
   /** Ends a wait, not a request that has left. */
   signal: AbortSignal
+  /** Shared by all that is sent together. */
+  patience?: Patience | undefined
+}
+
+/** How long the platform may still have the companion wait. */
+export interface Patience {
+  leftMs: number
 }
 
 export interface Incoming extends ChatAddress {
@@ -50,6 +57,8 @@ export interface OutgoingFile {
 export interface Host {
   token: string
   env: NodeJS.ProcessEnv
+  /** The person has just said that it is to run here. */
+  takesOver: boolean
   /** Ends everything that it does. */
   signal: AbortSignal
   /** What it last gave to `receive`, also before a restart. */
@@ -97,7 +106,7 @@ export function networkFailure(platform: string, failure: unknown): Error {
 /** How long to wait after so many failures in a row. */
 export const pauseAfter = (failures: number) => Math.min(500 * 2 ** failures, 30_000)
 
-const PATIENCE_MS = 60_000
+export const newPatience = (): Patience => ({ leftMs: 60_000 })
 
 /** The platform did nothing, since the bot has asked it for too much. */
 export class TooMuch extends Error {
@@ -117,14 +126,18 @@ function inWords(ms: number): string {
 }
 
 /** Asks again when the platform says when; one that wants to wait for long holds up nobody. */
-export async function withPatience<Result>(signal: AbortSignal, request: () => Promise<Result>): Promise<Result> {
-  const until = Date.now() + PATIENCE_MS
+export async function withPatience<Result>(
+  { signal, patience = newPatience() }: Receiver,
+  request: () => Promise<Result>,
+): Promise<Result> {
   for (;;) {
     signal.throwIfAborted()
     try {
       return await request()
     } catch (error) {
-      if (!(error instanceof TooMuch) || Date.now() + error.waitMs > until) throw error
+      if (!(error instanceof TooMuch) || error.waitMs > patience.leftMs) throw error
+      // A platform that never means it is asked a few dozen times at most.
+      patience.leftMs -= Math.max(error.waitMs, 1_000)
       await wait(error.waitMs, undefined, { signal }).catch(() => signal.throwIfAborted())
     }
   }

@@ -10,17 +10,22 @@ const AT_ONCE_SECONDS = 5
 export function sentTogether(messages: Message[]): Message[][] {
   const groups: Message[][] = []
   for (const message of messages) {
-    const group = groups.findLast(([first]) => first!.chat.id === message.chat.id)
+    // In a busy group others write in between.
+    const group = groups.findLast(([first]) => isOfSame(first!, message))
     if (group && continues(group.at(-1)!, message)) group.push(message)
     else groups.push([message])
   }
   return groups
 }
 
+const isOfSame = (one: Message, other: Message) =>
+  one.chat.id === other.chat.id && one.from?.id === other.from?.id && one.message_thread_id === other.message_thread_id
+
 function continues(before: Message, message: Message): boolean {
-  if (before.from?.id !== message.from?.id || before.message_thread_id !== message.message_thread_id) return false
   if (message.media_group_id) return message.media_group_id === before.media_group_id
-  const isRest = before.text?.length === LONGEST_TEXT && message.text !== undefined && !message.reply_to_message
+  // In a topic every message counts as a reply to the one that opened it.
+  const isReply = message.reply_to_message?.forum_topic_created === undefined && message.reply_to_message !== undefined
+  const isRest = before.text?.length === LONGEST_TEXT && message.text !== undefined && !isReply
   return isRest && message.date - before.date <= AT_ONCE_SECONDS
 }
 
@@ -64,7 +69,6 @@ const nameOf = ({ first_name, last_name }: Pick<User, 'first_name' | 'last_name'
 
 function isAddressed(message: Message, me: UserFromGetMe): boolean {
   const answered = message.reply_to_message
-  // In a topic every message counts as a reply to the one that opened it.
   if (answered?.from?.id === me.id && !answered.forum_topic_created) return true
   const text = message.text ?? message.caption ?? ''
   const handle = `@${me.username}`.toLowerCase()

@@ -34,7 +34,11 @@ class InUse extends Error {
   readonly isWebhook: boolean
 
   constructor(isWebhook: boolean) {
-    super('Another program receives this bot’s messages. End it there, then start the bot here again.')
+    super(
+      isWebhook
+        ? 'Another program has this bot’s messages sent to it. Stop and start the bot here to take them back.'
+        : 'Another program receives this bot’s messages. End it there, then start the bot here again.',
+    )
     this.isWebhook = isWebhook
   }
 }
@@ -78,8 +82,9 @@ export class Telegram implements Platform {
     const me = await this.#call(signal => this.#api.getMe(signal))
     // What this brings is asked for again, since a disk without room for it is no reason to stay off.
     await this.#updates(0).catch(async error => {
-      // Left by another program from before the bot came here. One that is set later means to have it.
-      if (!(error instanceof InUse && error.isWebhook && this.#offset === undefined)) throw error
+      // Another program may have left it long ago, and couldn't be ended any more.
+      const isWanted = this.#host.takesOver || this.#offset === undefined
+      if (!(error instanceof InUse && error.isWebhook && isWanted)) throw error
       await this.#call(signal => this.#api.deleteWebhook({}, signal))
       await this.#updates(0)
     })
@@ -171,14 +176,14 @@ export class Telegram implements Platform {
   }
 
   async #send(
-    { chatId, signal }: Receiver,
+    to: Receiver,
     request: (chatId: string, signal: Signal) => Promise<unknown>,
     limitMs?: number,
   ): Promise<void> {
-    const sendTo = (id: string) => withPatience(signal, () => this.#call(limit => request(id, limit), limitMs))
-    await sendTo(chatId).catch(error => {
+    const sendTo = (id: string) => withPatience(to, () => this.#call(limit => request(id, limit), limitMs))
+    await sendTo(to.chatId).catch(error => {
       if (!(error instanceof Moved)) throw error
-      this.#host.moved(chatId, error.to)
+      this.#host.moved(to.chatId, error.to)
       return sendTo(error.to)
     })
   }
