@@ -57,7 +57,7 @@ export function ItemForm({ followups, editing }: ItemFormProps) {
 /** Its form is kept from the first key on. */
 function NewItem({ followups, form }: { followups: Followups; form: KeptForm<ItemDraft> }) {
   const [blank] = useState(newItem)
-  const change = (fields: Partial<ItemDraft>) => (form.draft ? form.change(fields) : form.open({ ...blank, ...fields }))
+  const change = (fields: Partial<ItemDraft>) => form.change(form.draft ? fields : { ...blank, ...fields })
   return <Fields followups={followups} form={{ ...form, change }} draft={form.draft ?? blank} />
 }
 

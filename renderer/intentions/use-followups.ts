@@ -38,7 +38,7 @@ export function useFollowups(agentId: string, chatId: string) {
     policy: edited ?? reading.value?.policy ?? DEFAULT_FOLLOWUP_POLICY,
     setPolicy(policy: FollowupPolicy) {
       setEdited(policy)
-      kept.open(policy)
+      kept.change(policy)
     },
     acknowledgedFor,
     acknowledge,

@@ -1,10 +1,12 @@
 // The ways to a new skill beside the collection: a link, or the companion's own writing.
-import { type ComponentProps, type ReactNode, useState } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { buildValues } from '../../bridge/build-values.ts'
+import { draftKey } from '../store/kept-drafts.ts'
 import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { ChoiceList } from '../ui/forms/choice-list.tsx'
 import { Field } from '../ui/forms/field.tsx'
+import { useKeptText } from '../ui/use-kept-form.ts'
 import type { SkillsSession } from './use-skills.ts'
 
 const TARGETS = [
@@ -19,10 +21,11 @@ export function TargetChoice({ session: { target, setTarget } }: { session: Skil
 }
 
 export function FromLink({ session: { busy, install } }: { session: SkillsSession }) {
-  const [url, setUrl] = useState('')
+  const agentId = useAppStore(state => state.agentId)
+  const { text: url, write, clear } = useKeptText(draftKey('skill-link', agentId))
   const canAdd = url.trim() !== '' && busy === null
   async function add() {
-    if (canAdd && (await install('url', { url: url.trim() }))) setUrl(now => (now === url ? '' : now))
+    if (canAdd && (await install('url', { url: url.trim() }))) clear()
   }
   return (
     <FieldWithButton
@@ -31,7 +34,7 @@ export function FromLink({ session: { busy, install } }: { session: SkillsSessio
       hint="A folder with a SKILL.md. Only add skills from people you trust: a skill can run commands."
       spellCheck={false}
       value={url}
-      onChange={event => setUrl(event.target.value)}
+      onChange={event => write(event.target.value)}
       onEnter={add}
     >
       <Button type="submit" disabled={!canAdd} busy={busy === 'url'}>
@@ -52,13 +55,14 @@ const request = (idea: string) =>
 
 export function AskCompanion({ name }: { name: string }) {
   const store = useStoreApi()
-  const [idea, setIdea] = useState('')
+  const agentId = useAppStore(state => state.agentId)
+  const { text: idea, write, clear } = useKeptText(draftKey('skill-idea', agentId))
   function askAgent() {
     const { conversations, openChat, sendAlone } = store.getState()
     const mainChat = conversations.find(({ main }) => main)
     if (!mainChat || idea.trim() === '') return
     openChat(mainChat.id)
-    setIdea('')
+    clear()
     sendAlone(request(idea.trim()))
   }
   return (
@@ -67,7 +71,7 @@ export function AskCompanion({ name }: { name: string }) {
       placeholder="For example: how to plan my week with me on Sunday evenings"
       hint={`${name} writes it into its memory in the main chat. You'll see it here afterwards.`}
       value={idea}
-      onChange={event => setIdea(event.target.value)}
+      onChange={event => write(event.target.value)}
       onEnter={askAgent}
     >
       <Button type="submit" disabled={idea.trim() === ''}>

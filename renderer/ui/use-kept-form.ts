@@ -1,15 +1,28 @@
 // A form whose words lie in the window's storage until they are saved or given up, so that no other screen, reload or
 // change of the account takes them away.
-import { useMemo, useSyncExternalStore } from 'react'
+import { useLayoutEffect, useMemo, useSyncExternalStore } from 'react'
 import { parseJson } from '../../ground/parse-json.ts'
 import { onDraftChange, storeDraft, storedDraft } from '../store/kept-drafts.ts'
+
+/** A single field that is always there. */
+export function useKeptText(key: string) {
+  const text = useSyncExternalStore(onDraftChange, () => storedDraft(key)) ?? ''
+  return {
+    text,
+    write: (text: string) => storeDraft(key, text || null),
+    /** For what has been done with this text: what was typed since stays. */
+    clear: () => storedDraft(key) === text && storeDraft(key, null),
+  }
+}
 
 interface Kept<Draft> {
   draft: Draft
   /** Tells this form from the next one. */
   opening: number
+  /** Nothing has been typed in it yet, so it may go with its screen. */
+  untouched?: boolean
   /** The page that is saving it. Another page can't know how that ended, and lets it be tried again. */
-  savedBy?: number
+  savedBy?: number | undefined
 }
 
 const keptIn = <Draft>(text: string | null) => (parseJson(text ?? '') ?? null) as Kept<Draft> | null
@@ -20,20 +33,27 @@ function actionsOn<Draft extends object>(key: string) {
     storeDraft(key, kept && JSON.stringify(kept))
   }
   return {
-    open: (draft: Draft) => update(() => ({ draft, opening: Math.random() })),
-    change: (fields: Partial<Draft>) => update(now => now && { ...now, draft: { ...now.draft, ...fields } }),
+    open: (draft: Draft) => update(() => ({ draft, opening: Math.random(), untouched: true })),
+    /** For what is typed. A form that is always there begins with the first of it, which then has all fields. */
+    change: (fields: Partial<Draft>) =>
+      update(now => ({
+        draft: { ...now?.draft, ...fields } as Draft,
+        opening: now?.opening ?? Math.random(),
+        savedBy: now?.savedBy,
+      })),
     close: () => update(() => null),
+    closeUntouched: () => update(now => (now?.untouched ? null : now)),
     /** Closes the form once it's saved, also from another screen; the next form stays as it is. */
     async save(work: () => Promise<unknown>): Promise<void> {
       const own = keptIn(storedDraft(key))?.opening
       const end = (next: (now: Kept<Draft>) => Kept<Draft> | null) =>
         update(now => (now?.opening === own && now ? next(now) : now))
-      end(now => ({ ...now, savedBy: performance.timeOrigin }))
+      end(({ draft, opening }) => ({ draft, opening, savedBy: performance.timeOrigin }))
       try {
         await work()
         end(() => null)
       } catch (failure) {
-        end(({ savedBy: _, ...now }) => now)
+        end(({ draft, opening }) => ({ draft, opening }))
         throw failure
       }
     },
@@ -47,6 +67,7 @@ export function useKeptForm<Draft extends object>(key: string) {
   const text = useSyncExternalStore(onDraftChange, () => storedDraft(key))
   const kept = useMemo(() => keptIn<Draft>(text), [text])
   const actions = useMemo(() => actionsOn<Draft>(key), [key])
+  useLayoutEffect(() => actions.closeUntouched(), [actions])
   return {
     ...actions,
     draft: kept?.draft ?? null,

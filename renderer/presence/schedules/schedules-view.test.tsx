@@ -113,7 +113,7 @@ test('a heartbeat needs nothing more, and a form that failed keeps what was ente
   expect([input.prompt.split('\n').length, screen.queryByRole('form')]).toEqual([4, null])
 })
 
-test('a form outlasts its screen, and is saved once', async () => {
+test('what was typed in a form outlasts its screen, and is saved once', async () => {
   const saved = Promise.withResolvers<Schedule>()
   const { show, calls, replies } = await openScreen(<SchedulesView />, {
     listSchedules: () => [],
@@ -123,6 +123,8 @@ test('a form outlasts its screen, and is saved once', async () => {
     await after(() => show(null))
     await after(() => show(<SchedulesView />))
   }
+  await press(/^New schedule/)
+  await leaveAndReturn()
   await press(/^New schedule/)
   type('Name', 'Call')
   type('Message to the agent', 'Ring Ana')
