@@ -1,5 +1,7 @@
 // The chats of the snapshot that a capture builds on.
+import { isDeepStrictEqual } from 'node:util'
 import { IdSet } from '../id-set.ts'
+import type { BackupConversation } from '../sources/backup-sources.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkIds } from '../store/chat-chunks.ts'
 import type { PieceStore } from '../store/piece-store.ts'
 import type { SnapshotEntry } from '../store/snapshot-format.ts'
@@ -14,12 +16,20 @@ export interface CarriedChat {
   identity: typeof COMPONENT_IDENTITY | undefined
 }
 
+/** A chat in which nothing has happened since: the next snapshot has the same record and chunks. */
+export interface UnchangedChat {
+  entries: SnapshotEntry[]
+  count: number
+}
+
 /** One chat as the baseline has it. */
 export interface BaselineChat {
   /** Null when anything about it is in doubt: the chat is then read in full. */
   baselineRecord(): Promise<CarriedChat | null>
   /** Empty when a chunk can't be read. */
   knownIds(): Promise<IdSet>
+  /** Null when the chat's record differs in anything, or the baseline had read the chat in full and says so. */
+  unchanged(now: BackupConversation): Promise<UnchangedChat | null>
 }
 
 export function baselineChats(
@@ -60,8 +70,20 @@ export function baselineChats(
     return known
   }
 
+  async function unchanged({ main: isMain = false, ...now }: BackupConversation): Promise<UnchangedChat | null> {
+    const stored = entries.get(chatRecordPath(now.id))
+    if (!stored || !Array.isArray(now.context?.in_context_message_ids)) return null
+    const record = JSON.parse((await store.getObject(stored.hash)).toString())
+    const { main, count, lastMessageId: _, chunks, capture, ...before } = record
+    const isSame = main === isMain && isDeepStrictEqual(before, JSON.parse(JSON.stringify(now)))
+    if (!isSame || capture.mode !== 'incremental') return null
+    const named = (chunks as { path: string }[]).map(({ path }) => entries.get(path))
+    return named.every(entry => entry !== undefined) ? { entries: [...named, stored], count } : null
+  }
+
   return chatId => ({
     baselineRecord: () => baselineRecord(chatId).catch(() => null),
     knownIds: () => knownIds(chatId).catch(() => new IdSet()),
+    unchanged: now => unchanged(now).catch(() => null),
   })
 }

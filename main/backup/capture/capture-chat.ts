@@ -10,7 +10,7 @@ import { BackupSourceError, type SourceContext } from '../source-error.ts'
 import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkPath } from '../store/chat-chunks.ts'
 import type { AttachmentCollector } from './attachment-collector.ts'
-import type { BaselineChat, CarriedChat } from './baseline-chats.ts'
+import type { BaselineChat, CarriedChat, UnchangedChat } from './baseline-chats.ts'
 import type { CaptureOptions, CaptureSources } from './capture-sources.ts'
 import { readPageWithRetry } from './page-retries.ts'
 import type { SnapshotDraft } from './snapshot-draft.ts'
@@ -25,32 +25,39 @@ export interface ChatCaptureTools extends Pick<CaptureOptions, 'pageRetryDelaysM
   attachments: AttachmentCollector
   listMessages: CaptureSources['listMessages']
   baseline: BaselineChat
+  recordsTellOfMessages: boolean
   /** The snapshot from which chunks may be carried over; absent in a full capture. */
   buildsOn?: { id: string | null } | undefined
   onProgress(what: string): void
 }
 
-/** A chat whose first page is on its way. Nothing of it stands in the snapshot yet. */
+/** A chat whose first page is on its way, unless there is nothing to read. Nothing of it stands in the snapshot yet. */
 interface BegunChat {
   chat: BackupConversation
   tools: ChatCaptureTools
-  reading: ChatReading
-  known: IdSet
+  begun: { reading: ChatReading; known: IdSet } | { unchanged: UnchangedChat }
 }
 
 export async function beginChat(chat: BackupConversation, tools: ChatCaptureTools): Promise<BegunChat> {
   safePath(chat.id.replace(/^main:/, 'main-'))
   if (chat.id.includes('/')) throw new Error(`Unsafe conversation identity: ${chat.id}`)
   const { baseline, buildsOn } = tools
+  const unchanged = buildsOn && tools.recordsTellOfMessages ? await baseline.unchanged(chat) : null
+  if (unchanged) return { chat, tools, begun: { unchanged } }
   const carried = buildsOn ? await baseline.baselineRecord() : null
   const known = carried?.ids ?? (await baseline.knownIds())
-  return { chat, tools, known, reading: new ChatReading(chat, tools, known, carried) }
+  return { chat, tools, begun: { known, reading: new ChatReading(chat, tools, known, carried) } }
 }
 
-export async function captureChat({ chat, tools, known, ...begun }: BegunChat) {
+export async function captureChat({ chat, tools, begun }: BegunChat) {
   const { draft, buildsOn } = tools
-  let { reading } = begun
   tools.onProgress(chat.title)
+  if ('unchanged' in begun) {
+    for (const entry of begun.unchanged.entries) draft.carry(entry)
+    return { count: begun.unchanged.count, newMessages: 0, isCarried: true }
+  }
+  const { known } = begun
+  let { reading } = begun
   if (!chat.context) {
     draft.note(
       'no-active-context',

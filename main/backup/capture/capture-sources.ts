@@ -21,6 +21,8 @@ export interface CaptureSources {
   memoryDir: string | null
   gitBundle(): Promise<Uint8Array | null>
   listConversations(): Promise<BackupConversation[]>
+  /** Whether a message that is new in a chat surely shows in its record: the chat is then read only when that differs. */
+  recordsTellOfMessages?: boolean
   listMessages(
     conversationId: string,
     query: { limit: number; order: 'asc'; after?: string },

@@ -109,6 +109,7 @@ async function captureChats(
       attachments,
       buildsOn,
       baseline: baselineOf(chat.id),
+      recordsTellOfMessages: sources.recordsTellOfMessages === true,
       listMessages: (id, query) => sources.listMessages(id, query),
       onProgress: what => onProgress?.(done, chats.length + 2, what),
     })

@@ -71,6 +71,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
     memoryDir,
     gitBundle: async () => (memoryDir ? sourceRead(() => gitBundle(memoryDir, signal), 'git.capture') : null),
     listConversations: async () => chats,
+    recordsTellOfMessages: settings.getConnectionConfig().backend === 'local',
     async listMessages(chatId, query) {
       try {
         return await sources.backupMessages(chatId, query, { stop: signal })

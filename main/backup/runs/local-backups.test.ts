@@ -16,6 +16,7 @@ import { conversationPrefix, fileBytes } from '../native/native-archive.ts'
 import { readStoredArchive } from '../native/stored-archive.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'
+import type { Snapshot } from '../store/snapshot-format.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
 
@@ -163,6 +164,14 @@ test('a backup with little new doesn’t read again what hasn’t changed, and a
   const early = new Date(Date.now() - DAY)
   for (const { hash } of entries) utimesSync(store.objectPath(hash), early, early)
   const { entry } = await backUp(agentId)
+  // A chat in which nothing was said costs a backup no piece of its own.
+  const record = (snapshot: Snapshot) => snapshot.entries.find(({ path }) => path.endsWith('/meta.json'))
+  const quiet = await backUp(agentId)
+  expect(record(quiet)).toEqual(entry(record(quiet)!.path))
+  await say(agentId, '!say More.')
+  const later = await backUp(agentId)
+  expect(later.counts.newMessages).toBe(2)
+  expect(record(later)).not.toEqual(record(quiet))
   // As no system does it: the time stays.
   const unread = store.objectPath(entry('memory/MEMORY.md').hash)
   flipByte(unread)

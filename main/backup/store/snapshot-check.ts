@@ -9,6 +9,7 @@ import { isCount, isFilledText } from '../values.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkIds, chunkPath, chunkReferences } from './chat-chunks.ts'
 import { notesOf, type Snapshot, type SnapshotEntry, TOTALS_DIFFER, totalsMatch } from './snapshot-format.ts'
 import type { SnapshotStore } from './snapshot-store.ts'
+import type { SoundChat } from './store-memory.ts'
 
 const NOT_SEALED: BackupNote = {
   text: 'Legacy snapshot header is not authenticated; its provenance and totals cannot be trusted.',
@@ -37,24 +38,31 @@ export async function checkSnapshot(
   const pieces = new ExaminedPieces(store)
   const chats = new ChatRecords(store, entries)
   const errors: string[] = []
+  const looks = entries.map((entry): Piece => (chats.isKnown(entry.path) ? { ...entry, kind: 'known' } : entry))
+  const examinePicture = (path: string, id: string) =>
+    pieces.examine({ hash: id, kind: 'attachment' }, `${path} → picture ${id.slice(0, 12)}…`)
 
   for (const [index, entry] of entries.entries()) {
     signal?.throwIfAborted()
     onProgress?.(index + 1, entries.length)
     const { path, hash, kind } = entry
-    const bytes = await pieces.examine(entry, path, entries[index + 1])
+    const bytes = await pieces.examine(looks[index]!, path, looks[index + 1])
     const length = pieces.lengths.get(hash)
     if (typeof length !== 'number') continue
     if (length !== entry.size) errors.push(`${path}: declared size differs from its bytes.`)
+    if (kind === 'conversation-record' && chats.isKnown(path)) {
+      for (const picture of chats.takeKnown(path)) await examinePicture(...picture)
+    }
     if (!bytes) continue
     if (kind === 'conversation-record') {
-      await chats.check(path, bytes)
+      await chats.check(entry, bytes)
       continue
     }
     try {
-      chats.keepIds(path, await chunkIds(bytes))
-      for (const id of await chunkReferences(bytes))
-        await pieces.examine({ hash: id, kind: 'attachment' }, `${path} → picture ${id.slice(0, 12)}…`)
+      const ids = await chunkIds(bytes)
+      const pictures = (await chunkReferences(bytes)).map((id): Picture => [path, id])
+      chats.keepIds(path, ids, pictures)
+      for (const picture of pictures) await examinePicture(...picture)
     } catch {
       errors.push(`${path}: malformed conversation messages or picture references.`)
     }
@@ -76,11 +84,15 @@ export async function checkSnapshot(
     INTEGRITY_ONLY,
   ]
   const ok = missing.length + corrupt.length + semanticErrors.length === 0
-  if (ok) store.memory.sound = { agentId: snapshot.agentId, id: snapshot.id, pieces: [...pieces.lengths.keys()] }
+  if (ok) {
+    const { agentId, id } = snapshot
+    store.memory.sound = { agentId, id, pieces: [...pieces.lengths.keys()], chats: chats.sound }
+  }
   return { ok, checked: pieces.lengths.size, missing, corrupt, semanticErrors, warnings }
 }
 
 type Piece = Pick<SnapshotEntry, 'hash' | 'kind'>
+type Picture = SoundChat['pictures'][number]
 type Reading = { length: number; bytes?: Buffer } | null
 
 const isParsed = ({ kind }: Piece) => kind === 'conversation' || kind === 'conversation-record'
@@ -137,25 +149,59 @@ class ChatRecords {
   readonly #namedChunks = new Set<string>()
   /** Each list as JSON in bytes, which the garbage collector needn't carry along. */
   readonly #idsByChunk = new Map<string, Buffer>()
+  /** The pictures of the chunks before the next record. */
+  #pictures: Picture[] = []
   #messages = 0
+  /** By the pieces of their records. */
+  readonly sound = new Map<string, SoundChat>()
+  /** By the paths of their records and chunks: chats that the last sound snapshot has just so. */
+  readonly #known = new Map<string, [hash: string, SoundChat]>()
 
   constructor(store: SnapshotStore, entries: SnapshotEntry[]) {
     this.#store = store
     this.#chunks = new Map(entries.filter(({ kind }) => kind === 'conversation').map(entry => [entry.path, entry]))
-    this.#records = entries.filter(({ kind }) => kind === 'conversation-record').length
+    const records = entries.filter(({ kind }) => kind === 'conversation-record')
+    this.#records = records.length
+    for (const { path, hash } of records) {
+      const chat = store.memory.sound?.chats.get(hash)
+      const isSame = chat?.chunks.every(chunk => this.#chunks.get(chunk.path)?.hash === chunk.hash)
+      if (!chat || !isSame || path !== chatRecordPath(chat.id)) continue
+      for (const place of [path, ...chat.chunks.map(chunk => chunk.path)]) this.#known.set(place, [hash, chat])
+    }
   }
 
-  keepIds(path: string, ids: string[]): void {
+  isKnown(path: string): boolean {
+    return this.#known.has(path)
+  }
+
+  /** Counts a chat whose pieces are those of the last sound snapshot, and gives its pictures. */
+  takeKnown(path: string): Picture[] {
+    const [hash, chat] = this.#known.get(path)!
+    this.sound.set(hash, chat)
+    this.#chatIds.add(chat.id)
+    for (const chunk of chat.chunks) this.#namedChunks.add(chunk.path)
+    this.#messages += chat.count
+    this.warnings.push(...chat.warnings)
+    return chat.pictures
+  }
+
+  keepIds(path: string, ids: string[], pictures: Picture[]): void {
     this.#idsByChunk.set(path, Buffer.from(JSON.stringify(ids)))
+    this.#pictures.push(...pictures)
   }
 
-  async check(path: string, bytes: Buffer): Promise<void> {
+  async check({ path, hash }: SnapshotEntry, bytes: Buffer): Promise<void> {
+    const warningsBefore = this.warnings.length
     try {
-      await this.#checkRecord(path, JSON.parse(bytes.toString()))
+      const { id, count, chunks } = await this.#checkRecord(path, JSON.parse(bytes.toString()))
+      const isWhole = chunks.every(chunk => this.#idsByChunk.has(chunk.path))
+      const warnings = this.warnings.slice(warningsBefore)
+      if (isWhole) this.sound.set(hash, { id, count, chunks, pictures: this.#pictures, warnings })
     } catch (error) {
       this.errors.push(`${path}: ${(error as Error).message}.`)
     }
     this.#idsByChunk.clear()
+    this.#pictures = []
   }
 
   finish(counts: Record<string, unknown>): void {
@@ -171,7 +217,7 @@ class ChatRecords {
     }
   }
 
-  async #checkRecord(path: string, record: unknown): Promise<void> {
+  async #checkRecord(path: string, record: unknown): Promise<Pick<SoundChat, 'id' | 'count' | 'chunks'>> {
     const { id, count, chunks, capture, lastMessageId } = isRecord(record) ? record : ({} as Record<string, unknown>)
     const isOwn = isFilledText(id) && path === chatRecordPath(id) && !this.#chatIds.has(id)
     if (!isOwn || !isCount(count) || !Array.isArray(chunks)) throw new Error('invalid metadata')
@@ -192,6 +238,7 @@ class ChatRecords {
     if (!sharesIds && messageIdentity !== undefined) throw new Error('unsupported message identity format')
 
     const seen = new IdSet()
+    const entries: SnapshotEntry[] = []
     let last: string | null = null
     let total = 0
     for (const [index, chunk] of chunks.entries()) {
@@ -204,9 +251,11 @@ class ChatRecords {
         last = messageId
       }
       total += ids.length
+      entries.push(this.#chunks.get(chunkPath(id, index + 1))!)
     }
     if (total !== count || lastMessageId !== last) throw new Error('message count or lastMessageId mismatch')
     this.#messages += count
+    return { id, count, chunks: entries }
   }
 
   async #idsOfChunk(chunk: unknown, path: string): Promise<string[]> {
