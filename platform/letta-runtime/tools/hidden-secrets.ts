@@ -68,7 +68,7 @@ export class HiddenSecrets {
    * it already: a secret gets nowhere by this.
    */
   restore(text: string, isInFile: (value: string) => boolean): string {
-    return text.replace(/\[secret ([^\]\n]+)\]/g, (words, name) => {
+    return text.replace(/\[secret ([^\]\n]{1,300})\]/g, (words, name) => {
       // Files are shown line by line.
       const isShown = (form: string) => this.#names.get(form) === name && !form.includes('\n') && isInFile(form)
       const forms = [...this.#names.keys()].filter(isShown)

@@ -95,7 +95,8 @@ export async function replaceFile(path: string, pieces: Uint8Array[], before: Fi
     // A folder that takes no new files, a file of somebody else, or one that is mounted by itself.
     const isFixed = ['EACCES', 'EPERM', 'EBUSY', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')
     if (before && isFixed) return await overwrite(path, Buffer.concat(pieces), before)
-    throw error
+    // Else the refusal would name a file that nobody knows.
+    throw isFixed ? new Error(`${dirname(path)} takes no new files. Nothing was written.`) : error
   }
   return (await markOfFile(path))!
 }
