@@ -72,6 +72,8 @@ export interface Limits {
   readonly takesTools: boolean
   /** It drops what is too much, where others refuse it. */
   readonly cutsInSilence: boolean
+  /** What it thought before an earlier answer takes no room: its template leaves that out. */
+  readonly dropsThoughts: boolean
   /** What the person can do when it is too small, as the end of a sentence. */
   readonly remedy: string
 }

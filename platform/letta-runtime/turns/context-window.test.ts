@@ -85,7 +85,8 @@ test('a talk of very short messages outgrows no small model, and is summarised o
     '/chat/completions'(asked) {
       const usage = { prompt_tokens: counted(asked), completion_tokens: 3, total_tokens: counted(asked) + 3 }
       const content = isSummary(asked) ? 'They said yes. '.repeat(300) : 'Yes.'
-      return chunks(piece({ content }), piece({}, 'stop'), { choices: [], usage })
+      const reasoning = 'Should I say more than yes? '.repeat(50)
+      return chunks(piece({ reasoning }), piece({ content }), piece({}, 'stop'), { choices: [], usage })
     },
   })
   const chat = await chatWith('small')

@@ -4,7 +4,7 @@ import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
 import { type Exchange, tellLoading } from './exchange.ts'
-import { fitMessages } from './fit-messages.ts'
+import { fitMessages, withoutSpentThoughts } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
 export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>
@@ -52,7 +52,7 @@ export class ContextRoom {
 
   /** Before a step; gives whether the chat was summarised. It is done before the model refuses. */
   async keepWithin(): Promise<boolean> {
-    const { messages, model, signal } = this.exchange
+    const { model, signal } = this.exchange
     this.refusals = 0
     if (model.limits) {
       await model.limits.prepare(signal, () => tellLoading(this.exchange))
@@ -62,7 +62,8 @@ export class ContextRoom {
       }
     }
     const window = this.window()
-    const isFull = contextTokens(messages) >= window * FULL || estimateMessages(messages) >= roomFor(window)
+    const { messages } = this
+    const isFull = this.taken >= window * FULL || estimateMessages(messages) >= roomFor(window)
     return (isFull || estimateMessages(messages) > this.room) && (await this.summarise())
   }
 
@@ -78,10 +79,9 @@ export class ContextRoom {
   }
 
   fitting(): StoredMessage[] {
-    const { model } = this.exchange
     const { messages, start } = this.exchange.read()
-    if (!model.limits) return messages
-    const fitting = fitMessages(messages, this.room, start)
+    if (!this.exchange.model.limits) return messages
+    const fitting = fitMessages(this.asSent(messages), this.room, start)
     this.sent = estimateMessages(fitting)
     return fitting
   }
@@ -102,7 +102,7 @@ export class ContextRoom {
     const told = size ? (size * USABLE) / rate - fixed : Infinity
     if (isShorter) this.ceiling = told
     else this.ceiling = Math.max(LEAST_ROOM, told < sent * 0.9 ? told : sent / 2)
-    return estimateMessages(this.exchange.messages) > this.room && (await this.summarise())
+    return estimateMessages(this.messages) > this.room && (await this.summarise())
   }
 
   private get room(): number {
@@ -115,13 +115,29 @@ export class ContextRoom {
     return Math.max(usable - this.fixed, usable / 2)
   }
 
+  private get messages(): StoredMessage[] {
+    return this.asSent(this.exchange.messages)
+  }
+
+  private asSent(messages: StoredMessage[]): StoredMessage[] {
+    return this.exchange.model.limits?.dropsThoughts ? withoutSpentThoughts(messages) : messages
+  }
+
+  /** In tokens, as the model last counted them, and a guess for what came after. */
+  private get taken(): number {
+    const { messages } = this
+    const counted = lastCounted(messages)
+    return counted < 0
+      ? estimateMessages(messages)
+      : readFor(messages[counted]!) + estimateMessages(messages.slice(counted))
+  }
+
   /** The model's tokens for one of ours, as its last answer has shown. */
   private get rate(): number {
-    const { messages } = this.exchange
+    const { messages } = this
     const counted = lastCounted(messages)
     if (counted < 0) return 1
-    const ours = this.fixed + estimateMessages(messages.slice(0, counted + 1))
-    return Math.max(1, totalOf(messages[counted]!) / ours)
+    return Math.max(1, readFor(messages[counted]!) / (this.fixed + estimateMessages(messages.slice(0, counted))))
   }
 
   private async countFixed(): Promise<void> {
@@ -141,8 +157,8 @@ export class ContextRoom {
   }
 
   private async summarise(): Promise<boolean> {
-    const { exchange, log } = this
-    const { store, chat, messages, signal, start } = exchange
+    const { exchange, log, messages } = this
+    const { store, chat, signal, start } = exchange
     if (Date.now() < this.pause.until) return false
     const window = this.window()
     const room = Math.max(LEAST_ROOM, Math.min(this.room, (window * FULL) / this.rate - this.fixed))
@@ -172,17 +188,11 @@ export async function readAgain(exchange: Exchange, window: number): Promise<voi
   )
 }
 
-/** As the model counted them last, and a guess for what came after. */
-function contextTokens(messages: StoredMessage[]): number {
-  const counted = lastCounted(messages)
-  if (counted < 0) return estimateMessages(messages)
-  return totalOf(messages[counted]!) + estimateMessages(messages.slice(counted + 1))
-}
+/** How many tokens the model had read before this answer. */
+const readFor = (message: StoredMessage) => Number((message as AssistantMessage).usage?.input) || 0
 
-const totalOf = (message: StoredMessage) => Number((message as AssistantMessage).usage?.totalTokens) || 0
-
-/** The last answer whose tokens the model has counted; what it counted before a summary says nothing. */
+/** The last answer before which the model has counted; what it counted before a summary says nothing. */
 function lastCounted(messages: StoredMessage[]): number {
   const summarised = messages.findLast(message => message.metadata?.compaction)?.timestamp ?? 0
-  return messages.findLastIndex(message => message.timestamp > summarised && totalOf(message) > 0)
+  return messages.findLastIndex(message => message.timestamp > summarised && readFor(message) > 0)
 }

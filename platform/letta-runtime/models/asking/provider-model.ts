@@ -8,6 +8,7 @@ import type { Model } from '../model.ts'
 /** `givesWay`: nobody waits for its answers. */
 export function providerModel(list: ModelList, name: string, givesWay = false): Model {
   const { endpoint, known, line } = list
+  const isHome = isNearby(endpoint.address)
   return {
     handle: `${endpoint.name}/${name}`,
     // For an answer that breaks off; a whole one says through which interface it came.
@@ -33,13 +34,14 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
       get cutsInSilence() {
         return list.runByOllama.has(name)
       },
+      dropsThoughts: isHome,
       get remedy() {
         const raise = list.server ? WHERE_TO_RAISE[list.server] : 'raise the context size in the server’s settings'
         return endpoint.vendor ? 'choose a larger model' : `${raise}, or choose a larger model`
       },
     },
     get unhurried() {
-      return isNearby(endpoint.address) ? providerModel(list, name, true) : undefined
+      return isHome ? providerModel(list, name, true) : undefined
     },
     async *answer(request) {
       const { ask } = await import('./ask.ts')
