@@ -75,11 +75,11 @@ test('a start that meets an ending application opens it anew once that has ended
   await second.hears('second start')
 })
 
-test('what the page kept is there after a quit and a new start', async () => {
+test('what the page keeps in its last moment is there after a quit and a new start', async () => {
   const folder = temporaryFolder()
   const first = new Fixture({ folder })
   const page = await first.page()
-  await page.evaluate(() => localStorage.setItem('kept', 'Kept text'))
+  await page.evaluate(() => window.addEventListener('pagehide', () => localStorage.setItem('kept', 'Kept text')))
   await operate(page, 'quit').catch(() => {})
   await first.ended
   const next = await new Fixture({ folder }).page()

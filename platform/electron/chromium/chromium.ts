@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { statfsSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { applicationName } from '../folders.ts'
 import { takeInstanceLock } from '../instance-lock.ts'
@@ -12,6 +13,7 @@ import { expectedWindow, freeProfile, profileFolder, rememberWindow, type Window
 import { DevToolsPipe, type OnEvent } from './devtools-pipe.ts'
 
 const CLOSE_LIMIT_MS = 2_000
+const PAGES_LIMIT_MS = 500
 const ENOUGH_SHARED_MEMORY = 2 ** 30
 const NOWHERE = 'http://127.0.0.1:9/'
 /** Chromium's switches that Electron takes too, for a page that is to do without something, or without a graphics card. */
@@ -90,10 +92,29 @@ export class Chromium {
 
   /** Lets Chromium write what the page stored, then ends it, at the latest after 2 s. */
   async close(): Promise<void> {
-    this.pipe.send('Browser.close').catch(() => {})
     const limit = setTimeout(() => this.kill(), CLOSE_LIMIT_MS)
+    await this.#closePages().catch(() => {})
+    this.pipe.send('Browser.close').catch(() => {})
     await this.ended
     clearTimeout(limit)
+  }
+
+  /** `Browser.close` alone leaves a page no moment to put away what was just typed in it. */
+  async #closePages(): Promise<void> {
+    const until = performance.now() + PAGES_LIMIT_MS
+    const asked = new Set<string>()
+    while (performance.now() < until) {
+      const { targetInfos } = await this.pipe.send('Target.getTargets', {
+        filter: [{ type: 'page' }, { exclude: true }],
+      })
+      if (targetInfos.length === 0) return
+      for (const { targetId } of targetInfos) {
+        if (asked.has(targetId)) continue
+        asked.add(targetId)
+        this.pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+      }
+      await wait(10)
+    }
   }
 
   /** With all the processes that it started. */
