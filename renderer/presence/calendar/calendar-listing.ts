@@ -14,34 +14,37 @@ interface Listing {
   occurrences: CalendarOccurrence[]
 }
 
-type OnFailure = (message: string) => void
-
 /** The last answer, which may still be that for other days. One that brings nothing new draws nothing again. */
-export function useListing(first: string, days: number, round: number, onFailure?: OnFailure): Listing | undefined {
+export function useListing(first: string, days: number, round: number) {
   const bridge = useBridge()
   const [listing, setListing] = useState<Listing>()
+  /** Of the last reading. */
+  const [error, setError] = useState<string | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks again
   useEffect(() => {
     let isLatest = true
     bridge.listCalendar(localMidnight(first), localMidnight(first, days)).then(
       occurrences => {
         const next = { first, end: addDays(first, days), occurrences }
+        if (!isLatest) return
+        setError(null)
         // Hundreds of entries are drawn in small steps, between which the window goes on answering.
-        if (isLatest) startTransition(() => setListing(shown => keepSame(shown, next)))
+        startTransition(() => setListing(shown => keepSame(shown, next)))
       },
-      failure => isLatest && onFailure?.(requestFailure(failure)),
+      failure => isLatest && setError(requestFailure(failure)),
     )
     return () => {
       isLatest = false
     }
-  }, [bridge, first, days, round, onFailure])
-  return listing
+  }, [bridge, first, days, round])
+  return { listing, error }
 }
 
 /** The companions that may see the calendar. A change shows at once, and is taken back when it fails. */
-export function useCalendarAccess(round: number, onFailure: OnFailure) {
+export function useCalendarAccess(round: number) {
   const bridge = useBridge()
   const [allowed, setAllowed] = useState<string[]>([])
+  const [error, setError] = useState<string | null>(null)
   const asked = useRef(0)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks again
@@ -57,12 +60,13 @@ export function useCalendarAccess(round: number, onFailure: OnFailure) {
     const own = ++asked.current
     const others = allowed.filter(id => id !== agentId)
     setAllowed(may ? [...others, agentId] : others)
+    setError(null)
     const settled = await bridge.setCalendarAccess(agentId, may).catch(failure => {
-      onFailure(requestFailure(failure))
+      setError(requestFailure(failure))
       return allowed
     })
     if (own === asked.current) setAllowed(settled)
   }
 
-  return { allowed, allow }
+  return { allowed, allow, error }
 }

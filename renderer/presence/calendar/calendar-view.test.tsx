@@ -117,6 +117,16 @@ test('a time is saved only when it is clear which one is meant', async () => {
   expect(saved()).toMatchObject({ start: '2026-10-14T15:00+02:00', end: null })
 })
 
+test('a reading that failed is told only until the next one', async () => {
+  const { replies } = await openCalendar([], { listCalendar: () => Promise.reject(new Error('Busy.')) })
+  expect(failure()).toBe('Busy.')
+  replies.listCalendar = () => []
+  await press('New event')
+  type('Event title', 'Tea')
+  await press('Add')
+  expect(failure()).toBeUndefined()
+})
+
 test('access that could not be written is taken back', async () => {
   const write = Promise.withResolvers<string[]>()
   await openCalendar([], { setCalendarAccess: () => write.promise })

@@ -43,10 +43,10 @@ export function CalendarView() {
   const [month, setMonth] = useState(monthOf(present))
   const [selected, setSelected] = useState(present)
   const form = useKeptForm<EventFormDraft>(draftKey('event'))
-  const [error, setError] = useState<string | null>(null)
   const [round, listAgain] = useReducer((count: number) => count + 1, 0)
-  const agenda = useListing(present, DAYS_SHOWN, round, setError)
-  const { allowed, allow } = useCalendarAccess(round, setError)
+  const { listing: agenda, error: listingError } = useListing(present, DAYS_SHOWN, round)
+  const { allowed, allow, error: accessError } = useCalendarAccess(round)
+  const error = accessError ?? listingError
   const opener = useOpener(form.draft !== null)
   const hasAccess = agentId !== null && allowed.includes(agentId)
 

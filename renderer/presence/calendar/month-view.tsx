@@ -36,10 +36,10 @@ interface MonthViewProps {
 
 export function MonthView({ month, onMonth, selected, onSelect, present, round, onOpen }: MonthViewProps) {
   const grid = monthGrid(month)
-  const listing = useListing(grid[0]!, GRID_DAYS, round)
+  const { listing } = useListing(grid[0]!, GRID_DAYS, round)
   const days = useMemo(() => byCoveredDay(listing?.occurrences ?? []), [listing])
   // The selected day stays while other months are looked at, so it has a listing of its own.
-  const ofSelected = useListing(selected, 1, round)
+  const { listing: ofSelected } = useListing(selected, 1, round)
   const known = [ofSelected, listing].find(one => one && one.first <= selected && selected < one.end)
   const selectedDays = useMemo(() => known && byCoveredDay(known.occurrences), [known])
 
