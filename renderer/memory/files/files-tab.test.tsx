@@ -102,6 +102,16 @@ test('a draft waits for its own companion until it is saved or discarded', async
   expect(hasEditor()).toBe(false)
 })
 
+test('a save that fails after its screen was left is told, and the text is still there', async () => {
+  const written = Promise.withResolvers<void>()
+  const { get, leaveAndReturn } = await openFiles(FILES, { writeMemoryFile: () => written.promise })
+  await press('Edit')
+  type(/^Text of/, 'Mine')
+  await press('Save')
+  await leaveAndReturn(() => written.reject(new Refusal('It changed.')))
+  expect([get().notice, editor().value]).toEqual(["That wasn't saved: It changed.", 'Mine'])
+})
+
 test('a lost connection takes away nothing of the open note, and its return brings what is new', async () => {
   const { replies, emit } = await openFiles(FILES)
   const connection = (state: object) => after(() => emit({ type: 'connection', state } as AppEvent))

@@ -5,6 +5,7 @@ import { requestFailure } from '../../store/request-failure.ts'
 import { isReady } from '../../store/sending/queue-holds.ts'
 import type { ShownMemory } from '../../store/state.ts'
 import { useAppStore, useBridge, useStoreApi } from '../../store/use-app-store.tsx'
+import { useIsShown } from '../../ui/use-is-shown.ts'
 import { type FileMode, isUnsaved, isWriting, type NewMode, type Target, targetOf, VIEW } from './file-mode.ts'
 import { forgetSavedDraft, keepDraft, keptDraft } from './kept-draft.ts'
 import { clashingPath, INDEX, newFilePath, withHeader } from './memory-paths.ts'
@@ -19,6 +20,7 @@ export function useFileSession(agentId: string | null, memory: ShownMemory | nul
   const isListed = useAppStore(({ agents }) => agents.some(({ id }) => id === agentId))
   const [mode, setMode] = useState(() => (agentId ? keptDraft(agentId) : VIEW))
   const [selected, setSelected] = useState(targetOf(mode)?.file.path ?? null)
+  const isShown = useIsShown()
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   /** The file whose deletion waits for a second click. */
@@ -119,6 +121,7 @@ export function useFileSession(agentId: string | null, memory: ShownMemory | nul
       if (target ? targetOf(latestMode.current) === target : latestMode.current === mode) followUp()
     } catch (failure) {
       setError(requestFailure(failure))
+      if (!isShown()) store.getState().setNotice(`That wasn't saved: ${requestFailure(failure)}`)
     }
     setBusy(false)
   }
