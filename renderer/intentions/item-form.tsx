@@ -27,7 +27,7 @@ interface ItemFormProps {
 export function ItemForm({ followups, editing }: ItemFormProps) {
   const { agentId, chatId } = followups
   const made = useKeptForm<ItemDraft>(draftKey(`followup ${chatId}`, agentId))
-  const [isKeptOpen, keepOpen] = useState(made.draft !== null)
+  const [isKeptOpen, keepOpen] = useState(Boolean(made.draft?.summary || made.draft?.action))
   const isOpen = isKeptOpen || editing.draft !== null
 
   return (

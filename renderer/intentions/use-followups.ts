@@ -38,7 +38,8 @@ export function useFollowups(agentId: string, chatId: string) {
     policy: edited ?? reading.value?.policy ?? DEFAULT_FOLLOWUP_POLICY,
     setPolicy(policy: FollowupPolicy) {
       setEdited(policy)
-      kept.change(policy)
+      if (JSON.stringify(policy) === JSON.stringify(reading.value?.policy)) kept.close()
+      else kept.change(policy)
     },
     acknowledgedFor,
     acknowledge,
