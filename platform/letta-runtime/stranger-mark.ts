@@ -5,6 +5,9 @@ import type { StoredMessage } from './store/store.ts'
 /** An attribute of each message of theirs. */
 export const STRANGER = { sender_known: 'no' }
 
+/** Another, of a message that answers one of theirs. */
+export const QUOTES_STRANGER = { reply_to_known: 'no' }
+
 /** Stands below whatever tells of them again: what a search found, a file of theirs, the report of a helper. */
 export const HEARD_STRANGERS =
   '(Some of this comes from people whom your person doesn’t know. Your notes can’t be changed until your person writes again.)'
@@ -24,6 +27,9 @@ export function holdsStrangers({ role, metadata, content }: StoredMessage): bool
   const text = textOf(content)
   return text.includes(HEARD_STRANGERS) || (role === 'user' && isFromStranger(text))
 }
+
+export const quotesStrangers = ({ role, content }: StoredMessage) =>
+  role === 'user' && senderOf(textOf(content)).includes(' reply_to_known="no"')
 
 /** A chat on Telegram or Discord. */
 export interface Room {

@@ -57,7 +57,9 @@ export class Intake {
     const known = isKnown(arrival, message)
     const mode = channel.id === 'discord' ? modeIn(settings, message, known) : 'standard'
     const guest: Guest = { mode, known, origin }
-    const content = notification(channel.id, accountId, { ...message, isKnown: known }, files)
+    const { answeredId } = message
+    const quotesStranger = answeredId !== undefined && !isKnown(arrival, placedBy(answeredId, platform))
+    const content = notification(channel.id, accountId, { ...message, isKnown: known, quotesStranger }, files)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },
       payload: { kind: 'message', content, otid, guest, again },
@@ -143,12 +145,14 @@ export class Intake {
 }
 
 /** Whether the person has allowed or approved the sender, or is it. */
-const isKnown = ({ channel, accountId }: Arrival, { fromMaker, senderId }: Placed) =>
+const isKnown = ({ channel, accountId }: Arrival, { fromMaker, senderId }: Pick<Placed, 'fromMaker' | 'senderId'>) =>
   fromMaker || channel.knows(channel.accounts.get(accountId), senderId)
+
+const placedBy = (senderId: string, { makerId }: Platform) => ({ senderId, fromMaker: senderId === makerId })
 
 async function placed(platform: Platform, incoming: Incoming): Promise<Placed> {
   const { chatId, chatType, senderId } = incoming
-  const message = { ...incoming, fromMaker: senderId === platform.makerId }
+  const message = { ...incoming, ...placedBy(senderId, platform) }
   const described = chatType === 'channel' ? await platform.describe?.(chatId) : undefined
   if (!described) return { ...message, room: chatId }
   const { name, parentId } = described

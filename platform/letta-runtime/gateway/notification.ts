@@ -1,5 +1,5 @@
 // A person's message as the companion reads it. The sender is a stranger: nothing of theirs may pass for markup.
-import { STRANGER } from '../stranger-mark.ts'
+import { QUOTES_STRANGER, STRANGER } from '../stranger-mark.ts'
 import type { Incoming } from './platforms/platform.ts'
 import type { ReceivedFile } from './received-files.ts'
 
@@ -22,7 +22,7 @@ function attributes(values: Record<string, string | number | null | undefined>):
     .join(' ')
 }
 
-type Received = Incoming & { isKnown: boolean }
+type Received = Incoming & { isKnown: boolean; quotesStranger: boolean }
 
 export function notification(source: string, accountId: string, message: Received, files: ReceivedFile[]): string {
   const about = attributes({
@@ -38,6 +38,7 @@ export function notification(source: string, accountId: string, message: Receive
     thread_id: message.threadId,
     message_id: message.id,
     reply_to: message.replyTo?.slice(0, MOST_QUOTED).toWellFormed(),
+    ...(message.quotesStranger && QUOTES_STRANGER),
     forwarded_from: message.forwardedFrom,
   })
   const attachments = files.map(

@@ -23,6 +23,8 @@ export const historyTool: Tool = {
     const hits = found
       .map(hit => ({ ...hit, sender: hit.sender ?? senderOf(searchedText(hit)) }))
       .filter(({ sender }) => !onlyRoom || isOfRoom(sender, onlyRoom))
+      // The account's service doesn't tell whom an answer answered.
+      .filter(hit => !withoutStrangers || store.backend === 'local' || hit.message_type === 'user_message')
       .filter(({ sender }) => !withoutStrangers || !isFromStranger(sender))
       .slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {

@@ -8,6 +8,7 @@ import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
 import { NotFound } from '../store/store.ts'
+import { senderOf } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { LATEST } from './exchange.ts'
 import { chosenModel, windowOf } from './new-exchange.ts'
@@ -88,6 +89,10 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
   )
 }
 
+/** What the person answered, and where, may be a stranger's words. */
+const withoutQuotes = (text: string) =>
+  text.replace(senderOf(text), tag => tag.replace(/ (?:reply_to|chat_title)="[^"]*"/g, ''))
+
 /** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
 async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<string> {
   const chats: string[] = []
@@ -100,7 +105,7 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
         .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
         .map(message => ({
           who: message.role === 'user' ? 'Person' : 'You',
-          text: withoutReminders(plainText(message)),
+          text: withoutQuotes(withoutReminders(plainText(message))),
         }))
         .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
       if (lines.length > 0) chats.push(lines.join('\n\n').slice(-most))

@@ -7,7 +7,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation } from '../store/store.ts'
-import { holdsStrangers } from '../stranger-mark.ts'
+import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
@@ -111,7 +111,10 @@ export async function newExchange(
     messages: place.messages,
     start: place.messages.length,
     read: () => (room && own && isDirect(place.guest) ? ofRoom(exchange.messages, exchange.start, room) : exchange),
-    heardStrangers: () => (heardStrangers ||= exchange.messages.slice(exchange.start).some(holdsStrangers)),
+    heardStrangers: () =>
+      (heardStrangers ||= exchange.messages
+        .slice(exchange.start)
+        .some(message => holdsStrangers(message) || quotesStrangers(message))),
     signal,
     contextFor: call => contextFor(call.id),
     say: delta => loop.say(delta, subagentId),

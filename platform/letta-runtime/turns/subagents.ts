@@ -45,7 +45,9 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
       task,
     )
     if (!background) return await work
-    const failed = (why: string) => notification(`Helper “${task.description}” failed`, why, true)
+    // Its title may be a stranger's words.
+    const remark = heardStrangers ? `\n\n${HEARD_STRANGERS}` : ''
+    const failed = (why: string) => notification(`Helper “${task.description}” failed`, `${why}${remark}`, true)
     const tell = loop.expectReport(failed('It was cut off: the runtime was closed before it had finished.'))
     void work.then(
       report => tell(notification(`Helper “${task.description}” finished`, report, false), place),

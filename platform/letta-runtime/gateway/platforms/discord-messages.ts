@@ -73,6 +73,7 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
       size,
       source: url,
     })),
+    ...(answered && answered.author.id !== self.id && { answeredId: answered.author.id }),
     ...(answered && {
       replyTo: `${answered.author.id === self.id ? 'You' : nameOf(answered.author)}: ${wordsOf(answered, mentions, self) || '(a file)'}`,
     }),

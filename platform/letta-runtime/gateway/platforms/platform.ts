@@ -44,6 +44,8 @@ export interface Incoming extends ChatAddress {
   files: IncomingFile[]
   /** Who had said what it answers. */
   replyTo?: string | undefined
+  /** Their id; absent when it was the bot. */
+  answeredId?: string | undefined
   /** Whose words it passes on. */
   forwardedFrom?: string | undefined
 }

@@ -60,6 +60,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     text,
     files,
     replyTo: answered(message, me),
+    answeredId: answeredId(message, me),
     forwardedFrom: message.forward_origin && sourceOf(message.forward_origin),
   }
 }
@@ -85,6 +86,11 @@ function answered({ reply_to_message: message, quote }: Message, me: UserFromGet
   const { from, sender_chat } = message
   const who = from?.id === me.id ? 'You' : (sender_chat?.title ?? (from ? nameOf(from) : 'Somebody'))
   return `${who}: ${words}`
+}
+
+function answeredId({ reply_to_message: message }: Message, me: UserFromGetMe): string | undefined {
+  const id = message?.forum_topic_created ? me.id : message?.from?.id
+  return id === undefined || id === me.id ? undefined : String(id)
 }
 
 function sourceOf(origin: MessageOrigin): string {
