@@ -1,6 +1,6 @@
 // The pieces of a backup folder: encrypted files that are named by what they hold, so that equal bytes are stored once.
 import { createHash, createHmac, type Hash, type Hmac } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
@@ -75,8 +75,12 @@ export class PieceStore {
   /** Proves a piece as `getObject` does, without holding it, and gives its length. Reads none a second time. */
   async checkObject(id: string): Promise<number> {
     const provenAt = this.memory.proven.get(id)
-    const status = provenAt === undefined ? null : await stat(this.objectPath(id)).catch(() => null)
-    return status && status.mtimeMs === provenAt ? status.size - SEAL_BYTES : this.#read(id, freeNow)
+    if (provenAt === undefined) return this.#read(id, freeNow)
+    // There may be thousands of pieces, and a look that is awaited costs several times as much.
+    const pause = breathe()
+    if (pause) await pause
+    const status = statSync(this.objectPath(id), { throwIfNoEntry: false })
+    return status?.mtimeMs === provenAt ? status.size - SEAL_BYTES : this.#read(id, freeNow)
   }
 
   async #read(id: string, take: (slice: Buffer, at: number, total: number) => void): Promise<number> {

@@ -47,7 +47,7 @@ export function Placeholder() {
       </EmptyState>
     )
   if (locked)
-    return <EmptyState title="Nothing was said here.">{name} is locked, so nothing can be written either.</EmptyState>
+    return <EmptyState title="Nothing was said here.">{name} is locked, so nothing can be written here.</EmptyState>
   return (
     <EmptyState title={`Talk with ${name}.`}>
       Start wherever you like. Choose a folder only when you want to work with files.
