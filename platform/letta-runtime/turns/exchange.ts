@@ -205,10 +205,12 @@ const tell = (exchange: Exchange, message: StoredMessage) => {
 
 async function answerWithRetries(exchange: Exchange) {
   const began = Date.now()
-  const loadsFirst = exchange.model.limits?.loadsFirst === true
-  let isLoading = loadsFirst
-  if (loadsFirst) tellLoading(exchange)
+  let isLoading = false
   for (let attempt = 0; ; ) {
+    if (!isLoading && exchange.model.limits?.loadsFirst) {
+      tellLoading(exchange)
+      isLoading = true
+    }
     try {
       return await answerOnce(exchange, attempt, isLoading)
     } catch (error) {
@@ -227,6 +229,8 @@ async function answerWithRetries(exchange: Exchange) {
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
       tellRetry(exchange, attempt, error)
       await wait(Math.min(error.retryAfter ?? RETRY_DELAYS[attempt]!, 60_000), undefined, { signal: exchange.signal })
+      // A server that has crashed has to load it again.
+      await exchange.model.limits?.prepare(exchange.signal, () => tellLoading(exchange))
       attempt++
     }
   }

@@ -550,6 +550,7 @@ test.each([
   ['lmstudio', 'PROCESSING_API_RESPONSE'],
 ])('%s loads its model in silence, and the chat says so', async (id, status) => {
   let isLoaded = false
+  let crashes = false
   const load = async (reply: Reply) => {
     if (!isLoaded) await wait(2_500)
     isLoaded = true
@@ -562,7 +563,11 @@ test.each([
     '/api/show': () => json({ capabilities: ['completion'] }),
     '/api/ps': () => json({ models: isLoaded ? [{ name: 'any:latest', context_length: 32_768 }] : [] }),
     '/api/generate': () => load(json({ done: true })),
-    '/completions': () => load(says('Here.')),
+    '/completions'() {
+      if (!crashes) return load(says('Here.'))
+      crashes = isLoaded = false
+      return json({ error: 'Model has unloaded or crashed.' }, 400)
+    },
   })
   const chat = await chatWith('any')
   const frames = await client.say(chat, 'Hello')
@@ -572,6 +577,9 @@ test.each([
   expect(next).toMatchObject({ loop_status: { status } })
   expect(textOf(frames)).toBe('Here.')
   expect(deltasOf(await client.say(chat, 'And now?'), 'retry')).toEqual([])
+  crashes = true
+  const retries = deltasOf(await client.say(chat, 'Once more'), 'retry')
+  expect(retries).toMatchObject([{ message: expect.stringContaining('crashed') }, { activity: 'Loading the model' }])
 })
 
 test('thoughts without a beginning and calls that were written as text are what they are', async () => {
