@@ -26,6 +26,7 @@ const replacing = nodeTests.filter(path =>
 )
 
 const node = {
+  globalSetup: 'scripts/built-runtime.fixture.ts',
   setupFiles: 'scripts/as-found.fixture.ts',
   env,
   expect,
@@ -47,7 +48,6 @@ export default defineConfig({
           include: nodeTests,
           exclude: replacing,
           isolate: false,
-          globalSetup: 'scripts/warm-up.fixture.ts',
         },
       },
       { ...shared, test: { ...node, name: 'node alone', include: replacing } },
@@ -70,7 +70,10 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
+          setupFiles: 'scripts/as-found.fixture.ts',
+          isolate: false,
           // After the others, and fewer at once: each walk has a browser, a main process and a runtime at work.
+          // `npm test` runs a few of them beside the others.
           sequence: { groupOrder: 1 },
           maxWorkers: '50%',
           expect,

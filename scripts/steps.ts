@@ -1,5 +1,6 @@
 // What the project's commands share: running a tool, and the programs of the machine that they need.
-import { type SpawnSyncOptions, spawnSync } from 'node:child_process'
+import { type SpawnSyncOptions, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { findChromium, findProgram } from '../platform/electron/programs.ts'
@@ -16,8 +17,19 @@ export function run(program: string, args: string[], options: SpawnSyncOptions =
 }
 
 /** Runs the script of an installed package under this Node. */
-export function runPackage(script: string, args: string[]): boolean {
-  return run(process.execPath, [join(root, 'node_modules', script), ...args])
+export function runPackage(script: string, args: string[], options?: SpawnSyncOptions): boolean {
+  return run(process.execPath, [join(root, 'node_modules', script), ...args], options)
+}
+
+/** The same beside whatever else is done meanwhile. */
+export async function startPackage(script: string, args: string[], { env }: SpawnSyncOptions = {}): Promise<boolean> {
+  const child = spawn(process.execPath, [join(root, 'node_modules', script), ...args], {
+    cwd: root,
+    stdio: 'inherit',
+    env,
+  })
+  const [status] = await once(child, 'exit')
+  return status === 0
 }
 
 export const electronFolder = join(root, 'node_modules/electron/dist')

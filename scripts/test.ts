@@ -2,10 +2,11 @@
 // here can reach.
 import { spawnSync } from 'node:child_process'
 import { cpSync, existsSync, globSync, rmSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { build } from './build.ts'
 import { changesHere, testsReachedBy } from './reach.ts'
-import { installPackages, root, runPackage } from './steps.ts'
+import { installPackages, root, run, runPackage, startPackage } from './steps.ts'
 import { whyNoTests } from './systems.ts'
 
 const given = process.argv.slice(2)
@@ -69,30 +70,49 @@ function buildForWalks(): boolean {
 // What `npm start` has built stays as it is: other tests build the runtime that they start here, when it has changed.
 process.env.TALLOWMERE_BUILD_FOLDER = join(root, 'out', 'test')
 
-/** Where nobody watches, only what failed is worth a line, and that it goes on. */
-const reporters = process.stdout.isTTY
-  ? ['--reporter=default']
-  : ['--reporter=minimal', '--reporter=./scripts/progress.reporter.ts']
-
 const everything = places.length === 0 && !onlyChanges
+const isWalk = (place: string) => place.startsWith('e2e')
+const tests = !noTests && (everything || tested.some(place => !isWalk(place)))
+const walks = !noTests && (everything || tested.some(isWalk))
+const sideBySide = tests && walks
+
+/** Where nobody watches, or two runs write, only what failed is worth a line, and that it goes on. */
+const reporters =
+  process.stdout.isTTY && !sideBySide
+    ? ['--reporter=default']
+    : ['--reporter=minimal', '--reporter=./scripts/progress.reporter.ts']
+
+/** Much of a test is waiting for a program, so there are more at once than processors; few of them are walks. */
+function vitest(project: string, share: number): Parameters<typeof startPackage> {
+  const workers = process.env.VITEST_MAX_WORKERS ?? String(Math.ceil(availableParallelism() * share))
+  const env = sideBySide ? { ...process.env, VITEST_MAX_WORKERS: workers } : process.env
+  return ['vitest/vitest.mjs', ['run', `--project=${project}`, ...reporters, '--passWithNoTests', ...tested], { env }]
+}
+
 /** What was changed may be nothing that the linter reads. */
 const lint = ['check', '--no-errors-on-unmatched']
 const checks: [string, boolean, () => boolean][] = [
   ['types', true, types],
   ['lint', everything || linted.length > 0, () => runPackage('@biomejs/biome/bin/biome', [...lint, ...linted])],
   ['unused code', everything || onlyChanges, () => runPackage('knip/bin/knip.js', [])],
-  ['build', everything || tested.some(place => place.startsWith('e2e')), buildForWalks],
-  [
-    'tests',
-    !noTests && (everything || tested.length > 0),
-    () => runPackage('vitest/vitest.mjs', ['run', ...reporters, '--passWithNoTests', ...tested]),
-  ],
+  ['build', everything || tested.some(isWalk), buildForWalks],
+  ['walks', walks, () => runPackage(...vitest('e2e', 1 / 3))],
 ]
-const failed = checks.filter(([name, wanted, check]) => {
-  if (!wanted) return false
+
+// The longest comes first, and runs beside all others.
+let testsPassed: Promise<boolean> | undefined
+if (tests) {
+  console.log('\n── tests')
+  // Once for all of them.
+  run(process.execPath, [join(root, 'platform/letta-runtime/build.ts')])
+  testsPassed = startPackage(...vitest('!e2e', 5 / 4))
+}
+const failed = checks.flatMap(([name, wanted, check]) => {
+  if (!wanted) return []
   console.log(`\n── ${name}`)
-  return !check()
+  return check() ? [] : [name]
 })
+if (testsPassed && !(await testsPassed)) failed.push('tests')
 if (failed.length > 0) console.error(`\nFailed: ${failed.map(([name]) => name).join(', ')}`)
 else if (noTests) console.log(`\nPassed: ${checks.flatMap(([name, wanted]) => (wanted ? [name] : [])).join(', ')}`)
 if (noTests) console.error(`The tests did not run. ${noTests}`)

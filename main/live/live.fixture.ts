@@ -6,7 +6,7 @@ import { onTestFinished } from 'vitest'
 import { createTranscript } from '#letta-client'
 import type { AppEvent } from '../../bridge/events.ts'
 import { listProcesses } from '../../ground/process-tree.ts'
-import { buildRuntime } from '../../platform/letta-runtime/build.ts'
+import { builtRuntime } from '../../platform/letta-runtime/pins.ts'
 import { LettaProgram } from '../runtime/letta-program.ts'
 import { checkRuntimeFolder, type RuntimePins } from '../runtime/runtime-folder.ts'
 import { RuntimeManager } from '../runtime/runtime-manager.ts'
@@ -19,14 +19,14 @@ import { Live, type LiveOptions } from './live.ts'
 /** A copy, since the next build replaces the files; one that replaces them during the copying is waited for. */
 async function installRuntime(folder: string): Promise<RuntimePins> {
   for (let attempt = 1; ; attempt++) {
-    const built = await buildRuntime()
     try {
-      cpSync(built, folder, { recursive: true })
+      cpSync(builtRuntime, folder, { recursive: true })
       const pins: RuntimePins = JSON.parse(readFileSync(join(folder, 'manifest.json'), 'utf8'))
       checkRuntimeFolder(folder, pins)
       return pins
     } catch (error) {
-      if (attempt === 5) throw error
+      if (attempt === 20) throw error
+      await new Promise(resolve => setTimeout(resolve, 100))
     }
   }
 }

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { createAgentClient } from '#letta-client'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { listProcesses } from '../../ground/process-tree.ts'
-import { buildRuntime } from '../../platform/letta-runtime/build.ts'
+import { builtRuntime } from '../../platform/letta-runtime/pins.ts'
 import { ControlConnection } from './control-connection.ts'
 import { runtimeIdle } from './control-probes.ts'
 import { LettaProgram } from './letta-program.ts'
@@ -22,7 +22,7 @@ const places = { packaged: false, resources: '', appPath: installed, mainFolder:
 const local = { backend: 'local', env: { LETTA_CRON_SCHEDULER_SCOPE: 'local' } } as const
 
 beforeAll(async () => {
-  cpSync(await buildRuntime(), join(installed, 'build/patched-runtime'), { recursive: true })
+  cpSync(builtRuntime, join(installed, 'build/patched-runtime'), { recursive: true })
 }, 60_000)
 afterAll(() => rmSync(installed, { recursive: true }))
 

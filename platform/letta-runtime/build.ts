@@ -6,12 +6,10 @@ import { basename, join, resolve } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { rgPath } from '@vscode/ripgrep'
 import { build, type Rolldown } from 'vite'
-import { buildFolder } from '../build-folder.ts'
-import { pinsFile } from './pins.ts'
+import { builtRuntime as folder, pinsFile } from './pins.ts'
 import { VERSION } from './server/version.ts'
 
 const root = resolve(import.meta.dirname, '../..')
-const folder = join(buildFolder, 'build/patched-runtime')
 
 const sha256 = (data: string | Buffer) => hash('sha256', data)
 

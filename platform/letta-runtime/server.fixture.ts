@@ -7,13 +7,14 @@ import { createInterface } from 'node:readline'
 import { onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
+import { builtRuntime } from './pins.ts'
 import type { Json, Scope } from './protocol/frames.ts'
 import type { Request } from './protocol/requests.ts'
 
 type Frame = Json & { type: string; request_id?: string }
 /** Those of the protocol, and the many that are known by name alone. */
 type RequestType = Request['type'] | (string & {})
-export const program = join(import.meta.dirname, 'main.ts')
+export const program = join(builtRuntime, 'letta.js')
 const TOKEN = 'a1'.repeat(32)
 const ANSWER_MS = 45_000
 
