@@ -87,6 +87,8 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
   return {
     configOf,
     getConnectionConfig,
+    /** Without opening a secret: lists ask it for each of thousands of chats. */
+    isOnOwnServer: () => (file.load().backend ?? getConnectionConfig().backend) === 'remote',
     getLettaCredential: () => credentialOf(file.load()),
 
     /** Stores a sign-in, or forgets it. */

@@ -61,7 +61,7 @@ export function openSettings({ folder, protectedStorage, ...options }: SettingsO
 
     getConnectionConfig: connection.getConnectionConfig,
     /** Companions live on a server of the person's own, which shares neither disk nor processes with this computer. */
-    isOnOwnServer: () => connection.getConnectionConfig().backend === 'remote',
+    isOnOwnServer: connection.isOnOwnServer,
     connectionKey: connection.connectionKey,
     getLettaCredential: connection.getLettaCredential,
     saveLettaCredential: connection.saveLettaCredential,
