@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { renamePatiently } from '../../../ground/files-in-use.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import type { AccountAccess } from './account-service.ts'
-import { REMOTE_MAIN } from './memory/account-copy.ts'
+import { mergeAccountCopy, REMOTE_MAIN } from './memory/account-copy.ts'
 import { accountGit } from './memory/account-git.ts'
 import { AttachedRepositories } from './memory/attached-repositories.ts'
 import { git } from './memory/git.ts'
@@ -101,7 +101,7 @@ export class CloudMemory implements Memory {
     })
   }
 
-  /** The person, or a conflict, stopped the exchange: everything here stays as it is. */
+  /** The exchange was stopped: everything here stays as it is. */
   get #paused(): boolean {
     return this.#local.syncPaused
   }
@@ -139,14 +139,8 @@ export class CloudMemory implements Memory {
     }
     if (await this.#contains('HEAD', REMOTE_MAIN)) return true
     try {
-      await git(this.folder, ['merge', '-q', '--no-edit', REMOTE_MAIN])
+      await mergeAccountCopy(this.folder)
     } catch (error) {
-      const conflict = await git(this.folder, ['merge', '--abort']).then(
-        () => true,
-        () => false,
-      )
-      // Both sides changed the same lines: the person decides. A change here that isn't committed only delays it.
-      if (conflict) await this.#local.pauseSync(true)
       this.#warn('brought together', error)
       return false
     }

@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -167,34 +166,31 @@ test('what an outage kept on this computer is sent by the next contact, and call
   expect(await open('phone').memory(agent.id).read('b.txt')).toBe('b')
 })
 
-test('a conflict in memory loses neither side and pauses the exchange', async () => {
+test('two computers that change the same lines lose neither side, and nobody has to settle it', async () => {
   const other = open('laptop')
-  const write = (memory: string, from: Store) =>
-    from.memory(agent.id).write('MEMORY.md', `# Memory\n${memory}\n`, memory)
-  await write('Before', other)
-  await store.memory(agent.id).list()
-  const end = cloud.fail('* /v1/git/*', { status: 503 }, 100)
-  await write('Mine', store)
-  end()
-  // Committed by the agent itself, past the runtime.
-  const clone = other.memory(agent.id).folder
-  writeFileSync(join(clone, 'MEMORY.md'), '# Memory\nTheirs\n')
-  execFileSync('git', ['commit', '-qam', 'Theirs'], { cwd: clone })
-  await other.memory(agent.id).write('x.txt', 'x', 'x')
-  const { entries, sync_paused } = await store.memory(agent.id).list()
-  expect(sync_paused).toBe(true)
-  expect(entries.find(entry => entry.relative_path === 'MEMORY.md')?.content).toContain('Mine')
-  const memory = store.memory(agent.id)
-  expect(await memory.status()).toBe('conflict')
-
-  async function save(text: string) {
-    writeFileSync(join(memory.folder, 'MEMORY.md'), `# Memory\n${text}\n`)
-    const { token } = await memory.reviewPropose((await memory.reviewInventory()).token, ['MEMORY.md'])
-    return [(await memory.reviewApply(token)).clean, (await memory.listLocal()).sync_paused]
+  const write = (from: Store, ...lines: string[]) =>
+    from.memory(agent.id).write('MEMORY.md', `${['# Memory', ...lines].join('\n')}\n`, lines.at(-1))
+  const list = async (from: Store) => {
+    const { entries, sync_paused, sync_pending } = await from.memory(agent.id).list()
+    expect([sync_paused, sync_pending]).toEqual([false, false])
+    return Object.fromEntries(entries.map(entry => [entry.relative_path, entry.content]))
   }
-  expect(await save('Still mine')).toEqual([false, true])
-  expect(await save('Theirs')).toEqual([true, false])
-  expect(await memory.read('x.txt')).toBe('x')
+  async function atOnce(mine: string[], theirs: string[]) {
+    await list(other)
+    const end = cloud.fail('* /v1/git/*', { status: 503 }, 100)
+    await write(store, ...mine)
+    end()
+    await write(other, ...theirs)
+    const files = await list(store)
+    expect(await list(other)).toEqual(files)
+    return files
+  }
+  await write(store, '- Tea')
+  const both = await atOnce(['- Tea', '- Mine'], ['- Tea', '- Theirs'])
+  expect(both['MEMORY.md']).toBe('# Memory\n- Tea\n- Mine\n- Theirs\n')
+  const files = await atOnce(['- Green tea'], ['- Black tea'])
+  expect(files['MEMORY.md']).toBe('# Memory\n- Green tea\n')
+  expect(files['MEMORY-other-version.md']).toBe('# Memory\n- Black tea\n')
 })
 
 test('the local overview neither clones nor fetches', async () => {

@@ -1,29 +1,33 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../temporary-folder.fixture.ts'
-import { conflictsWithAccount, REMOTE_MAIN } from './account-copy.ts'
+import { mergeAccountCopy, REMOTE_MAIN } from './account-copy.ts'
 
 /** Null deletes the file. */
 type Files = Record<string, string | null>
 
-const BASE = { 'tea.md': 'one\n2\n3\n4\nfive\n', 'me.png': '\0me' }
+const BASE = { 'tea.md': 'one\n2\n3\n4\nfive\n', 'me.png': '\0me', 'list.md': '- a' }
 const FIRST_LINE = { 'tea.md': 'ONE\n2\n3\n4\nfive\n' }
 
 function diverged(here: Files, there: Files): string {
   const folder = temporaryFolder()
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Ana', '-c', 'user.email=ana@localhost', ...args], { cwd: folder })
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder })
   function commit(message: string, files: Files) {
     for (const [path, text] of Object.entries(files)) {
       if (text === null) rmSync(join(folder, path))
-      else writeFileSync(join(folder, path), text)
+      else {
+        mkdirSync(dirname(join(folder, path)), { recursive: true })
+        writeFileSync(join(folder, path), text)
+      }
     }
     git('add', '-A')
     git('commit', '-q', '--no-gpg-sign', '-m', message)
   }
   git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'Ana')
+  git('config', 'user.email', 'ana@localhost')
   commit('Base', BASE)
   commit('There', there)
   git('update-ref', REMOTE_MAIN, 'HEAD')
@@ -32,28 +36,61 @@ function diverged(here: Files, there: Files): string {
   return folder
 }
 
-/** The real git, which answers the newer form of the command as one before 2.38 does. */
-function playOlderGit(): void {
-  const folder = temporaryFolder()
-  const script = `case "$*" in *--write-tree*) echo 'usage: git merge-tree' >&2; exit 129;; esac\nPATH="\${PATH#*:}" exec git "$@"`
-  writeFileSync(join(folder, 'git'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
-  vi.stubEnv('PATH', folder + delimiter + process.env.PATH)
-  onTestFinished(() => void vi.unstubAllEnvs())
+/** What lies in the folder afterwards. */
+async function merged(here: Files, there: Files): Promise<Record<string, string>> {
+  const folder = diverged(here, there)
+  await mergeAccountCopy(folder)
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' })
+  expect(git('status', '--porcelain')).toBe('')
+  expect(git('log', '--format=%s').split('\n')).toEqual(expect.arrayContaining(['Here', 'There']))
+  const paths = git('ls-files').trim().split('\n')
+  return Object.fromEntries(paths.map(path => [path, readFileSync(join(folder, path), 'utf8')]))
 }
 
-test.each<[string, Files, Files, boolean]>([
-  ['other lines', FIRST_LINE, { 'tea.md': 'one\n2\n3\n4\nFIVE\n' }, false],
-  ['theirs taken over, and more', { 'tea.md': 'ONE\n2\n3\n4\nFIVE\n' }, FIRST_LINE, false],
-  ['the same line', FIRST_LINE, { 'tea.md': 'uno\n2\n3\n4\nfive\n' }, true],
-  ['one new name', { 'new.md': 'Mine\n' }, { 'new.md': 'Theirs\n' }, true],
-  ['a deletion of what was left alone', FIRST_LINE, { 'me.png': null }, false],
-  ['a deletion of what was changed here', FIRST_LINE, { 'tea.md': null }, true],
-  ['a deletion of what was changed there', { 'tea.md': null }, FIRST_LINE, true],
-  ['one picture', { 'me.png': '\0mine' }, { 'me.png': '\0theirs' }, true],
-  ['a note about conflict marks', FIRST_LINE, { 'git.md': '<<<<<<< HEAD\n' }, false],
-])('changes on both sides, with a new and an old git: %s', async (_, here, there, conflict) => {
-  const folder = diverged(here, there)
-  expect(await conflictsWithAccount(folder)).toBe(conflict)
-  playOlderGit()
-  expect(await conflictsWithAccount(folder)).toBe(conflict)
+test.each<[string, Files, Files, Files]>([
+  ['other lines', FIRST_LINE, { 'tea.md': 'one\n2\n3\n4\nFIVE\n' }, { 'tea.md': 'ONE\n2\n3\n4\nFIVE\n' }],
+  ['a line more at the end', { 'list.md': '- a\n- b\n' }, { 'list.md': '- a\n- c' }, { 'list.md': '- a\n- b\n- c\n' }],
+  [
+    'the same and another line',
+    { 'list.md': '- a\n- b' },
+    { 'list.md': '- a\n- b\n- c' },
+    { 'list.md': '- a\n- b\n- c\n' },
+  ],
+  ['the last line, and one below it', { 'list.md': '- A' }, { 'list.md': '- a\n- c\n' }, { 'list.md': '- A\n- c\n' }],
+  [
+    'a new index',
+    { 'x/MEMORY.md': '# X\n- b\n' },
+    { 'x/MEMORY.md': '# X\n- c\n' },
+    { 'x/MEMORY.md': '# X\n- b\n- c\n' },
+  ],
+  ['a deletion of what was changed here', FIRST_LINE, { 'tea.md': null }, FIRST_LINE],
+  ['a deletion of what was changed there', { 'tea.md': null }, FIRST_LINE, FIRST_LINE],
+  [
+    'one picture',
+    { 'me.png': '\0mine' },
+    { 'me.png': '\0theirs' },
+    { 'me.png': '\0mine', 'me-other-version.png': '\0theirs' },
+  ],
+  ['a file and a folder', { x: 'x' }, { 'x/a.md': 'a' }, { 'x-other-version': 'x', 'x/a.md': 'a' }],
+])('both sides are brought together: %s', async (_, here, there, expected) => {
+  expect(await merged(here, there)).toEqual({ ...BASE, ...expected })
+})
+
+test('where both sides contradict each other, the other version becomes a note that says so', async () => {
+  const tea = (about: string, text: string) => `---\nname: Tea\ndescription: ${about}\n---\n\n${text}\n`
+  const mine = { 'tea.md': 'uno\n2\n3\n4\nfive\n', 'new.md': tea('Tea', 'Mine') }
+  const theirs = { 'tea.md': 'ONE\n2\n3\n4\nFIVE\n', 'new.md': tea('Tea', 'Theirs'), 'new-other-version.md': 'Taken\n' }
+  const files = await merged(mine, theirs)
+  expect(files).toMatchObject({ ...mine, 'tea.md': 'uno\n2\n3\n4\nFIVE\n', 'new-other-version.md': 'Taken\n' })
+  expect(files['tea-other-version.md']).toMatch(
+    /^---\nname: tea \(other version\)\ndescription: The other version of tea\.md, .*\n---\n\nONE\n2\n3\n4\nFIVE\n$/,
+  )
+  expect(files['new-other-version-2.md']).toMatch(/\n---\n\nTheirs\n$/)
+})
+
+test('a change that nobody has committed is left alone, and only delays it', async () => {
+  const folder = diverged(FIRST_LINE, { 'tea.md': 'uno\n' })
+  writeFileSync(join(folder, 'tea.md'), 'Unfinished')
+  await expect(mergeAccountCopy(folder)).rejects.toThrow('tea.md')
+  expect(readFileSync(join(folder, 'tea.md'), 'utf8')).toBe('Unfinished')
 })

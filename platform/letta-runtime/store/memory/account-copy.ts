@@ -1,29 +1,197 @@
-// How a clone stands to the account's copy of the memory as it was last fetched. Nothing here reaches the account.
-import { git, gitBytes, gitSays } from './git.ts'
+// Brings a clone and the account's copy of the memory, as it was last fetched, together. Nothing here reaches the account.
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join, posix } from 'node:path'
+import { git, gitBytes } from './git.ts'
+import { isMerging } from './left-by-git.ts'
+import { frontMatter, isIndex, textOf } from './memory-files.ts'
 
 export const REMOTE_MAIN = 'refs/remotes/origin/main'
 
-/** Whether both have changed the same lines. The work tree and the index are left alone. */
-export async function conflictsWithAccount(folder: string): Promise<boolean> {
-  if (!(await gitSays(folder, ['rev-parse', '--verify', '-q', REMOTE_MAIN]))) return false
-  if (await gitSays(folder, ['merge-base', '--is-ancestor', REMOTE_MAIN, 'HEAD'])) return false
+/** Longer than any line that a note would hold, so that a note about git's marks isn't taken for them. */
+const MARK = 99
+const CONTRADICTIONS = new RegExp(
+  `^<{${MARK}}.*\\n([\\s\\S]*?)^\\|{${MARK}}.*\\n([\\s\\S]*?)^={${MARK}}\\r?\\n([\\s\\S]*?)^>{${MARK}}.*\\n`,
+  'm',
+)
+
+interface Entry {
+  mode: string
+  sha: string
+}
+type Tree = Map<string, Entry>
+
+/**
+ * Merges what was fetched. What git can't merge is settled so that neither side loses a word: lines that both only added
+ * all stay, and where they contradict each other the account's version becomes a note beside the file. Fails, and changes
+ * nothing, while a change that nobody has committed is in the way.
+ */
+export async function mergeAccountCopy(folder: string): Promise<void> {
   try {
-    return !(await gitSays(folder, ['merge-tree', '--write-tree', '--no-messages', 'HEAD', REMOTE_MAIN]))
-  } catch {
-    // Before 2.38, git can only print what such a merge would give.
-    const base = (await git(folder, ['merge-base', 'HEAD', REMOTE_MAIN])).trim()
-    const printed = await git(folder, ['merge-tree', base, 'HEAD', REMOTE_MAIN])
-    for (const report of printed.split(/^(?=[a-z])/m)) if (await isConflict(folder, report)) return true
-    return false
+    await git(folder, ['merge', '-q', '--no-edit', REMOTE_MAIN])
+  } catch (error) {
+    if (!(await isMerging(folder))) throw error
+    await git(folder, ['merge', '--abort'])
+    await git(folder, ['merge', '-q', '--ff-only', await settled(folder)])
   }
 }
 
-/** Of one file: a line that says what happened, a line for each side that has it, and the difference that would result. */
-async function isConflict(folder: string, report: string): Promise<boolean> {
-  const versions = report.match(/(?<=^ {2}(?:base|our|their) +\d{6} )[0-9a-f]+/gm) ?? []
-  // Deleted on one side, and changed on the other.
-  if (report.startsWith('removed in')) return new Set(versions).size > 1
-  if (!/^(?:changed|added) in both/.test(report)) return false
-  // What is no text can't be merged, and gets no marks.
-  return /^\+<{7} /m.test(report) || (await gitBytes(folder, ['cat-file', 'blob', versions.at(-1)!])).includes(0)
+/** A merge commit of both sides, made beside the work tree: nobody ever reads git's marks in a note. */
+async function settled(folder: string): Promise<string> {
+  const base = (await git(folder, ['merge-base', 'HEAD', REMOTE_MAIN])).trim()
+  const [before, here, there] = await Promise.all([base, 'HEAD', REMOTE_MAIN].map(commit => filesOf(folder, commit)))
+  const scratch = join(folder, '.git', `merging-${randomUUID()}`)
+  await mkdir(scratch)
+  try {
+    const result: Tree = new Map()
+    const others: [path: string, entry: Entry][] = []
+    for (const path of new Set([...here!.keys(), ...there!.keys()])) {
+      const [old, own, other] = [before!, here!, there!].map(tree => tree.get(path))
+      if (same(own, other) || same(old, other)) put(result, path, own)
+      else if (same(old, own)) put(result, path, other)
+      // Deleted on one side, and changed on the other.
+      else if (!own || !other) put(result, path, own ?? other)
+      else {
+        const { sha, isWhole } = await mergeFile(folder, path, scratch, old, own, other)
+        result.set(path, { mode: own.mode, sha })
+        if (!isWhole) others.push([path, { mode: other.mode, sha: await otherVersion(folder, path, own, other) }])
+      }
+    }
+    // A file here, and a folder of the same name there.
+    for (const path of [...result.keys()].flatMap(foldersOf)) {
+      const file = result.get(path)
+      if (file) others.push([path, file])
+      result.delete(path)
+    }
+    const kept = others.map(([path, entry]) => {
+      const name = freeName(folder, path, result)
+      result.set(name, entry)
+      return name
+    })
+    return await commit(folder, join(scratch, 'index'), result, kept)
+  } finally {
+    await rm(scratch, { recursive: true, force: true })
+  }
 }
+
+async function filesOf(folder: string, commit: string): Promise<Tree> {
+  const lines = (await git(folder, ['ls-tree', '-r', '-z', '--full-tree', commit])).split('\0').filter(Boolean)
+  return new Map(
+    lines.map(line => {
+      const [mode, , sha] = line.split(/[ \t]/, 3) as [string, string, string]
+      return [line.slice(line.indexOf('\t') + 1), { mode, sha }]
+    }),
+  )
+}
+
+const same = (one: Entry | undefined, other: Entry | undefined) => one?.sha === other?.sha && one?.mode === other?.mode
+
+function put(tree: Tree, path: string, entry: Entry | undefined): void {
+  if (entry) tree.set(path, entry)
+}
+
+/** "a/b/c.md" lies in "a" and "a/b". */
+const foldersOf = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
+
+/** `isWhole`: everything that the account's version says is in the merged file. Where they contradict, this side's stays. */
+async function mergeFile(
+  folder: string,
+  path: string,
+  scratch: string,
+  old: Entry | undefined,
+  own: Entry,
+  other: Entry,
+): Promise<{ sha: string; isWhole: boolean }> {
+  if (own.sha === other.sha) return { sha: own.sha, isWhole: true }
+  const versions = await Promise.all([own, old, other].map(entry => entry && blob(folder, entry)))
+  // Two new notes of one name are two notes, two new indexes are one. Links and what is no text can't be merged.
+  if (!old && isIndex(path)) versions[1] = Buffer.alloc(0)
+  if (!versions.every(bytes => bytes && textOf(bytes) !== null) || !/^100/.test(own.mode) || !/^100/.test(other.mode)) {
+    return { sha: own.sha, isWhole: false }
+  }
+  const files = ['own', 'old', 'other'].map(name => join(scratch, name))
+  await Promise.all(files.map((file, index) => writeFile(file, versions[index]!)))
+  await git(folder, ['merge-file', '--diff3', `--marker-size=${MARK}`, ...files]).catch(error => {
+    // It ends with the number of contradictions.
+    if (!(error.status > 0 && error.status < 128)) throw error
+  })
+  let isWhole = true
+  const parts = (await readFile(files[0]!, 'utf8')).split(CONTRADICTIONS)
+  let text = parts[0]!
+  for (let at = 1; at < parts.length; at += 4) {
+    const [mine, former, theirs, rest] = parts.slice(at, at + 4) as [string, string, string, string]
+    const both = bothSay(linesOf(former), linesOf(mine), linesOf(theirs))
+    isWhole &&= both !== null
+    text += (both?.map(line => `${line}\n`).join('') ?? mine) + rest
+  }
+  return { sha: await store(folder, text), isWhole }
+}
+
+const linesOf = (text: string) => text.split('\n').slice(0, -1)
+
+/** Everything that both say now, unless both took something away or rewrote it: then null. */
+function bothSay(former: string[], mine: string[], theirs: string[]): string[] | null {
+  const [own, other] = [addedTo(former, mine), addedTo(former, theirs)]
+  if (own && other) return own.flatMap((added, at) => [...joined(added, other[at]!), ...former.slice(at, at + 1)])
+  const [above, ...below] = own ?? other ?? []
+  return above ? [...above, ...(own ? theirs : mine), ...below.flat()] : null
+}
+
+/** What was added above each former line and below the last; null when one of them is gone. */
+function addedTo(former: string[], now: string[]): string[][] | null {
+  const added: string[][] = []
+  let from = 0
+  for (const line of former) {
+    const at = now.indexOf(line, from)
+    if (at < 0) return null
+    added.push(now.slice(from, at))
+    from = at + 1
+  }
+  return [...added, now.slice(from)]
+}
+
+/** What both begin with stands there once. */
+function joined(mine: string[], theirs: string[]): string[] {
+  const differs = theirs.findIndex((line, index) => line !== mine[index])
+  return differs < 0 ? mine : [...mine, ...theirs.slice(differs)]
+}
+
+/** A note says itself what it is; anything else stays as it was. */
+async function otherVersion(folder: string, path: string, own: Entry, other: Entry): Promise<string> {
+  const text = textOf(await blob(folder, other))
+  if (!path.endsWith('.md') || text === null) return other.sha
+  const front = frontMatter(text)
+  const ownFront = frontMatter(textOf(await blob(folder, own)) ?? '')
+  const isSameFront = JSON.stringify(front?.fields) === JSON.stringify(ownFront?.fields)
+  const about = `The other version of ${path}, which was changed on two computers at once. Take over what is missing there, then delete this note.`
+  const name = `${posix.basename(path, '.md')} (other version)`
+  return store(folder, `---\nname: ${name}\ndescription: ${about}\n---\n\n${front && isSameFront ? front.body : text}`)
+}
+
+/** "tea.md" leaves "tea-other-version.md". Names that differ in their case alone are one file on many disks. */
+function freeName(folder: string, path: string, tree: Tree): string {
+  const { dir, name, ext } = posix.parse(path)
+  const taken = new Set(
+    [...tree.keys()].flatMap(other => [other, ...foldersOf(other)]).map(other => other.toLowerCase()),
+  )
+  for (let number = 1; ; number++) {
+    const free = posix.join(dir, `${name}-other-version${number > 1 ? `-${number}` : ''}${ext}`)
+    if (!taken.has(free.toLowerCase()) && !existsSync(join(folder, free))) return free
+  }
+}
+
+async function commit(folder: string, index: string, tree: Tree, kept: string[]): Promise<string> {
+  const env = { GIT_INDEX_FILE: index }
+  const input = [...tree].map(([path, { mode, sha }]) => `${mode} ${sha}\t${path}\0`).join('')
+  await git(folder, ['update-index', '-z', '--index-info'], { env, input })
+  const root = (await git(folder, ['write-tree'], { env })).trim()
+  const subject = 'Bring together what was changed on two computers'
+  const message = kept.length > 0 ? `${subject}\n\nOther versions are kept in:\n${kept.join('\n')}` : subject
+  return (await git(folder, ['commit-tree', root, '-p', 'HEAD', '-p', REMOTE_MAIN, '-m', message])).trim()
+}
+
+const blob = (folder: string, { sha }: Entry) => gitBytes(folder, ['cat-file', 'blob', sha])
+
+const store = async (folder: string, text: string) =>
+  (await git(folder, ['hash-object', '-w', '--no-filters', '--stdin'], { input: text })).trim()

@@ -161,14 +161,9 @@ export class GitMemory implements Memory {
     return this.#work.run(() => this.#review.outcome(token))
   }
 
+  /** Then the application treats the memory as read-only, until it has been looked at and is clean. */
   get syncPaused(): boolean {
     return existsSync(this.#pauseMark)
-  }
-
-  /** While sync is paused the application treats the memory as read-only. */
-  async pauseSync(paused: boolean): Promise<void> {
-    if (paused) await writeFile(this.#pauseMark, '')
-    else await rm(this.#pauseMark, { force: true })
   }
 
   /** Makes the repository of an agent, with its first blocks as files. Files that are there already are taken in. */
@@ -246,7 +241,7 @@ export class GitMemory implements Memory {
 
   async #resumeWhenClean(): Promise<MemoryStatus> {
     const status = await this.#review.status()
-    if (status === 'clean') await this.pauseSync(false)
+    if (status === 'clean') await rm(this.#pauseMark, { force: true })
     return status
   }
 

@@ -5,7 +5,6 @@ import { isMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
 import type { MemoryStatus, ReviewInventory, ReviewOutcome, ReviewProposal } from '../store.ts'
 import { writeDurably } from '../whole-files.ts'
-import { conflictsWithAccount } from './account-copy.ts'
 import { git, gitBytes, gitSays } from './git.ts'
 import { isLocked, isMerging, removeStaleLocks } from './left-by-git.ts'
 import { textOf } from './memory-files.ts'
@@ -151,8 +150,6 @@ export class MemoryReview {
   async #stateOfFiles(): Promise<'conflict' | 'dirty' | 'clean'> {
     const changes = await this.#changes()
     if (changes.some(change => change.conflict) || (await isMerging(this.#folder))) return 'conflict'
-    // A merge that was aborted leaves no mark in the folder.
-    if (this.#remote && (await conflictsWithAccount(this.#folder))) return 'conflict'
     return changes.length > 0 ? 'dirty' : 'clean'
   }
 
