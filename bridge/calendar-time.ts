@@ -16,8 +16,9 @@ export const localZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
 export const validCalendarDate = (text: string) =>
   DATE.test(text) && new Date(text).getUTCDate() === Number(text.slice(8))
 
-/** ISO 8601: without an offset on the computer's clock, a bare date as midnight UTC. NaN for anything else. */
+/** ISO 8601: without an offset on the computer's clock, where a bare date begins. NaN for anything else. */
 export function parseDateTime(text: string): number {
+  if (DATE.test(text)) return localMidnight(text)
   const date = DATE_TIME.exec(text)?.[1]
   return date && validCalendarDate(date) ? Date.parse(text) : Number.NaN
 }

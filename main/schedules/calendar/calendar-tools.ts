@@ -1,5 +1,5 @@
 // What a companion can do with a calendar that the person has shared with it.
-import { localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
+import { localMidnight, localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
 import type { CalendarEventInput, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
@@ -51,7 +51,9 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
 
   function list(args: Args): string {
     const from = args.from ? parseDateTime(asText(args.from)) : clock.now()
-    const to = args.to ? parseDateTime(asText(args.to)) : from + LISTED_MS
+    const until = asText(args.to)
+    // Whoever asks up to a date means its evening too.
+    const to = validCalendarDate(until) ? localMidnight(until, 1) : until ? parseDateTime(until) : from + LISTED_MS
     if (Number.isNaN(from) || Number.isNaN(to)) throw new Error('Use dates like 2026-10-14 or 2026-10-14T09:00.')
     const lines = calendar.listOccurrences(from, to).slice(0, MAX_LINES).map(describe)
     return lines.join('\n') || 'Nothing in the calendar for that time.'
@@ -66,6 +68,9 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     const stored = calendar.eventToChange(asText(args.id))
     if (!stored) throw new Error("That event isn't in the Tallowmere calendar (imported events can't be changed).")
     const seen = typeof args.revision === 'number' ? args.revision : -1
+    if (args.all_day === false && args.start === undefined && stored.allDay) {
+      throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
+    }
     const { title, revision } = calendar.saveEvent({ ...stored, ...givenFields(args), revision: seen }, agentId)
     return `Updated "${title}" (now revision ${revision}).`
   }
@@ -86,7 +91,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         type: 'object',
         properties: {
           from: { type: 'string', description: 'Default: now.' },
-          to: { type: 'string', description: 'Default: 14 days from now.' },
+          to: { type: 'string', description: 'Default: 14 days from now. A date counts to its end.' },
         },
       },
       execute: answer(list),
@@ -130,9 +135,9 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
     if (args[name] !== undefined) fields[name] = asText(args[name])
   }
   const { all_day: allDay, reminder_minutes: minutes } = args
-  if (allDay !== undefined) fields.allDay = allDay === true
-  // As a time, a bare date would be midnight in UTC, and on the day before in New York.
-  else if (fields.start !== undefined) fields.allDay = validCalendarDate(fields.start)
+  // A date without a time is a whole day, also for a model that fills in every field.
+  if (fields.start !== undefined && validCalendarDate(fields.start)) fields.allDay = true
+  else if (allDay !== undefined || fields.start !== undefined) fields.allDay = allDay === true
   if (minutes !== undefined) {
     fields.reminderMinutes = typeof minutes === 'number' ? Math.max(0, Math.round(minutes)) : null
   }

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { bounds } from '../../../bridge/calendar-time.ts'
-import { calendarFixture } from '../calendar.fixture.ts'
+import { calendarFixture, liveIn } from '../calendar.fixture.ts'
 import { calendarToolLender } from './calendar-tools.ts'
 
 const HOUR = 3_600_000
@@ -42,8 +42,8 @@ test("days are those of the computer's calendar", () => {
   add('All day', '2026-10-14', { allDay: true })
   add('Bare date', '2026-10-14')
   add('A moment', '2026-10-14T09:00', { end: '2026-10-14T09:00' })
-  expect(titles('2026-10-14T00:00', '2026-10-14T02:00')).toEqual(['All day'])
-  expect(titles('2026-10-14T02:30', '2026-10-14T09:01')).toEqual(['All day', 'Bare date', 'A moment'])
+  expect(titles('2026-10-14T00:00', '2026-10-14T00:30')).toEqual(['All day', 'Bare date'])
+  expect(titles('2026-10-14T01:00', '2026-10-14T09:01')).toEqual(['All day', 'A moment'])
   expect(titles('2026-10-14T09:00', '2026-10-14T10:00')).toEqual(['All day'])
   expect([titles('2026-10-15T00:00'), titles('2026-10-14T12:00', '2026-10-14T12:00')]).toEqual([[], []])
 })
@@ -104,8 +104,10 @@ test('a file that is only out of reach loses nothing, and neither does a write t
   for (const { titles } of [busy, open()]) expect(titles()).toEqual(['First', 'Second', 'Third'])
 })
 
-test('a companion lists, adds, changes and deletes while it may', async () => {
-  const { calendar, clock, file, add, written } = calendarFixture()
+/** A calendar with what a companion can do there. */
+function sharedCalendar() {
+  const fixture = calendarFixture()
+  const { calendar, clock } = fixture
   const toolsNow = () =>
     calendarToolLender(calendar, clock).toolsFor({ agentId: 'wren', conversationId: '', isLive: () => true })
   expect(toolsNow()).toEqual([])
@@ -116,6 +118,32 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
     const { content, isError } = await tool.execute('call', args as never, new AbortController().signal)
     return `${isError ? 'Failed: ' : ''}${(content[0] as { text: string }).text}`
   }
+  return { ...fixture, call }
+}
+
+test.each(['America/New_York', 'Asia/Tokyo'])('for a companion in %s a date is that whole day', async zone => {
+  const { call, add, written } = sharedCalendar()
+  liveIn(zone)
+  add('Dinner', '2026-12-30T20:00')
+  for (const to of ['2026-12-30', '2026-12-31'])
+    expect(await call('list', { from: '2026-12-30', to })).toMatch(/Dinner/)
+  for (const day of ['2026-12-29', '2026-12-31']) expect(await call('list', { from: day, to: day })).toMatch(/^Nothing/)
+
+  await call('add', { title: 'Trip', start: '2026-12-28', all_day: false })
+  await call('add', { title: 'Party', start: '2026-12-31T20:00', end: '2027-01-01' })
+  const [, trip, party] = written().events
+  expect(trip).toMatchObject({ start: '2026-12-28', allDay: true })
+  expect(bounds(party!.start, party!.end, false)).toEqual({
+    from: new Date('2026-12-31T20:00').getTime(),
+    to: new Date('2027-01-01T00:00').getTime(),
+  })
+  const timed = { id: trip!.id, revision: 1, all_day: false }
+  expect(await call('update', timed)).toMatch(/^Failed: This event has only a date/)
+  expect(await call('update', { ...timed, start: '2026-12-28T09:00' })).toMatch(/^Updated/)
+})
+
+test('a companion lists, adds, changes and deletes while it may', async () => {
+  const { calendar, file, add, written, call } = sharedCalendar()
 
   expect(await call('list')).toBe('Nothing in the calendar for that time.')
   expect(await call('list', { from: 'soon' })).toBe('Failed: Use dates like 2026-10-14 or 2026-10-14T09:00.')
@@ -123,9 +151,6 @@ test('a companion lists, adds, changes and deletes while it may', async () => {
   for (const reminder_minutes of [7.6, -5, '10'])
     await call('add', { title: 'Far', start: '2027-01-01', reminder_minutes })
   expect(written().events.map(event => event.reminderMinutes)).toEqual([8, 0, null])
-
-  // A bare date is that whole day, in every zone.
-  expect(written().events[0]).toMatchObject({ start: '2027-01-01', allDay: true })
 
   const more = { allDay: true, end: '2026-10-17', location: 'Lisbon', reminderMinutes: 1440, remindAgentId: 'ada' }
   const { id } = add('Journey', '2026-10-14', more)

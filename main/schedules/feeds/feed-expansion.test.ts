@@ -154,6 +154,13 @@ test.each<[string, string[], string[]]>([
     ['10-06T08:00', '10-06T02:15', '10-06T11:00'],
   ],
   [
+    "Outlook's names need no definition",
+    ['Israel', 'Turkey', 'SE Asia']
+      .map(name => `DTSTART;TZID=${name} Standard Time:20261006T080000`)
+      .concat('DTSTART;TZID=Central Standard Time (Mexico):20261006T080000'),
+    ['10-06T05:00', '10-06T05:00', '10-06T01:00', '10-06T14:00'],
+  ],
+  [
     'a week of the year comes once a year',
     ['DTSTART:20200511T090000Z | RRULE:FREQ=YEARLY;BYWEEKNO=20;BYDAY=MO'],
     ['05-17T09:00', '05-15T09:00'],

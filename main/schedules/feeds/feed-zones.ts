@@ -1,6 +1,7 @@
 // The time zones that a feed names: by a definition in the feed, else by their name.
 import ICAL from 'ical.js'
 import { type Component, textOf } from './feed-components.ts'
+import { WINDOWS_ZONES } from './windows-zones.ts'
 import { withinTime } from './within-time.ts'
 
 const DAY_MS = 86_400_000
@@ -24,36 +25,6 @@ const zoneOf =
 
 export const UTC: Zone = wall => wall
 export const LOCAL = zoneOf(instant => -new Date(instant).getTimezoneOffset() * 60_000)
-
-/** Outlook's names for the zones where most people live. */
-const WINDOWS_ZONES: Record<string, string> = {
-  Hawaiian: 'Pacific/Honolulu',
-  Alaskan: 'America/Anchorage',
-  Pacific: 'America/Los_Angeles',
-  Mountain: 'America/Denver',
-  'US Mountain': 'America/Phoenix',
-  Central: 'America/Chicago',
-  Eastern: 'America/New_York',
-  Atlantic: 'America/Halifax',
-  'E. South America': 'America/Sao_Paulo',
-  GMT: 'Europe/London',
-  Greenwich: 'Atlantic/Reykjavik',
-  'W. Europe': 'Europe/Berlin',
-  Romance: 'Europe/Paris',
-  'Central Europe': 'Europe/Budapest',
-  'Central European': 'Europe/Warsaw',
-  GTB: 'Europe/Bucharest',
-  FLE: 'Europe/Kyiv',
-  Russian: 'Europe/Moscow',
-  'South Africa': 'Africa/Johannesburg',
-  India: 'Asia/Kolkata',
-  China: 'Asia/Shanghai',
-  Singapore: 'Asia/Singapore',
-  Tokyo: 'Asia/Tokyo',
-  Korea: 'Asia/Seoul',
-  'AUS Eastern': 'Australia/Sydney',
-  'New Zealand': 'Pacific/Auckland',
-}
 
 /** A zone that is neither defined nor known is the computer's own. Definitions are followed up to the year `until`. */
 export function feedZones(components: Component[], until: number, limitMs: number): (tzid: string) => Zone {
@@ -94,7 +65,7 @@ function namedOffset(tzid: string): Offset | null {
   // Some programs put their own name first: "/mozilla.org/20050126_1/Europe/Berlin".
   const parts = tzid.split('/')
   const endings = parts.map((_, place) => parts.slice(place).join('/')).slice(-3)
-  const windows = WINDOWS_ZONES[/^(.+) Standard Time$/.exec(tzid)?.[1] ?? '']
+  const windows = / Standard Time\b/.test(tzid) && WINDOWS_ZONES[tzid.replace(' Standard Time', '')]
   for (const timeZone of windows ? [windows] : endings) {
     try {
       const format = new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'longOffset' })
