@@ -15,6 +15,7 @@ const DESKTOP_OWNER = 'desktop-owner'
 
 /** How follow-ups reach the backend. */
 export interface IntentionsRuntimeHooks extends Omit<IntentionsControllerHooks, 'assertScope' | 'capture'> {
+  isConnected(): boolean
   validateConversation(agentId: string, conversationId: string): Promise<void>
   capture?: ClassifierTransport
 }
@@ -94,11 +95,14 @@ export class Intentions {
     this.#stopTicking = undefined
   }
 
-  /** Never fails, and never opens the database. */
+  /** Never fails, and never opens the database. Without a connection it would only find that nothing can be checked. */
   async tickIntentions(): Promise<void> {
-    if (!this.#hooks || !this.#store) return
+    if (!this.#hooks?.isConnected() || !this.#store) return
     try {
-      const { errors } = await this.activeController().tick(this.#store.scopes().filter(scope => this.isCurrent(scope)))
+      const scopes = this.#store.scopes().filter(scope => this.isCurrent(scope))
+      const { errors, dispatched } = await this.activeController().tick(scopes)
+      // The connection was lost before anything was sent: the next pass begins anew.
+      if (dispatched === 0 && !this.#hooks.isConnected()) return
       if (errors.some(({ error }) => error !== STALE_TICK)) {
         this.lastStatus =
           'A background pass could not verify its source or delivery. Uncertain sends are not retried. Inspect dispatch states before continuing.'
@@ -113,7 +117,7 @@ export class Intentions {
   activeController(): IntentionsController {
     if (!this.#hooks) throw new Error('Intentions runtime is not ready.')
     if (this.#controller) return this.#controller
-    const { capture: transport, validateConversation: _, ...shared } = this.#hooks
+    const { capture: transport, validateConversation: _, isConnected: __, ...shared } = this.#hooks
     const store = this.intentionsStore()
     const setStatus = (status: string) => {
       this.lastStatus = status

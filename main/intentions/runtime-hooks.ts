@@ -22,6 +22,7 @@ export const runtimeHooks = (
   intentions: Intentions,
   { road, channels, backupSources }: Backend,
 ): IntentionsRuntimeHooks => ({
+  isConnected: () => road.live.connection.getConnection().status === 'ready',
   validateConversation: (agentId, chatId) =>
     validateConversation(road.live, channels, intentions.intentionsConnectionId, agentId, chatId),
   capture: classifierTransport(road.live),

@@ -106,7 +106,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
         </div>
       )}
       <ReadingState reading={reading} />
-      {(!view || !policy.enabled || managing) && <SettingsForm followups={followups} onCatchUp={catchUp} />}
+      {((view && !policy.enabled) || managing) && <SettingsForm followups={followups} onCatchUp={catchUp} />}
       {view?.items.length === 0 && <EmptyList>No follow-ups in this conversation.</EmptyList>}
       {view?.items.map(item => (
         <ItemCard
