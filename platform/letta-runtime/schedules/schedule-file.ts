@@ -34,6 +34,18 @@ export interface Run {
   summary: string | null
 }
 
+/** A run that has no outcome yet. */
+export interface OpenRun {
+  task_id: string
+  /** Of the process that fired it. */
+  pid: number
+  ts: number
+  /** Its turn has begun; until then it waits for the reply before it. */
+  began: boolean
+  /** What the task was before. */
+  before: Pick<Task, 'status' | 'last_run_at' | 'fire_count'>
+}
+
 interface Owner {
   pid: number
   since: number
@@ -42,6 +54,8 @@ interface Owner {
 interface Schedules {
   tasks: Task[]
   runs: Record<string, Run[]>
+  /** By the otid of their message. */
+  open_runs: Record<string, OpenRun>
   scheduler_owner: Owner | null
   scheduler_owners: Record<string, Owner>
 }
@@ -58,6 +72,7 @@ export class ScheduleFile {
     this.file = new StateFile(join(stateFolder, 'crons.json'), {
       tasks: [],
       runs: {},
+      open_runs: {},
       scheduler_owner: null,
       scheduler_owners: {},
     })
@@ -65,9 +80,9 @@ export class ScheduleFile {
   }
 
   read(stored = this.file.read()): Schedules {
-    const { tasks, runs, ...owners } = stored
+    const { tasks, runs, open_runs, ...owners } = stored
     // Another program may have made the file for its owner records alone.
-    return { ...owners, tasks: tasks ?? [], runs: runs ?? {} }
+    return { ...owners, tasks: tasks ?? [], runs: runs ?? {}, open_runs: open_runs ?? {} }
   }
 
   async change<T>(change: (schedules: Schedules) => T): Promise<T> {

@@ -98,6 +98,40 @@ test('a schedule fires once at its time, tells its run, and the lock is free aga
   expect((await client.request('cron_list')).tasks).toMatchObject([{ agent_id: other.agent_id }])
 })
 
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'after %s a run that was cut off says so, and one that waited behind it comes',
+  async signal => {
+    const server = await TestServer.start()
+    const client = await server.connect()
+    const chat = await client.newChat()
+    const add = async (prompt: string, ms: number) => {
+      const scheduled_for = new Date(Date.now() + ms).toISOString()
+      return (await client.request('cron_add', { ...chat, prompt, recurring: false, scheduled_for })).task.id
+    }
+    const ids = [await add('!say Half\n!pause 60\n!say Whole', 100)]
+    await expect.poll(() => textOf(client.frames), { timeout: 10_000 }).toBe('Half')
+    ids.push(await add('!say I waited.', 0))
+    await client.frame(({ type, queue }) => type === 'update_queue' && (queue as unknown[]).length === 1)
+    await server.end(signal)
+
+    const next = await (await TestServer.start({ home: server.home })).connect()
+    const tasks = async () => (await next.request('cron_list')).tasks
+    await expect.poll(tasks, { timeout: 10_000 }).toMatchObject([
+      { id: ids[0], status: 'fired', fire_count: 1, last_run_outcome: 'error' },
+      { id: ids[1], status: 'fired', fire_count: 1, last_run_outcome: 'success' },
+    ])
+    const { page } = await next.request('cron_runs', { task_id: ids[0] })
+    expect(page.entries).toMatchObject([{ status: 'error', error: expect.stringContaining('was closed before') }])
+    const said = (await next.history(chat)).filter((record: { content?: unknown }) =>
+      JSON.stringify(record.content ?? '').includes('I waited.'),
+    )
+    expect(said.map(({ message_type }: { message_type: string }) => message_type)).toEqual([
+      'user_message',
+      'assistant_message',
+    ])
+  },
+)
+
 /** One schedule, every day at nine if nothing else is said, on a clock that the test sets. */
 async function morningSchedule(now: string, fields: object = {}) {
   vi.useFakeTimers({ toFake: ['Date'], now: at(now) })

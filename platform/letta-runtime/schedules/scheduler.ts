@@ -7,10 +7,12 @@ import { plainText } from '../models/model.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { NotFound } from '../store/store.ts'
+import { isAlive } from '../system/live-process.ts'
 import type { Outcome } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
+import { CLOSED } from '../turns/exchange.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
-import { type Run, ScheduleFile, type Task } from './schedule-file.ts'
+import { type OpenRun, type Run, ScheduleFile, type Task } from './schedule-file.ts'
 
 /** Other programs may change the schedules, so they are looked at this often at least. */
 const LOOK_EVERY_MS = 20_000
@@ -21,6 +23,7 @@ const MISSED_MS = 60_000
 /** The other schedules don't wait longer for what the service says of a chat. */
 const ANSWER_MS = 5_000
 const RUNS_KEPT = 100
+const NEVER_BEGAN = 'The runtime was closed while this waited for the reply before it.'
 const FIELDS = [
   'agent_id',
   'conversation_id',
@@ -44,6 +47,8 @@ export class Scheduler {
   private looking = Promise.resolve()
   /** When a recurring task is due, by its id and expression. */
   private readonly due = new Map<string, number | null>()
+  /** The otids of what this process has fired. */
+  private readonly fired = new Set<string>()
 
   constructor(runtime: Runtime, chats: Chats, scope: string) {
     this.runtime = runtime
@@ -80,6 +85,7 @@ export class Scheduler {
     clearTimeout(this.timer)
     let next = Date.now() + LOOK_EVERY_MS
     try {
+      await this.settleLeftRuns()
       const tasks = this.file
         .read()
         .tasks.filter(task => task.status === 'active' && task.scheduler_scope === this.scope)
@@ -105,6 +111,26 @@ export class Scheduler {
     if (this.stopped) return
     clearTimeout(this.timer)
     this.timer = setTimeout(this.look, Math.max(next - Date.now(), 50))
+  }
+
+  /**
+   * What a process that has ended left without an outcome: a run that was cut off says so. Of those that never began, what
+   * fires once comes again, and the rest at its next time.
+   */
+  private async settleLeftRuns(): Promise<void> {
+    const isLeft = ([otid, { pid, ts }]: [string, OpenRun]) =>
+      pid === process.pid ? !this.fired.has(otid) : !isAlive(pid, ts)
+    if (!Object.entries(this.file.read().open_runs).some(isLeft)) return
+    await this.file.change(schedules => {
+      for (const [otid, { task_id, ts, began, before }] of Object.entries(schedules.open_runs).filter(isLeft)) {
+        delete schedules.open_runs[otid]
+        const task = schedules.tasks.find(({ id }) => id === task_id)
+        if (!task) continue
+        if (!began && !task.recurring && before.status === 'active') Object.assign(task, before)
+        else
+          addRun(schedules, task, { ts, status: 'error', error: began ? CLOSED.message : NEVER_BEGAN, summary: null })
+      }
+    })
   }
 
   /** In another zone, or on a corrected clock, the times that lie ahead are worked out anew. */
@@ -145,7 +171,13 @@ export class Scheduler {
   private async fire(task: Task, due = Date.now()): Promise<void> {
     const ts = Date.now()
     const isMissed = !task.recurring && ts - due > MISSED_MS
-    await this.change(task.id, kept => {
+    const otid = `schedule-${randomUUID()}`
+    this.fired.add(otid)
+    await this.file.change(({ tasks, open_runs }) => {
+      const kept = taskOf(tasks, task.id)
+      const { status, last_run_at, fire_count } = kept
+      const before = { status, last_run_at, fire_count }
+      open_runs[otid] = { task_id: task.id, pid: process.pid, ts, began: false, before }
       kept.last_run_at = new Date(ts).toISOString()
       kept.fire_count++
       if (!kept.recurring && kept.status === 'active') kept.status = 'fired'
@@ -157,29 +189,34 @@ export class Scheduler {
       role: 'user',
       content: isMissed ? missedNote(due) + task.prompt : task.prompt,
       timestamp: ts,
-      otid: `schedule-${randomUUID()}`,
+      otid,
     } as const
-    const done = (outcome: Outcome) => void this.note(task, ts, outcome)
+    const begins = () =>
+      void this.noted(({ open_runs }) => {
+        if (open_runs[otid]) open_runs[otid].began = true
+      })
+    const done = (outcome: Outcome) => void this.note(task, message, outcome)
     // A message that is never taken ends with an outcome too.
-    loop.take({ message, from: null, done }).catch(() => {})
+    loop.take({ message, from: null, begins, done }).catch(() => {})
   }
 
-  private async note(task: Task, ts: number, outcome: Outcome): Promise<void> {
+  private async note(task: Task, { otid, timestamp: ts }: { otid: string; timestamp: number }, outcome: Outcome) {
+    // Cut off by the end of the runtime: the next start tells.
+    if (this.stopped && outcome.stopReason === 'cancelled') return
     const success = outcome.stopReason === 'end_turn'
     const error = success ? null : (outcome.error ?? 'The reply was stopped.')
-    try {
-      const summary = success ? await this.lastWords(task) : null
-      await this.file.change(({ tasks, runs }) => {
-        const kept = tasks.find(({ id }) => id === task.id)
-        if (!kept) return
-        kept.last_run_outcome = success ? 'success' : 'error'
-        kept.last_run_error = error
-        const entry: Run = { ts, status: success ? 'success' : 'error', error, summary }
-        runs[task.id] = [entry, ...(runs[task.id] ?? [])].slice(0, RUNS_KEPT)
-      })
-    } catch (failure) {
-      this.runtime.log(`A schedule's run could not be noted: ${messageOf(failure)}`)
-    }
+    const summary = success ? await this.lastWords(task).catch(() => null) : null
+    await this.noted(schedules => {
+      delete schedules.open_runs[otid]
+      const kept = schedules.tasks.find(({ id }) => id === task.id)
+      if (kept) addRun(schedules, kept, { ts, status: success ? 'success' : 'error', error, summary })
+    })
+  }
+
+  private async noted(change: Parameters<ScheduleFile['change']>[0]): Promise<void> {
+    await this.file
+      .change(change)
+      .catch(failure => this.runtime.log(`A schedule's run could not be noted: ${messageOf(failure)}`))
   }
 
   private async lastWords({ agent_id, conversation_id }: Task): Promise<string | null> {
@@ -192,13 +229,11 @@ export class Scheduler {
   }
 
   private async change(id: string, change: (task: Task) => void): Promise<Task> {
-    const task = await this.file.change(({ tasks }) => {
-      const found = tasks.find(task => task.id === id)
-      if (!found) throw new Error(`There is no schedule "${id}".`)
+    return await this.file.change(({ tasks }) => {
+      const found = taskOf(tasks, id)
       change(found)
       return found
     })
-    return task
   }
 
   requests: Handlers = {
@@ -243,9 +278,7 @@ export class Scheduler {
     cron_resume: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'active'),
     cron_trigger: async ({ frame }) => {
       const id = text(frame, 'task_id')
-      const task = this.file.read().tasks.find(task => task.id === id)
-      if (!task) throw new Error(`There is no schedule "${id}".`)
-      await this.fire(task)
+      await this.fire(taskOf(this.file.read().tasks, id))
       return {}
     },
     cron_delete: async ({ frame }) => {
@@ -270,6 +303,18 @@ export class Scheduler {
     await this.look()
     return { task }
   }
+}
+
+function taskOf(tasks: Task[], id: string): Task {
+  const found = tasks.find(task => task.id === id)
+  if (!found) throw new Error(`There is no schedule "${id}".`)
+  return found
+}
+
+function addRun({ runs }: { runs: Record<string, Run[]> }, task: Task, run: Run): void {
+  task.last_run_outcome = run.status
+  task.last_run_error = run.error
+  runs[task.id] = [run, ...(runs[task.id] ?? [])].slice(0, RUNS_KEPT)
 }
 
 function missedNote(due: number): string {

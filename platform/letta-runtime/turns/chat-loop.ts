@@ -36,6 +36,8 @@ export interface Input {
   limits?: Limits | undefined
   /** Absent: as `from` says. */
   scheduled?: boolean | undefined
+  /** Told when its turn begins. Until then the sender keeps it, also over the end of the runtime. */
+  begins?(): void
   /** Told once, however its turn ends. */
   done?(outcome: Outcome): void
 }
@@ -216,6 +218,7 @@ export class ChatLoop {
     this.beginning = waiting
     const turn = { runId: `run-${randomUUID()}`, input: waiting.input, stop: new AbortController(), note }
     this.turn = turn
+    waiting.input.begins?.()
     this.phase = 'SENDING_API_REQUEST'
     this.statusChanged()
     this.sendQueue()
@@ -301,7 +304,8 @@ export class ChatLoop {
     this.closing.abort()
     this.closing = new AbortController()
     for (const subagent of this.subagents.values()) subagent.stop.abort(reason)
-    await this.setAside(this.queue.splice(0), true, reason)
+    const waiting = this.queue.splice(0)
+    await this.setAside(reason ? waiting.filter(isOurs) : waiting, true, reason)
   }
 
   /** Does the same for those guests alone who aren't answered any more. */
@@ -464,7 +468,7 @@ export class ChatLoop {
 
   /** What no transcript has yet, though its senders may have been told that it is safe. */
   private unstored(): UserMessage[] {
-    const waiting = [...(this.beginning ? [this.beginning] : []), ...this.unanswered, ...this.queue]
+    const waiting = [...(this.beginning ? [this.beginning] : []), ...this.unanswered, ...this.queue.filter(isOurs)]
     return [...waiting.map(({ input }) => input.message), ...this.notices]
   }
 
@@ -520,6 +524,9 @@ function audienceOf(guest: Guest | undefined): string {
   const { accountId, chatId, threadId } = guest?.origin ?? {}
   return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : ''
 }
+
+/** Whether nobody else keeps what waits. */
+const isOurs = ({ input }: Waiting) => !input.begins
 
 /** The person comes before whoever writes from outside, and those whom they know before strangers. */
 const rankOf = ({ guest }: Input) => (guest ? (guest.known ? 1 : 2) : 0)
