@@ -105,6 +105,40 @@ test('one connection serves everybody until its configuration changes or it has 
   await eventually(() => expect(client.connects[1]!.closed).toBe(true))
 })
 
+test('a call runs on when another one fails, when the sign-in is renewed and when it takes long, and not for ever', async () => {
+  const { client, connectors, id, change, clock, tool } = scripted()
+  const answers: PromiseWithResolvers<{ content: [] }>[] = []
+  client.answer = (_name, _args, { signal } = {}) => {
+    const answer = Promise.withResolvers<{ content: [] }>()
+    signal?.addEventListener('abort', () => answer.reject(signal.reason))
+    answers.push(answer)
+    return answer.promise
+  }
+  const closed = () => client.connects.map(connect => connect.closed)
+  const stop = new AbortController()
+  const calls = [(await tool('echo')).call(), (await tool('echo')).call({}, stop.signal)]
+  await eventually(() => expect(answers).toHaveLength(2))
+  clock.advance(11 * 60_000)
+  stop.abort(new Error('Stopped'))
+  await calls[1]
+  expect(closed()).toEqual([false])
+  // Nobody knows whether it still serves, so others get a new one.
+  await connectors.testConnector(id)
+  expect(closed()).toEqual([false, false])
+  answers[0]!.resolve({ content: [] })
+  expect(textOf((await calls[0])!)).toBe('(no output)')
+  await eventually(() => expect(closed()).toEqual([true, false]))
+
+  const long = (await tool('echo')).call()
+  await eventually(() => expect(answers).toHaveLength(3))
+  change(id, { oauth: { accessToken: 'new', clientId: 'c' } })
+  await connectors.testConnector(id)
+  expect(closed()).toEqual([true, false, false])
+  clock.advance(60 * 60_000)
+  expect(textOf(await long)).toContain("It didn't answer within an hour.")
+  await eventually(() => expect(closed()).toEqual([true, true, true]))
+})
+
 test('a message waits a few seconds for a silent server, and the next ones not at all until it answers', async () => {
   const { connectors, client, id, change, clock, holdConnects, connected } = scripted()
   const reply = async () => {

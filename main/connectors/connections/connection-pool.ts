@@ -10,7 +10,14 @@ import { resultWithin, withTimeLimit } from '../../system/time-limit.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { CONNECTOR_GONE } from '../stored/connector-list.ts'
 import { clientConfig, type ProgramSurroundings } from './client-config.ts'
-import { CLOSING, ConnectorFailure, friendlyConnectorError, NO_ANSWER, SILENT_YET } from './connector-failure.ts'
+import {
+  CLOSING,
+  ConnectorFailure,
+  friendlyConnectorError,
+  NO_ANSWER,
+  NO_END,
+  SILENT_YET,
+} from './connector-failure.ts'
 import type { PackageInstalls } from './package-installs.ts'
 import { RecentFailures } from './recent-failures.ts'
 
@@ -19,6 +26,8 @@ const CONNECT_LIMIT_MS = 60_000
 /** A message waits for no server longer than this. */
 const REPLY_WAIT_MS = 5000
 const CLOSE_WAIT_MS = 7000
+/** A server may work for long, and nobody presses Stop for a call that a schedule began. */
+const CALL_LIMIT_MS = 60 * 60_000
 const QUIT_WAIT_MS = 8000
 
 interface PoolNeeds extends ProgramSurroundings {
@@ -48,6 +57,10 @@ export class ConnectionPool {
   readonly #live = new Map<string, PoolEntry>()
   readonly #connecting = new Map<string, Attempt<ToolServer>>()
   readonly #attempts = new Set<Attempt>()
+  /** How many calls run over each connection. */
+  readonly #calls = new Map<ToolServer, number>()
+  /** Nobody gets these any more; each closes when its last call has ended. By connection, with their connectors. */
+  readonly #finishing = new Map<ToolServer, string>()
   readonly #closingTransports = new Map<ToolServer, Promise<void>>()
   readonly #failures: RecentFailures
   #closingForQuit = false
@@ -91,7 +104,10 @@ export class ConnectionPool {
     throw new ConnectorFailure(SILENT_YET)
   }
 
-  /** Calls once, never again. After a failure nobody knows what state the connection is in, so it is dropped. */
+  /**
+   * Calls once, never again. After a failure nobody knows what state the connection is in, so later calls get another.
+   * Those that run over it already belong to other chats, and end as they would have.
+   */
   async callTool(
     id: string,
     server: ToolServer,
@@ -100,11 +116,21 @@ export class ConnectionPool {
     signal?: AbortSignal,
   ): Promise<ToolServerResult> {
     signal?.throwIfAborted()
+    this.#calls.set(server, (this.#calls.get(server) ?? 0) + 1)
+    const callInTime = async (limit: AbortSignal) => {
+      try {
+        return await server.callTool(name, args, { signal: signal ? AbortSignal.any([signal, limit]) : limit })
+      } catch (error) {
+        throw limit.aborted ? limit.reason : error
+      }
+    }
     try {
-      return await server.callTool(name, args, { signal })
+      return await withTimeLimit(this.#needs.clock, CALL_LIMIT_MS, callInTime, NO_END)
     } catch (error) {
-      if (this.#live.get(id)?.server === server) void this.dropConnection(id)
+      if (this.#live.get(id)?.server === server) void this.#retire(id)
       throw signal?.aborted ? signal.reason : error
+    } finally {
+      this.#callEnded(id, server)
     }
   }
 
@@ -122,12 +148,33 @@ export class ConnectionPool {
     }).result
   }
 
+  /** Ends its running calls too. */
   async dropConnection(id: string): Promise<void> {
+    const finishing = [...this.#finishing].filter(([, connector]) => connector === id).map(([server]) => server)
+    for (const server of finishing) this.#finishing.delete(server)
+    const entry = this.#live.get(id)
+    this.#live.delete(id)
+    entry?.cancelIdle()
+    await Promise.all([...(entry ? [entry.server] : []), ...finishing].map(server => this.#closeTransport(server)))
+  }
+
+  /** The next call opens a new connection; this one closes as soon as nothing runs over it. */
+  async #retire(id: string): Promise<void> {
     const entry = this.#live.get(id)
     if (!entry) return
     this.#live.delete(id)
     entry.cancelIdle()
-    await this.#closeTransport(entry.server)
+    if (this.#calls.has(entry.server)) this.#finishing.set(entry.server, id)
+    else await this.#closeTransport(entry.server)
+  }
+
+  #callEnded(id: string, server: ToolServer): void {
+    const left = this.#calls.get(server)! - 1
+    if (left > 0) return void this.#calls.set(server, left)
+    this.#calls.delete(server)
+    const entry = this.#live.get(id)
+    if (this.#finishing.delete(server)) void this.#closeTransport(server)
+    else if (entry?.server === server) this.#touch(id, entry)
   }
 
   /** For a connector that is removed: a program that is just starting would otherwise run on for nobody. */
@@ -147,7 +194,7 @@ export class ConnectionPool {
     const cancelled = [...this.#attempts]
     for (const { controller } of cancelled) controller.abort(new Error(CLOSING))
     const closed = Promise.allSettled([
-      ...[...this.#live.keys()].map(id => this.dropConnection(id)),
+      ...[...new Set([...this.#live.keys(), ...this.#finishing.values()])].map(id => this.dropConnection(id)),
       this.#needs.installs.cancelNpxInstalls(),
       ...cancelled.map(({ result }) => result),
     ]).then(() => Promise.all(this.#closingTransports.values()))
@@ -172,7 +219,7 @@ export class ConnectionPool {
       const signature = signatureOf(config)
       const entry = this.#live.get(stored.id)
       if (entry?.signature === signature && !entry.server.isLost?.()) return this.#touch(stored.id, entry)
-      await this.dropConnection(stored.id)
+      await this.#retire(stored.id)
       const server = await this.#connectOwned(config, signal)
       if (!signal.aborted) return this.#touch(stored.id, { server, signature })
       await this.#closeTransport(server)
@@ -182,10 +229,12 @@ export class ConnectionPool {
     }
   }
 
-  /** Idle time counts from the last time that a connection was handed out. */
+  /** Idle time counts from the last time that a connection was handed out, or that a call over it has ended. */
   #touch(id: string, { server, signature }: Omit<PoolEntry, 'cancelIdle'>): ToolServer {
     this.#live.get(id)?.cancelIdle()
-    const cancelIdle = this.#needs.clock.after(IDLE_MS, () => void this.dropConnection(id))
+    const cancelIdle = this.#needs.clock.after(IDLE_MS, () => {
+      if (!this.#calls.has(server)) void this.dropConnection(id)
+    })
     this.#live.set(id, { server, signature, cancelIdle })
     return server
   }
