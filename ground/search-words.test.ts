@@ -1,11 +1,16 @@
 import { expect, test } from 'vitest'
-import { matchFor, wordCounter, wordsOf } from './search-words.ts'
+import { comparable, matchFor, placeInText, wordCounter, wordsOf } from './search-words.ts'
 
 test.each([
   ['When is Ana’s birthday?', 'Ana has her birthday in May', true],
   ['any allergies?', 'Allergy: nuts', true],
   ['ana', 'A banana and an analysis', false],
   ['Zu\u0308rich', 'We met in Z\u00fcrich', true],
+  ['When did Jose see Krakow?', 'José Müller lives there', true],
+  ['Łódź', 'lodz', true],
+  ['strasse', 'Große Straße', true],
+  ['Istanbul', 'İSTANBUL', true],
+  ['Thé?', 'Un thé, merci', true],
   ['हिन्दी कहाँ सीखी', 'मैंने हिन्दी दिल्ली में सीखी', true],
   ['हिन्दी', 'हिन्दू', false],
   ['東京に行ったのはいつですか', '去年、東京に行きました。', true],
@@ -24,3 +29,10 @@ test('what was searched for is found as it was written, signs and parts of words
   expect(match.weigh('The OTTER writes C++')).toBeGreaterThan(match.weigh('ott writes C'))
   expect(matchFor(' ').isWhole('anything')).toBe(false)
 })
+
+test.each(['Große Straße in Łódź', 'Zu\u0308rich, Łódź', 'İ ß 한국 Łódź'])(
+  'a place found in “%s” is its place there',
+  text => {
+    expect(text.slice(placeInText(text, comparable(text).indexOf('lodz')))).toBe('Łódź')
+  },
+)

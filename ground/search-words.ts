@@ -1,8 +1,45 @@
 // Which words a text and a question have in common, whatever their script. The window, the runtime and the account's
 // service search with the same rules.
 
-/** The same letters in one form: a Mac writes the "ü" of a file's name as two characters. */
-export const comparable = (text: string) => text.normalize('NFC').toLowerCase()
+/** Letters that no norm takes apart into a plain one and its mark. */
+const PLAIN: Record<string, string> = {
+  ł: 'l',
+  ø: 'o',
+  đ: 'd',
+  ð: 'd',
+  ħ: 'h',
+  ŧ: 't',
+  ı: 'i',
+  þ: 'th',
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+}
+
+/** In the scripts of Europe people leave out the marks of letters. In others these tell one word from another. */
+const withoutMarks = (text: string) =>
+  text
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .normalize('NFC')
+    .replace(/[łøđðħŧıþßæœ]/g, letter => PLAIN[letter]!)
+
+/** The same letters in one form, whoever wrote them: "Jose" is "José". It may be longer or shorter than the text. */
+export const comparable = (text: string) => {
+  const small = text.toLowerCase()
+  return /[^\0-\x7f]/.test(small) ? withoutMarks(small) : small
+}
+
+/** Where in the text itself something begins that stands at this place of its comparable form. */
+export function placeInText(text: string, place: number): number {
+  let [from, to] = [0, text.length]
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (comparable(text.slice(0, middle + 1)).length > place) to = middle
+    else from = middle + 1
+  }
+  return from
+}
 
 /** Say nothing about what somebody looks for. */
 const COMMON = new Set(
@@ -32,13 +69,18 @@ function segmentsOf(run: string): string[] {
 const stemOf = (word: string) => word.replace(/s$/, '').replace(/(?<=..)(?:ie|y)$/, '')
 
 /** Vowel signs belong to their word. */
-const runsOf = (text: string) => comparable(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+const runsOf = (text: string) =>
+  text
+    .normalize('NFC')
+    .toLowerCase()
+    .match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
 
 /** The words of a question that count, each by its stem and once. */
 export const wordsOf = (question: string): string[] => [
   ...new Set(
     runsOf(question)
       .filter(run => !COMMON.has(run) && !/^[a-z]$/.test(run))
+      .map(comparable)
       .flatMap(run => (UNSPACED.test(run) ? segmentsOf(run) : [stemOf(run.replace(AFFIX, ''))])),
   ),
 ]

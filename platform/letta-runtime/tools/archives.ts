@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { nullWhenMissing } from '../../../ground/error-code.ts'
-import { wordsOf } from '../../../ground/search-words.ts'
+import { comparable, placeInText, wordsOf } from '../../../ground/search-words.ts'
 import { frontMatter, isImported, memoryPaths } from '../store/memory/memory-files.ts'
 import type { AttachedCopy, Memory } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -67,7 +67,7 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
 
   const texts = files.filter(({ path }) => /\.(?:md|txt)$/i.test(path))
   // Words hold only letters and digits. This passes over most lines before they are taken apart.
-  const mayMatch = new RegExp(words.join('|'), 'i')
+  const mayMatch = new RegExp(words.join('|'))
   let best: PlacedLine[] = []
   for (let start = 0; start < texts.length; start += AT_ONCE) {
     signal.throwIfAborted()
@@ -79,13 +79,13 @@ export async function searchArchives(memory: Memory, query: string, signal: Abor
 
 async function linesWith(pattern: RegExp, { path, file }: ArchivedFile): Promise<PlacedLine[]> {
   const text = (await readFile(file, 'utf8').catch(nullWhenMissing)) ?? ''
-  if (!pattern.test(text)) return []
-  return writtenLines(path, frontMatter(text)?.body ?? text).filter(({ line }) => pattern.test(line))
+  if (!pattern.test(comparable(text))) return []
+  return writtenLines(path, frontMatter(text)?.body ?? text).filter(({ line }) => pattern.test(comparable(line)))
 }
 
 function around(pattern: RegExp, line: string): string {
   if (line.length <= SHOWN) return line
-  const start = Math.max(0, line.search(pattern) - SHOWN / 4)
+  const start = Math.max(0, placeInText(line, comparable(line).search(pattern)) - SHOWN / 4)
   const end = start + SHOWN
   return `${start > 0 ? '…' : ''}${line.slice(start, end).toWellFormed()}${end < line.length ? '…' : ''}`
 }

@@ -1,5 +1,5 @@
 // Searches what was said, in all chats of the companion.
-import { comparable, wordsOf } from '../../../ground/search-words.ts'
+import { comparable, placeInText, wordsOf } from '../../../ground/search-words.ts'
 import { searchedText } from '../store/message-search.ts'
 import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf } from '../stranger-mark.ts'
 import { record, string, type Tool, text } from './tool.ts'
@@ -41,6 +41,7 @@ function excerpt(said: string, words: string[]): string {
   if (said.length <= SHOWN) return said
   const plain = comparable(said)
   const places = words.map(word => plain.indexOf(word)).filter(place => place >= 0)
-  const start = Math.max(0, Math.min(...places, said.length - SHOWN) - SHOWN / 4)
+  const first = places.length > 0 ? placeInText(said, Math.min(...places)) : said.length
+  const start = Math.max(0, Math.min(first, said.length - SHOWN) - SHOWN / 4)
   return `${start > 0 ? '…' : ''}${said.slice(start, start + SHOWN).toWellFormed()}${start + SHOWN < said.length ? '…' : ''}`
 }
