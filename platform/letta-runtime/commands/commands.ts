@@ -121,7 +121,8 @@ export const commandRequests: Handlers = {
       ended(output, true)
       return { output }
     } catch (error) {
-      const output = messageOf(error)
+      const wasStopped = error instanceof Error && error.name === 'AbortError'
+      const output = wasStopped ? `/${id} was stopped.` : messageOf(error)
       ended(output, false)
       return { success: false, output }
     }

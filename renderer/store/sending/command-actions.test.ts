@@ -29,13 +29,13 @@ test('a command works in the open chat, and what was queued goes after it', asyn
   done.resolve(result({ output: 'Summarised.' }))
   await settled()
   expect(calls('loadHistory')).toHaveLength(pages + 1)
-  expect(get().notice).toBe('Summarised.')
+  expect(get().notice).toEqual({ done: 'Summarised.' })
   expect(sent()).toEqual(['c1: one'])
 })
 
 test.each([
   ['may still run', result({ uncertain: true }), false, 'error'],
-  ['was stopped', result(), true, 'stopped'],
+  ['was stopped', result({ success: false, output: '/doctor was stopped.' }), true, 'stopped'],
 ])('a command that %s leaves the queue to the person', async (_, outcome, stops, queuePauseReason) => {
   const { get, write, chat, sent, replies } = await chatting()
   const done = Promise.withResolvers<CommandResult>()
@@ -45,6 +45,7 @@ test.each([
   done.resolve(outcome)
   await settled()
   expect(chat()).toMatchObject({ running: false, stopRequested: false, queuePauseReason })
+  if (stops) expect(get().notice).toBeNull()
   expect(sent()).toEqual([])
 })
 
@@ -165,5 +166,5 @@ test('a mod’s command runs as its chat offers it', async () => {
   })
   await write('/review all of it')
   expect(calls('runChatCommand')).toEqual([['c1', 'review', 'all of it']])
-  expect(get().notice).toBe('/review asked your companion, and the reply has finished.')
+  expect(get().notice).toEqual({ done: '/review asked your companion, and the reply has finished.' })
 })

@@ -26,7 +26,7 @@ interface Run {
 
 export function commandActions(tools: StoreTools): CommandActions {
   const { bridge, get, set, chat, changeChat, sameEpoch, sameCompanion } = tools
-  const notice = (text: string) => set({ notice: text })
+  const notice = (notice: string | { done: string }) => set({ notice })
   const refused = async (reason: string) => notice(reason)
   const isCloud = () => get().settings?.backend === 'cloud'
 
@@ -51,7 +51,9 @@ export function commandActions(tools: StoreTools): CommandActions {
       const result = await ask(id)
       stillRuns = mayStillRun(result)
       const told = resultNotice(name, result, isMod)
-      if (told && current()) notice(told)
+      // Who has pressed Stop needn't be told of it.
+      const isNews = result.success || result.uncertain || !chat(id).stopRequested
+      if (told && isNews && current()) notice(result.success && !stillRuns ? { done: told } : told)
     } catch (error) {
       if (current()) notice(messageOf(error))
       if (fromComposer && get().backendIdentity === backendIdentity) {

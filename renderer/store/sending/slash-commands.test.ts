@@ -33,6 +33,7 @@ test.each([
   [false, { output: 'x'.repeat(600) }, 'x'.repeat(600)],
   [false, { output: 'x'.repeat(601) }, `${'x'.repeat(600)}…`],
   [false, {}, undefined],
+  [false, { startedTurn: true, output: 'Running /do...' }, undefined],
   [false, { success: false }, "/do didn't succeed, and said nothing about why."],
   [false, { uncertain: true }, "/do may still be running. Anything you've queued is being held."],
   [false, { startedTurn: true, turnFinished: false, output: 'Begun.' }, "Begun. Anything you've queued is being held."],

@@ -103,6 +103,8 @@ export function resultNotice(name: string, result: CommandResult, isMod: boolean
       : `/${name} asked your companion, and the reply has finished.`
   }
   if (mayStillRun(result)) return `${output || `/${name} may still be running.`} ${held}`
+  // That has ended by now, and the reply stands in the chat.
+  if (output === `Running /${name}...`) return undefined
   if (output) return output.length > SHOWN_OUTPUT ? `${output.slice(0, SHOWN_OUTPUT)}…` : output
   if (!success) return `/${name} didn't succeed, and said nothing about why.`
 }
