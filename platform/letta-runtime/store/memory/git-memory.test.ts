@@ -309,6 +309,8 @@ test('what another git left behind doesn’t block the memory', async () => {
   git('commit', '-q', '-m', 'Theirs')
   git('checkout', '-q', 'main')
   expect(() => git('merge', '-q', 'other')).toThrow()
+  const unsettled = await memory.read('tea.md')
+  await expect(memory.write('tea.md', `${unsettled}More.`, 'Add more')).rejects.toThrow('tea.md holds two versions')
   await memory.write('boat.md', note('boat'), 'Add boat')
   expect(git('log', '-1', '--format=%s', '--name-only')).toBe('Add boat\n\nboat.md')
   await memory.write('tea.md', note('tea', 'Both'), 'Settle tea')

@@ -83,6 +83,7 @@ export class GitMemory implements Memory {
         const problems = problemsOfWrite(path, content, await this.#keptPaths(), memoryLimits(config))
         if (problems.length > 0) await this.#put(target, content)
         refuse(problems)
+        await this.#refuseBothVersions(path, content)
         await this.#commit(path, commitMessage, { before, after: content })
       } finally {
         await this.#options.changed?.([path])
@@ -318,6 +319,15 @@ export class GitMemory implements Memory {
     } finally {
       await rm(index, { force: true })
     }
+  }
+
+  /** Else a change beside them would settle the merge with its marks in the text. */
+  async #refuseBothVersions(path: string, content: string): Promise<void> {
+    const holdsMarks = /^<{7} /m.test(content) && /^>{7} /m.test(content)
+    if (!holdsMarks || (await git(this.folder, ['ls-files', '-u', '--', path])) === '') return
+    throw new Error(
+      `${path} holds two versions that a merge left, between lines that begin with <<<<<<< and >>>>>>>. Make one text of them first.`,
+    )
   }
 
   async #keptPaths(): Promise<Set<string>> {
