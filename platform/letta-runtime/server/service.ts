@@ -8,7 +8,7 @@ import { type Frame, type Handlers, serve, text } from '../requests.ts'
 import { Runtime } from '../runtime.ts'
 import { Scheduler } from '../schedules/scheduler.ts'
 import { readFrame } from '../system/read-frame.ts'
-import { running as runningCommands } from '../tools/shell.ts'
+import { endCommands } from '../tools/shell.ts'
 import { Chats } from '../turns/chats.ts'
 import { channelRequests } from './channel-requests.ts'
 import { openLog } from './log.ts'
@@ -105,7 +105,7 @@ export class Service {
         work().catch(error => runtime.log(`The end was not clean: ${error.message}`)),
         wait(END_WITHIN_MS),
       ])
-      for (const stop of runningCommands) stop()
+      endCommands()
       process.exit(0)
     }
     // Mostly a mod's doing; the chats of everybody else go on.

@@ -1,10 +1,14 @@
 // A companion's commands know its secrets, and its files may hold them. The model and the transcript only have their names.
 import type { ImagePart, TextPart } from '../store/store.ts'
 
-/** A shorter value is in every other line, and keeps nobody out. */
-const SHORTEST = 4
-/** Up to here it counts only as a word of its own. */
-const SHORT = 8
+/** People keep settings there too. A shorter value, or a plain word, is in every other file and keeps nobody out. */
+const SHORTEST = 8
+const LONGEST_WORD = 15
+const isOrdinary = (value: string) =>
+  value.length < SHORTEST || (value.length <= LONGEST_WORD && /^\p{L}(?:\p{Ll}+|\p{Lu}+)$/u.test(value))
+
+/** Less than this of a value that was cut off tells nothing of it. */
+const SHORTEST_PIECE = 4
 
 /** As programs print them: as they are, a line of a key alone, or in another program's writing. */
 const formsOf = (value: string) => [
@@ -20,17 +24,17 @@ const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 const shown = (name: string | undefined) => `[secret ${name}]`
 
 export class HiddenSecrets {
+  readonly #given: string[]
   /** The name of each, by all that it may be written as; the longest first. */
   readonly #names: Map<string, string>
   readonly #all: RegExp | null
 
   constructor(values: Record<string, string>) {
-    const names = Object.entries(values).flatMap(([name, value]) => formsOf(value).map(form => [form, name] as const))
-    const forms = names.filter(([{ length }]) => length >= SHORTEST).sort(([a], [b]) => b.length - a.length)
-    this.#names = new Map(forms)
-    const patterns = [...this.#names.keys()].map(form =>
-      form.length < SHORT ? `(?<!\\w)${literally(form)}(?!\\w)` : literally(form),
-    )
+    this.#given = Object.keys(values)
+    const hidden = Object.entries(values).filter(([, value]) => !isOrdinary(value.trim()))
+    const names = hidden.flatMap(([name, value]) => formsOf(value).map(form => [form, name] as const))
+    this.#names = new Map(names.filter(([form]) => !isOrdinary(form)).sort(([a], [b]) => b.length - a.length))
+    const patterns = [...this.#names.keys()].map(literally)
     this.#all = patterns.length > 0 ? new RegExp(patterns.join('|'), 'g') : null
   }
 
@@ -52,7 +56,7 @@ export class HiddenSecrets {
   #longestPiece(isThere: (form: string, size: number) => boolean): [name: string, length: number] {
     let longest: [string, number] = ['', 0]
     for (const [form, name] of this.#names) {
-      for (let size = form.length - 1; size >= SHORTEST && size > longest[1]; size--) {
+      for (let size = form.length - 1; size >= SHORTEST_PIECE && size > longest[1]; size--) {
         if (isThere(form, size)) longest = [name, size]
       }
     }
@@ -78,6 +82,12 @@ export class HiddenSecrets {
         throw new Error(`The file has ${words} in several forms. Leave its lines out of the change, or use a command.`)
       return value ?? words
     })
+  }
+
+  /** The name of one that the arguments hold as it was shown. Whoever wrote these words somewhere would lose the value. */
+  namedIn(input: Record<string, unknown>): string | undefined {
+    const all = JSON.stringify(input)
+    return this.#given.find(name => all.includes(JSON.stringify(shown(name)).slice(1, -1)))
   }
 
   /** For a model that takes the name for the value. */

@@ -8,9 +8,12 @@ import { openCloudStore } from '../store/cloud-store.ts'
 import { openStore } from '../store/store.fixture.ts'
 import type { Memory } from '../store/store.ts'
 import { compilePrompt } from '../turns/prompt.ts'
+import { HiddenSecrets } from './hidden-secrets.ts'
 import { memoryTools } from './memory.ts'
 import { Skills, skillTool } from './skill.ts'
 import type { Input, ToolContext } from './tool.ts'
+
+const secrets = async () => new HiddenSecrets({ KEY: 'tok-4711-green' })
 
 const lookInto = (memory: Memory) => async (input: Input) =>
   String(await memoryTools[0]!.run(input, { memory, signal: new AbortController().signal } as ToolContext))
@@ -86,7 +89,7 @@ test('a note is found by its name, its headings and the words of a question', as
 
 test('a note gets its ending, goes only on purpose, and stands as it was after a refusal', async () => {
   const { memory } = await localCompanion()
-  const context = { memory, signal: new AbortController().signal, commitPrefix: '' } as ToolContext
+  const context = { memory, signal: new AbortController().signal, commitPrefix: '', secrets } as ToolContext
   const call = (name: string, input: Input) =>
     Promise.resolve(memoryTools.find(tool => tool.name === name)!.run(input, context)).catch(error => error.message)
   expect(await call('memory_insert', { path: 'facts', text: 'Ana sails.' })).toBe('Saved facts.md.')
@@ -95,13 +98,25 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(refusal).toMatch(/needs a name[\s\S]*\n\nNothing was changed\.$/)
   expect(refusal).not.toContain('stays in the memory folder')
   expect(await call('Memory', { path: 'facts' })).toContain('Ana sails.')
+  const whole = 'A line of a story.\n'.repeat(4000)
+  await memory.write('long.md', whole)
+  const first = await call('Memory', { path: 'long' })
+  expect(first.length).toBeLessThan(51_000)
+  const character = Number(/goes on with character (\d+)\.\)$/.exec(first)?.[1])
+  const second = await call('Memory', { path: 'long', character })
+  expect(first.slice(0, character - 1) + second).toHaveLength(whole.length)
+  expect(second).toMatch(/^A line/)
+  // As the tools for files show it.
+  await call('memory_insert', { path: 'key', text: 'Key: tok-4711-green', description: 'A key' })
+  await call('memory_replace', { path: 'key', old_string: 'Key: [secret KEY]', new_string: 'It is [secret KEY]' })
+  expect(await memory.read('key.md')).toContain('\nIt is tok-4711-green')
   expect(await call('memory_rethink', { path: 'facts', delete: true })).toBe('Deleted facts.md.')
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
 test('a text that brings its own front matter gets no second one', async () => {
   const { memory } = await localCompanion()
-  const context = { memory, signal: new AbortController().signal, commitPrefix: '' } as ToolContext
+  const context = { memory, signal: new AbortController().signal, commitPrefix: '', secrets } as ToolContext
   const insert = async (path: string, text: string, description?: string) => {
     await memoryTools.find(({ name }) => name === 'memory_insert')!.run({ path, text, description }, context)
     return await memory.read(path)

@@ -18,7 +18,11 @@ const look: Tool = {
   name: 'Memory',
   description:
     'Looks into your memory: with path one file, with query the lines that speak of it, with neither the list of files. It also reaches past conversations that were imported from other apps, and repositories that are attached to you.',
-  parameters: record({ path, query: string('What to look for') }),
+  parameters: record({
+    path,
+    query: string('What to look for'),
+    character: { type: 'number', description: 'Where to go on in a long file, as its last page says' },
+  }),
   kind: 'look',
   async run(input, context) {
     // A link to a folder means its index.
@@ -27,12 +31,26 @@ const look: Tool = {
       const file = await fileIn(input, context)
       const note = await existing(file, context)
       // Looking for what isn't there yet is no failure.
-      return note ?? (await readAttached(context.memory, wanted)) ?? noSuchFile(file)
+      const found = note ?? (await readAttached(context.memory, wanted))
+      return found === null ? noSuchFile(file) : pageOf(found, Math.max(1, Math.floor(Number(input.character) || 1)))
     }
     const query = optional(input, 'query')
     const lines = await (query === undefined ? listFiles(context.memory) : search(query, context))
     return lines.join('\n') || (query === undefined ? 'The memory is empty.' : 'Nothing in the memory speaks of that.')
   },
+}
+
+const PAGE = 50_000
+
+/** It ends with a line, where lines aren't as long as pages. */
+function pageOf(text: string, character: number): string {
+  if (character === 1 && text.length <= PAGE) return text
+  if (character > text.length) return `(The file ends before character ${character}: it has ${text.length}.)`
+  const rest = text.slice(character - 1)
+  if (rest.length <= PAGE) return rest
+  const lineEnd = rest.lastIndexOf('\n', PAGE - 1) + 1
+  const page = rest.slice(0, lineEnd > PAGE / 2 ? lineEnd : PAGE)
+  return `${page.trimEnd()}\n(This is a part of the file, which has ${text.length} characters. It goes on with character ${character + page.length}.)`
 }
 
 async function listFiles(memory: Memory): Promise<string[]> {
@@ -105,6 +123,7 @@ const insert: Tool = {
     'text',
   ]),
   kind: 'memory',
+  besides: ['reason'],
   async run(input, context) {
     const file = await fileIn(input, context)
     const added = text(input, 'text')
@@ -127,10 +146,13 @@ const replace: Tool = {
     ['path', 'old_string', 'new_string'],
   ),
   kind: 'memory',
+  besides: ['reason'],
   async run(input, context) {
     const file = await fileIn(input, context)
     const old = await context.memory.read(file)
-    const pieces = await replaceText(old, text(input, 'old_string'), text(input, 'new_string'))
+    const secrets = await context.secrets()
+    const piece = secrets.restore(text(input, 'old_string'), value => old.includes(value))
+    const pieces = await replaceText(old, piece, text(input, 'new_string'))
     const content = pieces.map(piece => (typeof piece === 'string' ? piece : old.slice(piece.from, piece.to))).join('')
     return await save(file, content, input, context)
   },
@@ -149,6 +171,7 @@ const rewrite: Tool = {
     ['path'],
   ),
   kind: 'memory',
+  besides: ['reason'],
   async run(input, context) {
     const file = await fileIn(input, context)
     if (input.delete !== true) return await save(file, text(input, 'content'), input, context)
@@ -201,8 +224,10 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
   commitPrefix + (optional(input, 'reason') ?? otherwise).split('\n')[0]!.slice(0, 200)
 
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
-async function save(file: string, content: string, input: Input, context: ToolContext): Promise<string> {
+async function save(file: string, text: string, input: Input, context: ToolContext): Promise<string> {
   const before = await existing(file, context)
+  const secrets = await context.secrets()
+  const content = before === null ? text : secrets.restore(text, value => before.includes(value))
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
   } catch (error) {

@@ -1,6 +1,7 @@
 // A shell command in the chat's working folder. Its whole process tree ends with the turn.
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { spawnTied } from '../../../ground/lifeline.ts'
 import { commandShell } from './command-shell.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { record, string, type Tool, text } from './tool.ts'
@@ -10,8 +11,27 @@ const MAX_OUTPUT = 30_000
 /** Output may still be on its way when the shell has ended. What it left in the background keeps the output open. */
 const LAST_OUTPUT_MS = 200
 
-/** Ends what commands have started and is still there. */
-export const running = new Set<() => void>()
+interface Started {
+  pid: number | undefined
+  untie(): void
+  hasEnded: boolean
+}
+
+/** The commands that run, and those that left something in the background. */
+const started = new Set<Started>()
+
+export function endCommands(): void {
+  for (const { pid } of started) killTree(pid)
+}
+
+/** Somebody else may get the number of a group that has gone. */
+function forgetEnded(): void {
+  for (const one of started) {
+    if (!one.hasEnded || isGroupAlive(one.pid)) continue
+    started.delete(one)
+    one.untie()
+  }
+}
 
 const shell = commandShell(process.platform, process.env)
 
@@ -27,6 +47,7 @@ export const shellTool: Tool = {
     ['command'],
   ),
   kind: 'run',
+  besides: ['description', 'timeout'],
   permissionKey(input) {
     const command = String(input.command ?? '')
     return { key: command, text: `“${command.length > 80 ? `${command.slice(0, 80)}…` : command}”` }
@@ -39,11 +60,10 @@ export const shellTool: Tool = {
     context.signal.throwIfAborted()
     // Node would blame the shell.
     if (!existsSync(context.cwd)) throw new Error(`The working folder ${context.cwd} is missing.`)
-    const child = spawn(command, {
+    // A command outlives neither its turn nor a runtime that crashes: the work would be done beside the next try.
+    const { child, untie } = spawnTied(command, [], {
       cwd: context.cwd,
       shell: shell.program,
-      detached: process.platform !== 'win32',
-      windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...withoutOwnSecrets(process.env),
@@ -53,7 +73,8 @@ export const shellTool: Tool = {
       },
     })
     const end = () => killTree(child.pid)
-    running.add(end)
+    const own = { pid: child.pid, untie, hasEnded: false }
+    started.add(own)
     context.signal.addEventListener('abort', end)
     let timedOut = false
     const timer = setTimeout(() => {
@@ -66,8 +87,8 @@ export const shellTool: Tool = {
         output += piece
         if (output.length > 2 * MAX_OUTPUT) output = output.slice(0, MAX_OUTPUT / 2) + output.slice(-MAX_OUTPUT)
       }
-      child.stdout.setEncoding('utf8').on('data', take)
-      child.stderr.setEncoding('utf8').on('data', take)
+      child.stdout!.setEncoding('utf8').on('data', take)
+      child.stderr!.setEncoding('utf8').on('data', take)
       const code = await new Promise<number | null>((resolve, reject) => {
         child.on('error', reject)
         child.on('close', resolve)
@@ -81,7 +102,8 @@ export const shellTool: Tool = {
     } finally {
       clearTimeout(timer)
       context.signal.removeEventListener('abort', end)
-      if (!isGroupAlive(child.pid)) running.delete(end)
+      own.hasEnded = true
+      forgetEnded()
     }
   },
 }

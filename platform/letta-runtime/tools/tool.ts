@@ -52,6 +52,8 @@ export interface Tool {
   kind: ToolKind
   /** Of somebody else's tool. False: whatever its arguments say, it changes no file here. */
   changesFiles?: boolean | undefined
+  /** Arguments that don't change what it does. */
+  besides?: string[]
   /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */
   path?(input: Input): string
   /** What may be allowed for good when it asks: calls of this tool with the same key. */

@@ -3,11 +3,14 @@ import { randomUUID } from 'node:crypto'
 import type { Connection } from '../audience.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { ExternalTool, ExternalToolResult } from '../protocol/requests.ts'
+import type { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { record, type Tool, type ToolResult } from '../tools/tool.ts'
 
 interface Call {
   name: string
   connection: Connection
+  /** As they were when it began. */
+  secrets: HiddenSecrets
   /** Absent once the turn has gone on without the result. */
   settle?: (result: ToolResult) => void
   /** Set for one that runs in the background. */
@@ -80,26 +83,27 @@ export class ClientTools {
                 required,
               ),
             },
-        run: (input, { callId, signal }) => {
+        run: async (input, { callId, signal, secrets }) => {
           const { [IN_BACKGROUND]: background, ...rest } = input
           const inBackground = background === true && !ownSwitch
-          return this.run(connection!, name, callId, ownSwitch ? input : rest, inBackground, signal)
+          const call = { name, connection: connection!, secrets: await secrets() }
+          signal.throwIfAborted()
+          return await this.run(call, callId, ownSwitch ? input : rest, inBackground, signal)
         },
       }
     })
   }
 
   private async run(
-    connection: Connection,
-    name: string,
+    call: Call,
     toolCallId: string,
     input: Record<string, unknown>,
     inBackground: boolean,
     signal: AbortSignal,
   ): Promise<ToolResult> {
+    const { name, connection } = call
     if (!connection.open) return failure('The application that runs this tool has disconnected.')
     const id = `tool-${randomUUID()}`
-    const call: Call = { name, connection }
     this.calls.set(id, call)
     const about = { request_id: id, runtime: this.scope, tool_call_id: toolCallId }
     if (inBackground) {
@@ -125,7 +129,7 @@ export class ClientTools {
     if (!call) return
     this.calls.delete(request_id)
     if (call.settle) call.settle({ content, isError: is_error })
-    else (call.tell ?? this.late)(taskNotification(call.name, content, is_error))
+    else (call.tell ?? this.late)(taskNotification(call.name, call.secrets.hideIn(content), is_error))
   }
 }
 

@@ -395,8 +395,9 @@ async function runCall(
   repeats: Repeats,
   reached: Promise<unknown>,
 ): Promise<void> {
+  const asked = exchange.tools.find(({ name }) => name === call.name)
   const finish = (result: ToolResult) =>
-    append(exchange, [toolResult(exchange.store, call, repeats.note(call, result))])
+    append(exchange, [toolResult(exchange.store, call, repeats.note(call, asked, result))])
   let ready: ReadyCall | Refusal
   try {
     ready = await readyCall(exchange, call, given, reached)
@@ -423,7 +424,7 @@ async function runCall(
   } finally {
     exchange.executing(call.id, call.name, false)
   }
-  if (tool.kind === 'run') result = { ...result, content: (await context.secrets()).hideIn(result.content) }
+  if (isElsewhere(tool)) result = { ...result, content: (await context.secrets()).hideIn(result.content) }
   result = { ...result, content: await withSmallerPictures(result.content, exchange.signal) }
   exchange.signal.throwIfAborted()
   await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)
@@ -458,6 +459,8 @@ async function readyCall(
     return failed(failureText(error))
   }
   const context = exchange.contextFor(call)
+  const secret = !given?.result && (await secretShownIn(tool, known.input, context))
+  if (secret) return failed(secret)
   const leadsTo = () => tool.path && realPath(pathFrom(context.cwd, tool.path(known.input)))
   const asked = leadsTo()
   const decision =
@@ -471,6 +474,22 @@ async function readyCall(
   if (decision?.updated_input) return { tool, context, input: decision.updated_input, note: null }
   if (leadsTo() !== asked) return failed(`${asked} leads elsewhere by now. Nothing was done; call it again.`)
   return { tool, context, ...known }
+}
+
+/** What it reads and writes doesn't go through the runtime's own tools for files. */
+const isElsewhere = ({ kind }: Tool) => kind === 'run' || kind === 'client'
+
+/** Says what to do in place of a call that would put a secret's name where its value belongs. */
+async function secretShownIn(tool: Tool, input: Input, context: ToolContext): Promise<string | null> {
+  if (!isElsewhere(tool) || SPEAKS.includes(tool.name)) return null
+  const counting = Object.entries(input).filter(([argument]) => !tool.besides?.includes(argument))
+  const name = (await context.secrets()).namedIn(Object.fromEntries(counting))
+  if (name === undefined) return null
+  const instead =
+    tool.kind === 'run'
+      ? `a command finds it in its environment as ${name}.`
+      : 'where you only speak of it, leave out the brackets.'
+  return `Nothing was done: "[secret ${name}]" only stands for a value that you aren't shown, and these words would take its place. To change a file that has it, use Edit or Write, which leave the value there; ${instead}`
 }
 
 const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })

@@ -1,11 +1,12 @@
 // What a model does that has lost its way, and what the runtime lets it do.
 import { randomBytes } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { decode } from 'jpeg-js'
 import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
+import { processExists } from '../../../ground/process-tree.ts'
 import { startModelServer } from '../../model-server.fixture.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
@@ -21,16 +22,23 @@ async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: 
   return { server, client, asked, chat: await client.newChat(settings) }
 }
 
-test('a call that fails again and again is told so, and then ends the turn with a sentence', async () => {
-  const { client, chat, asked } = await chatWith(() => ({ tool: 'Read', input: { file_path: 'missing.txt' } }))
-  const frames = await client.say(chat, 'Read it')
-  expect(frames.at(-1)).toMatchObject({
-    success: false,
-    error: 'large went on calling Read with the same result, and was stopped.',
-  })
-  expect(asked.length).toBeLessThan(10)
-  expect(JSON.stringify(asked.at(-1)!.messages)).toContain('You have made this very call before')
-})
+test.each<[string, (tries: number) => object]>([
+  ['Read', () => ({ file_path: 'missing.txt' })],
+  ['Bash', tries => ({ command: 'date +%s%N; false', description: `Try ${'again '.repeat(tries)}` })],
+])(
+  'a call of %s that fails again and again is told so, and then ends the turn with a sentence',
+  async (tool, input) => {
+    let tries = 0
+    const { client, chat, asked } = await chatWith(() => ({ tool, input: input(tries++) }), { mode: 'unrestricted' })
+    const frames = await client.say(chat, 'Go')
+    expect(frames.at(-1)).toMatchObject({
+      success: false,
+      error: `large went on calling ${tool} with the same result, and was stopped.`,
+    })
+    expect(asked.length).toBeLessThan(10)
+    expect(JSON.stringify(asked.at(-1)!.messages)).toContain('You have made this very call before')
+  },
+)
 
 test('a turn goes on while something new comes between the same calls', async () => {
   let steps = 0
@@ -130,6 +138,56 @@ test('a companion uses its secrets by name, and neither its model nor the transc
   expect(result.tool_return).toBe('[secret SHOP_TOKEN]==\ngot: [secret SHOP_TOKEN]')
   expect(JSON.stringify(asked)).not.toContain('äöü')
   expect(readFileSync(join(client.folder, 'kept.txt'), 'utf8')).toBe(value)
+})
+
+test('a secret stays in its file when something else than the tools for files would write its name there', async () => {
+  const value = 'tok-4711-green'
+  const env = `TOKEN=${value}\nDB_USER=postgres\n`
+  const steps = [
+    { tool: 'Read', input: { file_path: '.env' } },
+    { tool: 'Bash', input: { command: 'cat > .env <<EOF\nTOKEN=[secret TOKEN]\nPORT=1\nEOF' } },
+    { tool: 'files__write', input: { path: '.env', content: 'TOKEN=[secret TOKEN]' } },
+    { tool: 'files__read', input: { path: '.env' } },
+    { tool: 'Bash', input: { command: 'echo "TOKEN=$TOKEN" > .env', description: 'Writes [secret TOKEN]' } },
+  ]
+  const { client, chat, asked } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
+  writeFileSync(join(client.folder, '.env'), env)
+  const set = { TOKEN: value, DB_USER: 'postgres' }
+  await client.request('secret_apply', { agent_id: chat.agent_id, set, unset: [] })
+  const tool = (name: string) => ({ name, description: '', parameters: { type: 'object' } })
+  const tools = [tool('files__write'), tool('files__read')]
+  await client.request('runtime_external_tools_update', { runtime: chat, tools })
+  const called = client.frame(({ type }) => type === 'external_tool_call')
+  const reply = client.say(chat, 'Go')
+  const { request_id, tool_name } = await called
+  expect(tool_name).toBe('files__read')
+  const content = [{ type: 'text', text: env }]
+  const result = { type: 'external_tool_result', runtime: chat, request_id, content, is_error: false }
+  client.socket.send(JSON.stringify(result))
+  await reply
+  const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
+  const refused = expect.stringMatching(/^Nothing was done: .* use Edit or Write/)
+  expect(results).toEqual([
+    '1\tTOKEN=[secret TOKEN]\n2\tDB_USER=postgres',
+    refused,
+    refused,
+    'TOKEN=[secret TOKEN]\nDB_USER=postgres\n',
+    '(no output)',
+  ])
+  expect(JSON.stringify(asked)).not.toContain(value)
+  expect(readFileSync(join(client.folder, '.env'), 'utf8')).toBe(`TOKEN=${value}\n`)
+})
+
+test('a command ends with a runtime that is killed', async () => {
+  const command = 'echo $$ > pid; sleep 60; echo late'
+  const { server, client, chat } = await chatWith(() => ({ tool: 'Bash', input: { command } }), {
+    mode: 'unrestricted',
+  })
+  client.say(chat, 'Go').catch(() => {})
+  const pid = () => Number(readFileSync(join(client.folder, 'pid'), 'utf8'))
+  await expect.poll(() => existsSync(join(client.folder, 'pid')) && pid() > 0).toBe(true)
+  await server.end('SIGKILL')
+  await expect.poll(() => processExists(pid()), { timeout: 10_000 }).toBe(false)
 })
 
 test('a large picture that a companion looks at goes to its model no larger than it needs to be', async () => {

@@ -1,7 +1,7 @@
 // Notices a model that goes in circles: calls that were made before, in the same words and with the same result.
 import { hash } from 'node:crypto'
 import type { ToolCallPart } from '../store/store.ts'
-import type { ToolResult } from '../tools/tool.ts'
+import type { Tool, ToolResult } from '../tools/tool.ts'
 
 /** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
 const TOLD = { failed: 2, done: 4 }
@@ -20,8 +20,13 @@ export class Repeats {
   }
 
   /** The result as the model gets it. */
-  note({ name, arguments: input }: ToolCallPart, result: ToolResult): ToolResult {
-    const mark = hash('sha256', JSON.stringify([name, input, result.content]))
+  note(call: ToolCallPart, tool: Tool | undefined, result: ToolResult): ToolResult {
+    const { name } = call
+    const said = JSON.stringify(result.content)
+    const mark = hash(
+      'sha256',
+      JSON.stringify([name, whatCounts(call.arguments, tool), result.isError ? withoutNumbers(said) : said]),
+    )
     const first = this.seen.get(mark)
     if (first === undefined) this.inARow = 0
     if (first === undefined || first === this.answer) {
@@ -37,3 +42,15 @@ export class Repeats {
     return { ...result, content: [...result.content, { type: 'text', text }] }
   }
 }
+
+/** A call stays the same whatever is said of it. */
+function whatCounts(input: Record<string, unknown>, tool: Tool | undefined): [string, unknown][] {
+  const { properties = {} } = (tool?.parameters ?? {}) as { properties?: object }
+  const isUnknown = (argument: string) => tool?.kind !== 'client' && !Object.hasOwn(properties, argument)
+  return Object.entries(input)
+    .filter(([argument]) => !tool || !(isUnknown(argument) || tool.besides?.includes(argument)))
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+}
+
+/** A failure may tell its time, its process or a name made up for it. */
+const withoutNumbers = (text: string) => text.replace(/\w+/g, word => (/\d/.test(word) ? '0' : word))

@@ -21,7 +21,10 @@ export function surroundingsText({ cwd, secrets, isHelper }: Surroundings, platf
     ...(isHelper ? [HELPER, ''] : []),
     `System: ${SYSTEMS[platform] ?? platform}`,
     ...(kept
-      ? [`Secrets that your commands find in their environment, though you never see their values: ${kept}`]
+      ? [
+          `Secrets that your commands find in their environment, though you never see their values: ${kept}`,
+          'Where such a value stands in a file or a result, you read "[secret NAME]" in its place. Edit and Write leave the value in a file where you write these words.',
+        ]
       : []),
     `Working folder: ${cwd}`,
     `Today: ${day} ${date}`,
