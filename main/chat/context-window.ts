@@ -24,7 +24,7 @@ export async function setConversationContextWindow(
   }
   const conversation = toConversationSummary(live, record)
   live.reviseContext(chatId)
-  const contextWindow = conversation.contextWindowLimit ?? live.agentContextWindow.get(conversation.agentId) ?? null
+  const contextWindow = conversation.contextWindowLimit ?? live.inheritedWindow(conversation)
   live.publishUsage(chatId, { contextWindow })
   live.emit({ type: 'conversation.updated', conversation })
   return conversation

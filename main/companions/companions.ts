@@ -144,12 +144,12 @@ export class Companions {
 
   #publishContextWindow(agent: AgentRecord): void {
     const live = this.#live
-    const own = effectiveContextWindow(agent)
     live.reviseContext(agent.id)
-    live.agentContextWindow.set(agent.id, own)
+    live.agentContextWindow.set(agent.id, effectiveContextWindow(agent))
     for (const chat of live.conversations.values()) {
       if (chat.agentId !== agent.id) continue
-      live.publishUsage(chat.id, { contextTokens: null, contextWindow: chat.contextWindowLimit ?? own })
+      const contextWindow = chat.contextWindowLimit ?? live.inheritedWindow(chat)
+      live.publishUsage(chat.id, { contextTokens: null, contextWindow })
     }
   }
 

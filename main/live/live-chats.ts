@@ -1,4 +1,4 @@
-import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
+import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { ConversationSummary, TurnUsage } from '../../bridge/records/chat.ts'
 import type { CommandRunHandle, DestinationTurn, DestinationWatch, RemoteHelperObserver, Timer, Turn } from './turn.ts'
 
@@ -86,6 +86,12 @@ export class LiveChats {
 
   agentNameFor(chatId: string): string | null {
     return this.agentNames.get(this.agentIdFor(chatId) ?? '') ?? null
+  }
+
+  /** What a chat without a limit of its own has from its companion: nothing when its model is another one. */
+  inheritedWindow({ agentId, model }: ConversationSummary): number | null {
+    const isOther = model !== null && model !== this.conversations.get(mainChatId(agentId))?.model
+    return isOther ? null : (this.agentContextWindow.get(agentId) ?? null)
   }
 
   lastReplyFor(chatId: string): string | null {

@@ -22,7 +22,8 @@ test.each([
     { context_tokens: 0, prompt_tokens: 3, completion_tokens: 4 },
     { contextTokens: 0, promptTokens: 4, completionTokens: 6 },
   ],
-  [{ context_tokens: -1, prompt_tokens: Number.NaN, completion_tokens: '9' }, {}],
+  [{ context_window: 50 }, { contextWindow: 50 }],
+  [{ context_tokens: -1, context_window: 0, prompt_tokens: Number.NaN, completion_tokens: '9' }, {}],
   [{}, {}],
 ])('a step that reports %o', (event, change) => {
   expect(applyUsage(reading, event)).toEqual({ ...reading, ...change })

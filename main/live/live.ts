@@ -100,12 +100,13 @@ export class Live extends LiveChats {
 /** Adds what the runtime reports of a step; only figures that can be true count. */
 export function applyUsage(
   usage: TurnUsage,
-  event: { context_tokens?: unknown; prompt_tokens?: unknown; completion_tokens?: unknown },
+  event: Partial<Record<'context_tokens' | 'context_window' | 'prompt_tokens' | 'completion_tokens', unknown>>,
 ): TurnUsage {
   const count = (value: unknown) => (Number.isFinite(value) && (value as number) >= 0 ? (value as number) : null)
   return {
     ...usage,
     contextTokens: count(event.context_tokens) ?? usage.contextTokens,
+    contextWindow: count(event.context_window) || usage.contextWindow,
     promptTokens: usage.promptTokens + (count(event.prompt_tokens) ?? 0),
     completionTokens: usage.completionTokens + (count(event.completion_tokens) ?? 0),
   }

@@ -2,9 +2,10 @@
 
 import type { AgentClient, MessageContent, SessionOptions } from '#letta-client'
 import { mainChatAgent } from '../../../bridge/chat/main-chat.ts'
+import type { ModelSummary } from '../../../bridge/records/agents.ts'
 import type { ConversationSummary, MissingTools } from '../../../bridge/records/chat.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
-import { effectiveContextWindow } from '../../companions/agent-record.ts'
+import { effectiveContextWindow, modelOf } from '../../companions/agent-record.ts'
 import { startsFresh } from '../../companions/starts-fresh.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
 import { waitWhileBusyElsewhere } from '../../execution/owner/busy-elsewhere.ts'
@@ -196,34 +197,49 @@ function sessionOptions(
 
 /** The chat is the turn's from here on. */
 function startTurn(
-  { live, execution }: MessageRoad,
+  road: MessageRoad,
   turn: RunningTurn,
   conversation: ConversationSummary,
   client: AgentClient,
   missing: MissingTools[],
 ): void {
+  const { live, execution } = road
   const { id: conversationId } = conversation
   live.reviseContext(conversationId)
   live.turns.set(conversationId, turn)
+  const before = live.usageByConversation.get(conversationId)
   live.usageByConversation.set(conversationId, {
-    contextTokens: live.usageByConversation.get(conversationId)?.contextTokens ?? null,
-    contextWindow: conversation.contextWindowLimit ?? live.agentContextWindow.get(conversation.agentId) ?? null,
+    contextTokens: before?.contextTokens ?? null,
+    contextWindow: conversation.contextWindowLimit ?? before?.contextWindow ?? live.inheritedWindow(conversation),
     promptTokens: 0,
     completionTokens: 0,
   })
   live.lastReplies.delete(conversationId)
   live.emit({ type: 'turn.started', conversationId, ...(missing.length > 0 && { missingTools: missing }) })
   execution.announce(conversationId)
-  if (conversation.contextWindowLimit == null) readContextWindow(live, client, conversation).catch(() => {})
+  if (conversation.contextWindowLimit == null) readContextWindow(road, client, conversation).catch(() => {})
 }
 
-/** A chat without a limit of its own has its companion's. */
-async function readContextWindow(live: Live, client: AgentClient, { id, agentId }: ConversationSummary): Promise<void> {
+/** A chat without a limit of its own has its companion's, unless it has another model. */
+async function readContextWindow(
+  { live, listModels }: MessageRoad,
+  client: AgentClient,
+  { id, agentId, model }: ConversationSummary,
+): Promise<void> {
   const revisions = () => [live.contextRevision(id), live.contextRevision(agentId)].join()
   const before = revisions()
-  const contextWindow = effectiveContextWindow(await client.agents.retrieve(agentId))
+  const agent = await client.agents.retrieve(agentId)
+  const isOther = mainChatAgent(id) === null && model !== null && model !== modelOf(agent)
+  // Replies tell the size of their model more exactly than the list.
+  if (isOther && live.usageByConversation.get(id)?.contextWindow) return
+  const contextWindow = isOther ? listedWindow(await listModels(), model) : effectiveContextWindow(agent)
   const chat = live.conversations.get(id)
   if (!chat || revisions() !== before || chat.contextWindowLimit != null) return
-  live.agentContextWindow.set(agentId, contextWindow)
+  if (!isOther) live.agentContextWindow.set(agentId, contextWindow)
   live.publishUsage(id, { contextWindow })
 }
+
+/** `wanted`: a handle, or the id of a model with one of its efforts. */
+const listedWindow = (models: ModelSummary[], wanted: string) =>
+  models.find(({ id, handle, reasoning }) => [id, handle, ...reasoning.map(tier => tier.id)].includes(wanted))
+    ?.contextWindow ?? null

@@ -64,7 +64,11 @@ function takeMessage(live: Live, turn: RunningTurn, reply: ReadReply, message: S
 
 function recordUsage(live: Live, chatId: string, record: Parameters<typeof applyUsage>[1]): void {
   const known = live.usageByConversation.get(chatId)
-  if (known) live.publishUsage(chatId, applyUsage(known, record))
+  if (!known) return
+  const usage = applyUsage(known, record)
+  // What was read of the companion meanwhile is older.
+  if (usage.contextWindow !== known.contextWindow) live.reviseContext(chatId)
+  live.publishUsage(chatId, usage)
 }
 
 function countPiece(live: Live, { pieces }: RunningTurn, kind: 'assistant' | 'reasoning'): void {

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { Session } from '#letta-client'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
+import { startModelServer } from '../../../platform/model-server.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
 import { textResult } from '../../tools/agent-tool.ts'
 import { setConversationContextWindow } from '../context-window.ts'
@@ -66,6 +67,26 @@ test('a tool may end after its reply: its session stays open for the result, but
   other.turn.finish()
   other.clock.advance(6 * 60_000)
   expect(other.close).toHaveBeenCalledOnce()
+})
+
+test('a chat with another model than its companion’s has the context window of that model', async () => {
+  const { newCompanion, say, live, road, eventsOf } = withRoad(await liveFixture())
+  const agentId = await newCompanion()
+  const { url: baseUrl } = await startModelServer(async () => 'Hello.')
+  await live.connection.ensureClient()
+  await live.control.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl } })
+  const model = 'openai-compatible/small'
+  road.listModels = async () => [
+    { id: model, handle: model, label: 'small', contextWindow: 9001, reasoning: [] } as never,
+  ]
+  const { chat } = await say(agentId, 'Hello', { conversationId: null, model })
+  // What the reply tells counts, not the list.
+  expect(live.usageByConversation.get(chat.id)?.contextWindow).toBe(9000)
+  await say(agentId, 'And?', { conversationId: chat.id })
+  await setConversationContextWindow(live, chat.id, null)
+  expect(eventsOf('turn.usage').map(({ usage }) => usage.contextWindow)).not.toContain(32_000)
+  await say(agentId, '!say Back.', { conversationId: chat.id, model: 'built-in/companion' })
+  expect(live.usageByConversation.get(chat.id)?.contextWindow).toBe(32_000)
 })
 
 test("a chat's context window is its own, or its companion's again", async () => {

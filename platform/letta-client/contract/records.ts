@@ -65,6 +65,8 @@ export interface MessageRecord {
   compaction_stats?: Record<string, unknown> | null
   event_type?: string | null
   context_tokens?: number | null
+  /** How much the model that answers reads at most; not every backend tells it. */
+  context_window?: number | null
   prompt_tokens?: number | null
   completion_tokens?: number | null
   [field: string]: unknown
