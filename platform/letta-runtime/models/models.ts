@@ -24,6 +24,8 @@ const WHERE_MODELS_COME_FROM = {
   lmstudio: 'LM Studio has no model yet. Download one there first, then connect it.',
 }
 
+const WHERE_TO_LOOK = 'Check the address: it mostly ends with the port, or with “/v1”.'
+
 const PRACTICE_EFFORTS = ['minimal', 'low', 'medium', 'high']
 
 export class Models {
@@ -59,12 +61,27 @@ export class Models {
     return this.connections.settling ? { entries, available_handles: [] } : { entries }
   }
 
-  /** Refuses a server on this computer that runs without a model; one that doesn't answer may be started later. */
+  /**
+   * Refuses a server of the person that runs without a model, or has no list of them where it was looked for; one that
+   * doesn't answer may be started later.
+   */
   async refuseEmpty(connection: SavedConnection): Promise<void> {
-    const list = new ModelList(endpointOf(connection), this.facts)
-    if (list.server !== 'ollama' && list.server !== 'lmstudio') return
+    const endpoint = endpointOf(connection)
+    const list = new ModelList(endpoint, this.facts)
+    if (endpoint.vendor) return
     await list.look(true)
-    if (list.known.listing?.models.length === 0) throw new Error(WHERE_MODELS_COME_FROM[list.server])
+    if (list.isElsewhere)
+      throw new Error(`${endpoint.title} has no list of models at ${endpoint.address}. ${WHERE_TO_LOOK}`)
+    const { server } = list
+    if ((server === 'ollama' || server === 'lmstudio') && list.known.listing?.models.length === 0)
+      throw new Error(WHERE_MODELS_COME_FROM[server])
+  }
+
+  /** After the person has connected it, also once more. */
+  forgetLessons(providerId: string): void {
+    for (const saved of this.connections.all) {
+      if (saved.providerId === providerId && !saved.isPractice) this.listOf(saved).known.forgetLessons()
+    }
   }
 
   /** By handle, or by the id of an entry. */

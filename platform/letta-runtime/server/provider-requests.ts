@@ -10,9 +10,9 @@ const providers = async (runtime: Runtime) => ({ providers: await runtime.connec
 export const providerRequests: Handlers = {
   list_connect_providers: ({ runtime }) => providers(runtime),
   async connect_provider({ runtime, frame }) {
-    await runtime.connections.connect(text(frame, 'provider_id'), record(frame.fields), connection =>
-      runtime.models.refuseEmpty(connection),
-    )
+    const id = text(frame, 'provider_id')
+    await runtime.connections.connect(id, record(frame.fields), connection => runtime.models.refuseEmpty(connection))
+    runtime.models.forgetLessons(id)
     return await providers(runtime)
   },
   async disconnect_provider({ runtime, frame }) {

@@ -318,6 +318,10 @@ test('a model without tools and pictures is asked without them from its first re
   expect(chats()[2]!.text).toContain('a.txt')
   await client.say(await chatWith('gemma'), [PICTURE])
   expect(chats()).toHaveLength(4)
+  // The person has updated the server, and connects it once more.
+  await client.request('connect_provider', { provider_id: OTHER, fields: {} })
+  await client.say(await chatWith('gemma'), 'And now?')
+  expect(chats()[4]!.body.tools).toBeDefined()
 })
 
 test('a picture that is refused ends neither the chat nor the seeing of other pictures', async () => {

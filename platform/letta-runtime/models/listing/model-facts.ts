@@ -90,9 +90,14 @@ export class KnownModels {
 
   keep(listing: Listing): void {
     if (JSON.stringify(listing) === JSON.stringify(this.listing)) return
-    for (const { name, window } of listing.models) {
-      // The server was set to another size.
-      if (this.page.lessons[name] && window !== this.listed(name).window) delete this.page.lessons[name].window
+    for (const model of listing.models) {
+      const { name } = model
+      const lessons = this.page.lessons[name]
+      const before = this.listed(name)
+      // The server was set otherwise, or updated.
+      for (const fact of ['window', 'tools', 'pictures'] as const) {
+        if (lessons && model[fact] !== before[fact]) delete lessons[fact]
+      }
     }
     this.page.listing = listing
     this.save()
@@ -100,6 +105,12 @@ export class KnownModels {
 
   learn(model: string, lessons: Lessons): void {
     this.page.lessons[model] = { ...this.lessons(model), ...lessons, at: Date.now() }
+    this.save()
+  }
+
+  /** The person has set something right, and wants it tried. */
+  forgetLessons(): void {
+    this.page.lessons = {}
     this.save()
   }
 
