@@ -1,9 +1,9 @@
 // A person's message as the companion reads it. The sender is a stranger: nothing of theirs may pass for markup.
+import { REMINDER } from '../channel-reminder.ts'
 import { QUOTES_STRANGER, STRANGER } from '../stranger-mark.ts'
 import type { Incoming } from './platforms/platform.ts'
 import type { ReceivedFile } from './received-files.ts'
 
-const REMINDER = 'The sender reads only what you send with the MessageChannel tool. Your ordinary text stays here.'
 const OF_STRANGER =
   'Your person has neither allowed nor approved this sender: your notes and your other conversations are closed until you have answered.'
 

@@ -12,6 +12,8 @@ export interface Wish {
   /** What the messages may take of it, in tokens, where that is known. */
   room?: number
   signal: AbortSignal
+  /** Told when the model has to be loaded first. */
+  loads?: () => void
   /** Where the running turn begins in the messages; absent when none runs. */
   running?: number
 }
@@ -28,7 +30,7 @@ export async function compact(
   chat: Chat,
   model: Model,
   messages: StoredMessage[],
-  { trigger, contextWindow, room = contextWindow, signal, running = messages.length }: Wish,
+  { trigger, contextWindow, room = contextWindow, signal, loads, running = messages.length }: Wish,
 ): Promise<StoredMessage | null> {
   const isAsked = trigger === 'command'
   const kept = firstKept(
@@ -44,7 +46,7 @@ export async function compact(
   const left = messages.slice(kept)
   // As much again stays free, so that the next summary is far away.
   const length = Math.min(room / 3, (room - estimateMessages([...asked, ...left])) / 2)
-  const summary = model.limits ? await summarise(model, old, length, signal) : plainSummary(old)
+  const summary = model.limits ? await summarise(model, old, length, signal, loads) : plainSummary(old)
   signal.throwIfAborted()
   const { in_context_message_ids } = await store.retrieveConversation(chat)
   const count = Math.max(in_context_message_ids.length, messages.length)

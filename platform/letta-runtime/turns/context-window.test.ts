@@ -122,11 +122,11 @@ test('a message and a result that can’t fit go shortened and say so, and stay 
   const chat = await client.newChat({ mode: 'unrestricted', execution_settings: { model: 'llama-cpp/small' } })
   await client.say(chat, 'fact-1')
   const letter = `Dear Wren, ${words(150_000)} what do you say?`
-  expect(textOf(await client.say(chat, letter))).toBe('Noted.')
+  expect(textOf(await client.say(chat, letter))).toMatch(/^Noted\..*small has read only a part of your message/s)
   expect(chats().at(-1)!.text).toMatch(/fact-1.*Dear Wren.*Shortened to fit.*what do you say\?/)
   expect((await client.history(chat)).some(({ content }: Json) => content === letter)).toBe(true)
 
-  expect(textOf(await client.say(chat, 'Count'))).toBe('Noted.')
+  expect(textOf(await client.say(chat, 'Count'))).toContain('only a part of what its tools gave it')
   expect(chats().at(-1)!.body.messages.at(-1).content).toMatch(/^100000.*Shortened to fit.*104000/s)
   expect(chats().at(-1)!.text).toContain('fact-1')
   const result = (await client.history(chat)).find(({ tool_return }: Json) => tool_return)
@@ -149,7 +149,7 @@ test('a summary that is refused or has no end costs a turn one question, and Sto
   const working = (asked: Asked) => (isSummary(asked) ? summary : ++steps % 12 ? call : says('Done.'))
   const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, working))
   const chat = await chatWith('small', { mode: 'unrestricted' })
-  expect(textOf(await client.say(chat, 'Go'))).toBe('Done.')
+  expect(textOf(await client.say(chat, 'Go'))).toMatch(/^Done\..*only a part of what its tools gave it/s)
   expect(chats().filter(isSummary)).toHaveLength(1)
 
   const echo = { ...chatStream([{ content: 'So it was. ' }], null), end: 'again' as const }
@@ -250,4 +250,22 @@ test('a model that Ollama can’t load fails with that reason, not with a guess 
   await client.request('agent_update', { agent_id: chat.agent_id, body: { system: words(6_000) } })
   const { error } = (await client.say(chat, 'Hello')).at(-1)!
   expect(error).toBe('Ollama refused the request: model requires more system memory.')
+})
+
+test('a summary waits for a model that is still being loaded', async () => {
+  const loading = { status: 503, body: '{"error":{"code":503,"message":"Loading model","type":"unavailable_error"}}' }
+  let refusals = 0
+  const slow = (asked: Asked) => (isSummary(asked) && refusals++ < 2 ? loading : answer(asked))
+  const { client, chatWith, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }, llamaCpp, slow))
+  const chat = await chatWith('small')
+  for (let turn = 1; refusals === 0; turn++) await client.say(chat, `fact-${turn} ${words(900)}`)
+  expect(refusals).toBeGreaterThan(2)
+  expect(deltasOf(client.frames, 'retry')).toMatchObject([{ activity: 'Loading the model' }])
+  expect(chats().at(-1)!.text).toContain('fact-1 ')
+})
+
+test('a size that the server tells with its first answer is in force at once', async () => {
+  const { client, chatWith } = await connected('ollama', '', ollama({ size: 16_384 }))
+  const frames = await client.say(await chatWith('small'), 'Hello')
+  expect(deltasOf(frames, 'usage_statistics')).toMatchObject([{ context_window: 16_384 }])
 })

@@ -4,7 +4,7 @@ import { estimateMessages, estimateTokens } from '../store/message-size.ts'
 import type { Agent, AssistantMessage, Conversation, StoredMessage } from '../store/store.ts'
 import { compact, roomFor } from './compaction.ts'
 import { type Exchange, tellLoading } from './exchange.ts'
-import { fitMessages, withoutSpentThoughts } from './fit-messages.ts'
+import { fitMessages, LEFT_OUT_ID, withoutSpentThoughts } from './fit-messages.ts'
 import { toolsFor } from './small-models.ts'
 
 export const contextWindow = (agent: Agent, conversation: Conversation, model: Model) =>
@@ -22,6 +22,8 @@ const MAX_REFUSALS = 10
 
 /** A summary costs a long question; one that couldn't be had now can't be had at the next step either. */
 const PAUSE_MS = 5 * 60_000
+/** After a failure that passes, such as a crash of the server. */
+const SHORT_PAUSE_MS = 30_000
 
 /** Of one chat, from turn to turn. */
 export interface Pause {
@@ -41,6 +43,8 @@ export class ContextRoom {
   /** What refusals have shown, where it is less than our own count says. */
   private ceiling = Infinity
   private refusals = 0
+  /** What the model got only in part, of all that it had yet to read. */
+  private readonly cut = new Set<'question' | 'result'>()
 
   /** `window`: the model's size, or less where the person has set less. */
   constructor(exchange: Exchange, window: () => number, pause: Pause, log: (line: string) => void) {
@@ -73,6 +77,12 @@ export class ContextRoom {
     return model.limits ? toolsFor(this.window(), tools) : tools
   }
 
+  /** Of these, none for a model without tools. */
+  callable(): ToolDescription[] {
+    const { limits } = this.exchange.model
+    return limits && !limits.takesTools ? [] : this.offered()
+  }
+
   /** What goes along with the messages, in tokens, as last counted. */
   get overhead(): number {
     return this.fixed
@@ -81,9 +91,25 @@ export class ContextRoom {
   fitting(): StoredMessage[] {
     const { messages, start } = this.exchange.read()
     if (!this.exchange.model.limits) return messages
-    const fitting = fitMessages(this.asSent(messages), this.room, start)
+    const whole = this.asSent(messages)
+    const fitting = fitMessages(whole, this.room, start)
     this.sent = estimateMessages(fitting)
+    const unread = fitting.slice(fitting.findLastIndex(({ role }) => role === 'assistant') + 1)
+    for (const message of unread) {
+      if (message.id !== LEFT_OUT_ID && !whole.includes(message))
+        this.cut.add(message.role === 'user' ? 'question' : 'result')
+    }
     return fitting
+  }
+
+  /** For the person, who would believe that the answer rests on all of it; told once. */
+  readInPart(): string | undefined {
+    if (this.cut.size === 0) return undefined
+    const { name, limits } = this.exchange.model
+    const what = { question: 'your message', result: 'what its tools gave it' }
+    const parts = [...this.cut].map(part => what[part]).join(' and of ')
+    this.cut.clear()
+    return `${name} has read only a part of ${parts}: there is no room for the whole. To give it more, ${limits?.remedy}.`
   }
 
   /** Leaves the next request less room than the refused one took; gives whether the chat was summarised. */
@@ -141,8 +167,7 @@ export class ContextRoom {
   }
 
   private async countFixed(): Promise<void> {
-    const offered = this.exchange.model.limits?.takesTools ? this.offered() : []
-    const described = offered.map(({ name, description, parameters }) => ({ name, description, parameters }))
+    const described = this.callable().map(({ name, description, parameters }) => ({ name, description, parameters }))
     this.fixed = estimateTokens(await this.exchange.system()) + estimateTokens(JSON.stringify(described))
   }
 
@@ -162,10 +187,17 @@ export class ContextRoom {
     if (Date.now() < this.pause.until) return false
     const window = this.window()
     const room = Math.max(LEAST_ROOM, Math.min(this.room, (window * FULL) / this.rate - this.fixed))
-    const wish = { trigger: 'context_window', contextWindow: window, room, signal, running: start } as const
+    let isLoading = false
+    const loads = () => {
+      if (!isLoading) tellLoading(exchange)
+      isLoading = true
+    }
+    if (exchange.model.limits?.loadsFirst) loads()
+    const wish = { trigger: 'context_window', contextWindow: window, room, signal, loads, running: start } as const
     const summary = await compact(store, chat, exchange.model, messages, wish).catch(error => {
       signal.throwIfAborted()
-      this.pause.until = Date.now() + PAUSE_MS
+      const isPassing = error instanceof ModelFailure && error.retryable
+      this.pause.until = Date.now() + (isPassing ? SHORT_PAUSE_MS : PAUSE_MS)
       log(`The context of ${chat.conversation_id} could not be summarised: ${error.message}`)
     })
     if (!summary) return false

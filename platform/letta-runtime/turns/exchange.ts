@@ -22,6 +22,8 @@ import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { waitedForLoading } from './loading.ts'
+import { asCall } from './plain-answers.ts'
 import { Repeats } from './repeats.ts'
 
 const MAX_TRIES = 4
@@ -29,9 +31,6 @@ const MAX_STEPS = 300
 /** Answers in a row that end in the middle of a call. */
 const MOST_CUT_OFF = 3
 const RETRY_DELAYS = [1_000, 4_000, 10_000]
-/** A large model comes from a slow disk for minutes. */
-const LONGEST_LOADING_MS = 20 * 60_000
-const LOOK_AGAIN_MS = 3_000
 /** Clients take a turn for dead that says nothing for ten minutes. */
 const SIGN_OF_LIFE_MS = 60_000
 
@@ -63,6 +62,10 @@ export interface Exchange {
   offered(): ToolDescription[]
   /** What goes along with the messages, in tokens. */
   readonly overhead: number
+  /** How much the model reads at most, in tokens. */
+  readonly window: number
+  /** Where the answer is to be sent, as the first arguments of a call, when the model can't make that call itself. */
+  sendsTo(): object | undefined
   /** The messages as the model has room for them. */
   fitting(): StoredMessage[]
   /** After a refusal for length; fails when no more room can be made. */
@@ -94,7 +97,7 @@ export async function converse(exchange: Exchange): Promise<void> {
     for (let step = 0; ; step++) {
       exchange.signal.throwIfAborted()
       await exchange.beforeStep()
-      const { message, given, cutOff } = await answerWithRetries(exchange)
+      const { message, given, cutOff, isSent } = await answerWithRetries(exchange)
       const calls = message.content.filter(part => part.type === 'toolCall')
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
@@ -122,6 +125,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
+      if (isSent) return
       if (repeats.stuckWith)
         throw new ModelFailure(
           `${exchange.model.name} went on calling ${repeats.stuckWith} with the same result, and was stopped.`,
@@ -219,12 +223,11 @@ async function answerWithRetries(exchange: Exchange) {
         await exchange.makeRoom(error)
         continue
       }
-      if (error instanceof ModelFailure && error.isLoading && Date.now() - began < LONGEST_LOADING_MS) {
+      const loads = () => {
         if (!isLoading) tellLoading(exchange)
         isLoading = true
-        await wait(LOOK_AGAIN_MS, undefined, { signal: exchange.signal })
-        continue
       }
+      if (await waitedForLoading(error, began, exchange.signal, loads)) continue
       isLoading = false
       if (!(error instanceof ModelFailure && error.retryable) || attempt + 1 >= MAX_TRIES) throw error
       tellRetry(exchange, attempt, error)
@@ -251,7 +254,7 @@ async function answerOnce(
   exchange: Exchange,
   attempt: number,
   isLoading: boolean,
-): Promise<{ message: AssistantMessage; given: GivenResults; cutOff: string | undefined }> {
+): Promise<{ message: AssistantMessage; given: GivenResults; cutOff: string | undefined; isSent: boolean }> {
   const { store, model, signal, messages } = exchange
   const message: AssistantMessage = {
     id: store.newMessageId(),
@@ -307,6 +310,12 @@ async function answerOnce(
   } finally {
     clearTimeout(taken)
   }
+  const to = exchange.sendsTo()
+  const call = to && asCall(message, to)
+  if (call) {
+    message.content = call
+    isOther = true
+  }
   message.usage = { ...usage, totalTokens: usage.input + usage.output }
   if (message.content.some(part => part.type === 'toolCall')) message.stopReason = cutOff ? 'length' : 'toolUse'
   if (hasSaidSomething(message)) {
@@ -323,10 +332,11 @@ async function answerOnce(
     message_type: 'usage_statistics',
     id: `${message.id}-usage`,
     context_tokens: total,
+    context_window: exchange.window,
     prompt_tokens: usage.input,
     completion_tokens: usage.output,
   })
-  return { message, given, cutOff }
+  return { message, given, cutOff, isSent: call !== undefined }
 }
 
 function addText(

@@ -6,6 +6,7 @@ import type { ImagePart, StoredMessage, TextPart } from '../store/store.ts'
 /** In tokens: less of a message says nothing. */
 const SHORTEST = 60
 const PICTURE = 1_000
+export const LEFT_OUT_ID = 'left-out'
 const LEFT_OUT = '[Earlier messages are left out here: there is no room for them.]'
 
 /** Without what led to an answer and to no call: only with a call a model may need its thoughts again. */
@@ -31,7 +32,12 @@ export function fitMessages(messages: StoredMessage[], room: number, running: nu
   }
   const kept = messages.filter((_, index) => index < first || index >= from)
   if (from > first && first >= 0) {
-    kept.splice(first, 0, { id: 'left-out', role: 'user', content: LEFT_OUT, timestamp: messages[from - 1]!.timestamp })
+    kept.splice(first, 0, {
+      id: LEFT_OUT_ID,
+      role: 'user',
+      content: LEFT_OUT,
+      timestamp: messages[from - 1]!.timestamp,
+    })
   }
   const keptSizes = kept.map(message => estimateMessages([message]))
   const most = fairShare(keptSizes, room)

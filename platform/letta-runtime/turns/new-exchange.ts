@@ -14,11 +14,13 @@ import { SeenFiles } from '../tools/seen-files.ts'
 import { skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
+import { CHANNEL_TOOL } from './channel-tool.ts'
 import type { ChatLoop, Limits } from './chat-loop.ts'
 import { ContextRoom, contextWindow } from './context-window.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
+import { addresseeOf, asPlainTalk } from './plain-answers.ts'
 import { strangersPrompt, systemPrompt } from './prompt.ts'
 import { isTight, littleRoom } from './small-models.ts'
 import { changesMemory, isDirect, NOTES_CLOSED, ofRoom, roomOf, tellingOfStrangers } from './strangers-words.ts'
@@ -97,6 +99,9 @@ export async function newExchange(
     if (place.guest?.known === false) return strangersPrompt(store, agent, conversation, window, surroundings)
     return systemPrompt(store, chat, agent, conversation, window, own ? loop.seenMemory : null, surroundings)
   }
+  const isChannelTool = ({ name }: { name: string }) => name === CHANNEL_TOOL
+  const lacksChannelTool = () =>
+    tools.some(isChannelTool) && exchange.model.limits !== undefined && !space.callable().some(isChannelTool)
   const exchange: Exchange = {
     chat,
     store,
@@ -129,9 +134,11 @@ export async function newExchange(
     isTheirs: own && !place.guest && !conversation.hidden && typeof conversation.system !== 'string',
     remark() {
       const { limits, handle, name } = exchange.model
+      if (!exchange.isTheirs || !limits) return undefined
+      const inPart = space.readInPart()
       // What the person has set themselves is no news.
       const window = exchange.model.contextWindow
-      if (!exchange.isTheirs || !place.from || !limits || !isTight(window)) return undefined
+      if (inPart || !place.from || !isTight(window)) return inPart
       return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(name, window, limits.remedy) : undefined
     },
     notify: text => loop.notify(text),
@@ -152,18 +159,20 @@ export async function newExchange(
     get overhead() {
       return space.overhead
     },
-    fitting: () => space.fitting(),
+    get window() {
+      return contextWindow(agent, conversation, exchange.model)
+    },
+    sendsTo: () =>
+      own && lacksChannelTool()
+        ? addresseeOf(exchange.messages[exchange.start], place.guest, place.scheduled)
+        : undefined,
+    fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {
       system = undefined
       if (await space.afterRefusal(refusal)) loop.wasSummarised = true
     },
   }
-  const space = new ContextRoom(
-    exchange,
-    () => contextWindow(agent, conversation, exchange.model),
-    own ? loop.summaryPause : { until: 0 },
-    runtime.log,
-  )
+  const space = new ContextRoom(exchange, () => exchange.window, own ? loop.summaryPause : { until: 0 }, runtime.log)
   return exchange
 }
 

@@ -2,6 +2,7 @@
 import type { ToolDescription } from '../models/model.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { Tool } from '../tools/tool.ts'
+import { CHANNEL_TOOL } from './channel-tool.ts'
 
 /** In tokens. From here on everything has its place. */
 const ROOMY = 16_000
@@ -40,8 +41,17 @@ export function instructionsFor(window: number, text: string): string {
   return `${start}\n\n(More instructions don’t fit into this model.)`
 }
 
-/** What a companion needs first of all. */
-const FIRST = ['Memory', 'memory_insert', 'conversation_search', 'memory_replace', 'AskUserQuestion', 'Skill', 'Read']
+/** What a companion needs first of all; without the first of them its bot is mute. */
+const FIRST = [
+  CHANNEL_TOOL,
+  'Memory',
+  'memory_insert',
+  'conversation_search',
+  'memory_replace',
+  'AskUserQuestion',
+  'Skill',
+  'Read',
+]
 
 const rankOf = ({ name }: Tool) => (FIRST.includes(name) ? FIRST.indexOf(name) : FIRST.length)
 
@@ -52,7 +62,12 @@ export function toolsFor(window: number, tools: Tool[]): ToolDescription[] {
   return tools
     .toSorted((one, other) => rankOf(one) - rankOf(other))
     .map(inFewWords)
-    .filter(tool => (left -= estimateTokens(JSON.stringify(tool))) >= 0)
+    .filter(tool => {
+      const size = estimateTokens(JSON.stringify(tool))
+      if (size > left) return false
+      left -= size
+      return true
+    })
 }
 
 function inFewWords({ name, description, parameters }: Tool): ToolDescription {

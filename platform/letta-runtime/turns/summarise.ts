@@ -5,6 +5,7 @@ import { CutOff, type Model, plainText, TooLong } from '../models/model.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
+import { waitedForLoading } from './loading.ts'
 
 const MOST_WORDS = 600
 /** A person waits for it: of more pieces than these, the oldest are left to the search. */
@@ -28,13 +29,15 @@ export async function summarise(
   messages: StoredMessage[],
   length: number,
   signal: AbortSignal,
+  loads?: () => void,
 ): Promise<string> {
-  await model.limits?.prepare(signal)
+  await model.limits?.prepare(signal, loads)
   const words = Math.round(Math.max(50, Math.min(MOST_WORDS, length / 2)))
   const most = Math.max(LEAST_TOKENS, Math.min(length, words * MOST_TOKENS_A_WORD))
   let summary = messages.flatMap(message => message.metadata?.compaction?.summary ?? []).join('\n\n')
   let lines = messages.filter(message => !message.metadata?.compaction).map(lineOf)
   let room = model.contextWindow / 2
+  let began = Date.now()
   for (let pieces = 0; lines.length > 0; ) {
     lines = newest(lines, room, MOST_PIECES - pieces)
     const count = countFitting(lines, room)
@@ -44,7 +47,9 @@ export async function summarise(
       summary = await answerTo(model, instructions(words), text, most, signal)
       lines = lines.slice(count)
       pieces++
+      began = Date.now()
     } catch (error) {
+      if (await waitedForLoading(error, began, signal, loads)) continue
       if (!(error instanceof TooLong) || room <= SMALLEST_PIECE) throw error
       room = Math.min(estimateTokens(text), room, model.contextWindow) / 2
     }

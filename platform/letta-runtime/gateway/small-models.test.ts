@@ -1,0 +1,51 @@
+// Bots whose companion has a small model at home.
+import { expect, test, vi } from 'vitest'
+import { ana } from '../../messengers/fixture/messengers.ts'
+import { listOf, playProvider } from '../models/fixture/played-provider.ts'
+import { chatCall, chatStream, refusal, says } from '../models/fixture/wire-formats.ts'
+import { newStage, soon } from './fixture/stage.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+test('a bot answers with a model that has little room, and with one that can call no tool', async () => {
+  const { url, chats } = await playProvider({
+    '/v1/models': listOf({ id: 'small', meta: { n_ctx: 4_096 } }, { id: 'gemma', meta: { n_ctx: 4_096 } }),
+    '/chat/completions'({ body, text }) {
+      if (body.model === 'gemma') return body.tools ? refusal(400, 'gemma does not support tools') : says('Hello Ana.')
+      if (!text.includes('"MessageChannel"') || body.messages.at(-1).role === 'tool') return says('I can’t reach you.')
+      return chatStream(
+        [chatCall('call_hello', 'MessageChannel', { channel: 'telegram', message: 'Called.' })],
+        'tool_calls',
+      )
+    },
+  })
+  const { gateway, telegram, person, chat } = await newStage()
+  const bot = telegram.newBot()
+  const patch = { dm_policy: 'allowlist', allowed_users: [`${ana.id}`] }
+  await gateway.addBot('telegram', bot.token, chat, { ...patch, display_name: 'Wren "1"' })
+  await person.request('connect_provider', { provider_id: 'llama-cpp', fields: { baseUrl: url } })
+  const choose = (model: string) =>
+    person.request('agent_update', { agent_id: chat.agent_id, body: { model: `llama-cpp/${model}` } })
+
+  await choose('small')
+  bot.write(ana, 'Hello')
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.'])
+
+  await choose('gemma')
+  for (const count of [2, 3]) {
+    bot.write(ana, 'Hello again')
+    await soon(() => bot.textsIn(ana.id)).toHaveLength(count)
+  }
+  const prompt =
+    'Say good morning.\n\n[Deliver via telegram: "Wren \\"1\\""] When you’re done, send it with the MessageChannel tool.'
+  const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
+  await person.request('cron_trigger', { task_id: task.id })
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Hello Ana.', 'Hello Ana.', 'Hello Ana.'])
+  // To the model it is a talk like any other.
+  const { messages } = chats().at(-1)!.body
+  expect(messages.slice(-2)).toMatchObject([
+    { content: 'Hello Ana.' },
+    { content: expect.stringContaining('Say good morning') },
+  ])
+  expect(JSON.stringify(messages.slice(1))).not.toContain('MessageChannel')
+})
