@@ -62,18 +62,18 @@ export class Models {
   }
 
   /**
-   * Refuses a server of the person that runs without a model, or has no list of them where it was looked for; one that
-   * doesn't answer may be started later.
+   * Refuses a server on this computer that runs without a model, or answers with something else than a list of them; one
+   * that doesn't answer may be started later.
    */
   async refuseEmpty(connection: SavedConnection): Promise<void> {
     const endpoint = endpointOf(connection)
     const list = new ModelList(endpoint, this.facts)
-    if (endpoint.vendor) return
+    const { server } = list
+    if (!server) return
     await list.look(true)
     if (list.isElsewhere)
       throw new Error(`${endpoint.title} has no list of models at ${endpoint.address}. ${WHERE_TO_LOOK}`)
-    const { server } = list
-    if ((server === 'ollama' || server === 'lmstudio') && list.known.listing?.models.length === 0)
+    if (server !== 'llama-cpp' && list.known.listing?.models.length === 0)
       throw new Error(WHERE_MODELS_COME_FROM[server])
   }
 

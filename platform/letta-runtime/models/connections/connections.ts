@@ -29,6 +29,9 @@ export interface SavedConnection {
 /** After a change the models take this long until they can be used. */
 const SETTLING_MS = 1_200
 
+/** People copy the whole address of a request. */
+const AT_ITS_END = /(?:\/(?:chat\/completions|completions|responses|messages|models))?\/*$/
+
 export class Connections {
   private readonly file: SealedFile<SavedConnection[]>
   private readonly lock: string
@@ -99,7 +102,7 @@ export class Connections {
     const stored = this.all.find(saved => saved.providerId === providerId)
     const given = (key: string) => (typeof fields[key] === 'string' ? fields[key].trim() : '')
     // What is left empty stays as it is stored.
-    const baseUrl = given('baseUrl').replace(/\/+$/, '') || (stored?.baseUrl ?? '')
+    const baseUrl = given('baseUrl').replace(AT_ITS_END, '') || (stored?.baseUrl ?? '')
     if (baseUrl !== '' && !/^https?:\/\/\S+$/i.test(baseUrl))
       throw new Error('The server address must begin with http:// or https://.')
     const hasMoved = stored && (baseUrl || provider.baseUrl) !== (stored.baseUrl ?? provider.baseUrl)

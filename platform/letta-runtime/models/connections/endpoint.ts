@@ -12,7 +12,7 @@ export interface Endpoint {
   /** As a sentence begins with it. */
   title: string
   vendor: Vendor | undefined
-  /** As the person gave it, without a slash or the path of a request at its end. */
+  /** As the person gave it, without a slash at its end. */
   address: string
   /** `refused`: the key that was just turned down, for those that can be renewed. */
   key(refused?: string): Promise<string | undefined>
@@ -36,12 +36,9 @@ const HOSTS = {
   'api.moonshot.ai': 'moonshotai',
 } as const
 
-/** People copy the whole address of a request. */
-const A_REQUEST = /\/(?:chat\/completions|completions|responses|messages|models)$/
-
 export function endpointOf({ providerId, name, apiKey, baseUrl }: SavedConnection): Endpoint {
   const provider = providerOf(providerId)
-  const address = (baseUrl ?? provider.baseUrl ?? '').replace(A_REQUEST, '')
+  const address = baseUrl ?? provider.baseUrl ?? ''
   const vendorAt = (url = '') => HOSTS[URL.parse(url)?.hostname as keyof typeof HOSTS] as Vendor | undefined
   return {
     name,

@@ -170,19 +170,16 @@ test('a server without a model isn’t connected, and a model without tools is l
   )
 })
 
-test('a server is found by the address of a request to it, and not where something else answers', async () => {
-  const routes = {
+test('a server is found by the address of a request to it, and not where it answers anything else', async () => {
+  const { client, url } = await connected('lmstudio', '/v1/chat/completions', {
     '/v1/models': listOf('qwen'),
-    '/': () => json({ error: 'Unexpected endpoint' }),
-    '/chat/models': () => json({}),
-  }
-  const { client, url } = await connected('lmstudio', '/v1/chat/completions', routes)
+    '/chat/models': () => json({ error: 'Unexpected endpoint or method. Returning 200 anyway' }),
+  })
   expect(await listed(client)).toEqual(['qwen 128000'])
-  for (const provider_id of ['lmstudio', 'openai-compatible']) {
-    const fields = { baseUrl: `${url}/v1/chat` }
-    expect(await client.ask('connect_provider', { provider_id, fields })).toMatchObject({
-      success: false,
-      error: expect.stringContaining('has no list of models at'),
-    })
-  }
+  const wrong = { provider_id: 'lmstudio', fields: { baseUrl: `${url}/v1/chat` } }
+  expect(await client.ask('connect_provider', wrong)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('has no list of models at'),
+  })
+  expect(await listed(client)).toEqual(['qwen 128000'])
 })

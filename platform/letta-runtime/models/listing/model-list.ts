@@ -33,7 +33,7 @@ export class ModelList {
   readonly line = new Line()
   /** The models that Ollama has loaded for us, by size. Why another doesn't run, the question to it will show. */
   readonly runByOllama = new Map<string, number | undefined>()
-  /** Something answers there, and it isn't a list of models. */
+  /** What answered well had no list: so LM Studio does at every wrong address. */
   isElsewhere = false
   private askedAt = -Infinity
   private asking: Promise<void> | undefined
@@ -122,7 +122,7 @@ export class ModelList {
       if (response.status === 403 && vendor === 'openai') return await this.takeCatalogue()
       // Ollama without a model has null for its list.
       const rows = Array.isArray(list) ? list : (list?.data ?? (list?.object === 'list' ? [] : undefined))
-      this.isElsewhere = !Array.isArray(rows) && (response.ok || response.status === 404)
+      this.isElsewhere = response.ok && !Array.isArray(rows)
       if (response.ok && Array.isArray(rows)) return await this.take(rows.filter(Boolean), address)
     }
   }
