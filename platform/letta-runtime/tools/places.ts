@@ -15,13 +15,16 @@ export const pathFrom = (cwd: string, path: string) =>
     path.replace(/^~(?=$|[\\/])/, () => personsHome()),
   )
 
+/** What a place depends on. */
+export type Reach = Pick<ToolContext, 'agentId' | 'cwd' | 'memory' | 'stateFolder' | 'onlyConversation' | 'onlyRoom'>
+
 /**
  * "own": the working folder, the memory, the runtime's skills, the files that people sent to the companion. "state": the
  * runtime's other files, keys among them.
  */
 export type Place = 'own' | 'state' | 'elsewhere'
 
-export function placeOf(path: string, context: ToolContext): Place {
+export function placeOf(path: string, context: Reach): Place {
   const { agentId, cwd, memory, stateFolder, onlyConversation, onlyRoom } = context
   const real = realPath(path)
   const isIn = (folder: string) => isInside(realPath(folder), real)

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { frontMatter } from '../store/memory/memory-files.ts'
 import { StateFile, writeWhole } from '../system/state-file.ts'
+import { placeOf, type Reach } from './places.ts'
 import { optional, record, string, type Tool, text } from './tool.ts'
 
 export interface Skill {
@@ -93,6 +94,12 @@ function skillAt(folder: string, source: Skill['source']): Skill[] {
 
 const MOST_NAMED = 50
 
+/** Whom the person doesn't know reads of them what they could read as a file. */
+export const skillsFor = (skills: Skills, reach: Reach): Skill[] =>
+  skills
+    .list(reach.memory.folder, reach.cwd)
+    .filter(({ path }) => reach.onlyConversation === undefined || placeOf(path, reach) === 'own')
+
 /** A model only reads a skill that it knows of, so the tool names those that are `known` when the turn begins. */
 export const skillTool = (skills: Skills, known: Skill[]): Tool => ({
   name: 'Skill',
@@ -102,8 +109,8 @@ export const skillTool = (skills: Skills, known: Skill[]): Tool => ({
   ].join('\n'),
   parameters: record({ skill: string('The name of the skill') }),
   kind: 'look',
-  async run(input, { memory, cwd }) {
-    const all = skills.list(memory.folder, cwd)
+  async run(input, context) {
+    const all = skillsFor(skills, context)
     if (optional(input, 'skill') === undefined)
       return all.map(({ id, description }) => `- ${id}: ${description}`).join('\n')
     const wanted = text(input, 'skill')

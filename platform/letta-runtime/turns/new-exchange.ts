@@ -11,7 +11,7 @@ import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
-import { skillTool } from '../tools/skill.ts'
+import { type Skill, skillsFor, skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
@@ -69,17 +69,20 @@ export async function newExchange(
   const room = roomOf(place.guest, loop.scope.conversation_id)
   let heardStrangers = place.heardStrangers === true || place.guest?.known === false
   const seen = own ? loop.seenFiles : new SeenFiles()
-  const contextFor = (callId: string): ToolContext => ({
+  const reach = () => ({
     agentId: agent.id,
-    conversationId: chat.conversation_id,
-    store,
     memory: store.memory(agent.id),
     cwd: loop.cwd ?? runtime.defaultCwd,
     stateFolder: runtime.stateFolder,
-    forGuest: place.guest !== undefined,
     onlyConversation: place.guest?.known === false ? loop.scope.conversation_id : undefined,
-    secrets: async () => new HiddenSecrets(await store.secretValues(agent.id)),
     onlyRoom: room,
+  })
+  const contextFor = (callId: string): ToolContext => ({
+    ...reach(),
+    conversationId: chat.conversation_id,
+    store,
+    forGuest: place.guest !== undefined,
+    secrets: async () => new HiddenSecrets(await store.secretValues(agent.id)),
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),
     seen,
@@ -92,7 +95,7 @@ export async function newExchange(
     .ensureAuthor?.()
     .catch(error => runtime.log(`The memory of ${agent.id} names no author: ${error.message}`))
   let system: Promise<string> | undefined
-  const tools = await toolsFor(runtime, loop, place, further)
+  const tools = await toolsFor(runtime, loop, place, skillsFor(runtime.skills, reach()), further)
   const prompt = () => {
     const window = windowOf(runtime, agent, conversation)
     const surroundings = { cwd: loop.cwd ?? runtime.defaultCwd, isHelper: !own }
@@ -202,12 +205,17 @@ const effortOf = (agent: Agent, conversation: Conversation): string | null => {
   return null
 }
 
-async function toolsFor(runtime: Runtime, loop: ChatLoop, place: Place, further: Tool[]): Promise<Tool[]> {
+async function toolsFor(
+  runtime: Runtime,
+  loop: ChatLoop,
+  place: Place,
+  skills: Skill[],
+  further: Tool[],
+): Promise<Tool[]> {
   const { scope } = loop
   const { guest, limits } = place
   // The tools that the person's session lends, such as their calendar, aren't for a guest.
   const lent = guest ? [] : loop.clientTools.tools()
-  const skills = runtime.skills.list(runtime.store.memory(place.agent.id).folder, loop.cwd ?? runtime.defaultCwd)
   const set = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
   const own = guest?.known === false ? set.filter(tool => !memoryTools.includes(tool)) : set.map(tellingOfStrangers)
   if (place.toolset) return own

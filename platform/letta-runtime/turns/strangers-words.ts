@@ -4,8 +4,8 @@ import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
 import { STRANGERS_FILE } from '../received-folder.ts'
 import { textOf } from '../store/message-records.ts'
-import type { StoredMessage } from '../store/store.ts'
-import { HEARD_STRANGERS, holdsStrangers, isOfRoom, type Room, senderOf } from '../stranger-mark.ts'
+import type { StoredMessage, UserMessage } from '../store/store.ts'
+import { HEARD_STRANGERS, holdsStrangers, isOfRoom, quotesStrangers, type Room, senderOf } from '../stranger-mark.ts'
 import { isInside, pathFrom, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
@@ -56,6 +56,19 @@ export function ofRoom(messages: StoredMessage[], start: number, room: Room) {
     messages: messages.filter((_, index) => isKept[index]),
     start: isKept.slice(0, start).filter(Boolean).length,
   }
+}
+
+/** An answer repeats its question, which may be strangers' words if the turn that asked had read any. */
+export function tellingOfQuestion(message: UserMessage, before: StoredMessage[]): UserMessage {
+  const text = textOf(message.content)
+  if (!text.includes('<ask-user-question-response>')) return message
+  const asked = before.findLastIndex(other => other.role === 'toolResult' && text.includes(other.toolCallId))
+  const begun = before.findLastIndex((other, index) => index < asked && other.role === 'user' && !isReport(other))
+  const turn = before.slice(Math.max(begun, 0), asked + 1)
+  if (asked >= 0 && !turn.some(other => holdsStrangers(other) || quotesStrangers(other))) return message
+  const parts = typeof message.content === 'string' ? [{ type: 'text' as const, text }] : message.content
+  const remark = `<system-reminder>${HEARD_STRANGERS}</system-reminder>`
+  return { ...message, content: [...parts, { type: 'text', text: remark }] }
 }
 
 export function changesMemory({ kind, path }: Tool, input: Input, { cwd, memory }: ToolContext): boolean {

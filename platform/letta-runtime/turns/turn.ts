@@ -11,6 +11,7 @@ import { contextWindow, readAgain } from './context-window.ts'
 import { append, CLOSED, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
+import { tellingOfQuestion } from './strangers-words.ts'
 import { subagentTool } from './subagents.ts'
 
 export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, taken: () => void): Promise<Outcome> {
@@ -37,10 +38,12 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       scheduled: turn.input.scheduled ?? turn.input.from === null,
       note: turn.note,
     }
-    const exchange = await newExchange(runtime, loop, place, [questionTool, subagentTool(runtime, loop, place)])
+    // A question stands in the person's own chat, and their answer repeats it as their message.
+    const asking = turn.input.guest ? [] : [questionTool]
+    const exchange = await newExchange(runtime, loop, place, [...asking, subagentTool(runtime, loop, place)])
     await append(exchange, closeOpenCalls(messages, store, 'The runtime was closed before this tool had finished.'))
     exchange.start = messages.length
-    await append(exchange, [turn.input.message])
+    await append(exchange, [tellingOfQuestion(turn.input.message, messages)])
     taken()
     begun = exchange
     await runtime.models.refresh()
