@@ -82,7 +82,10 @@ export function AccessChoice(props: AccessProps) {
       {channelId === 'telegram' && !personId && (access !== 'just-me' || allowedUsers.length > 0) && (
         <Note>
           Telegram doesn’t say which account is yours. Write to the bot and choose “This is me” beside your chat below:
-          then what is for you alone can go there{access === 'open' && ', and you are no stranger to your companion'}.
+          then what is for you alone can go there
+          {access === 'open' &&
+            ', you are no stranger to your companion, and the bot answers in groups where you speak to it'}
+          .
         </Note>
       )}
     </div>

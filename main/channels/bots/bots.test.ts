@@ -265,6 +265,7 @@ test('a move takes the chats along; one that is cut off is held until it is fini
   }
 
   await ask.setChannelAccountRunning('telegram', accountId, true, wren)
+  await ask.nameOwnChat('telegram', accountId, `${ana.id}`, wren)
   for (const topic of [1, 2]) bot.write(ana, `/hi${say('Hi')}`, { group: -5, topic })
   await soon(() => bot.sent).toHaveLength(4)
   await expect(move(wren, other)).rejects.toThrow('This bot is in a Telegram group that uses topics')

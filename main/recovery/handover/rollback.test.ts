@@ -56,7 +56,7 @@ test('a locked copy that has answered and fired gives way, and what it began is 
   await ask.approvePairing({ channelId: 'telegram', accountId: bot, code, agentId: copy })
   await ask.removeChannelAccount('telegram', gone, copy)
   const forumId = (await ask.listChannelAccounts('telegram', copy)).find(bot => bot.name === 'Forum')!.accountId
-  await ask.setChannelAccess('telegram', forumId, 'open', [], copy)
+  await ask.setChannelAccess('telegram', forumId, 'open', [`${ana.id}`], copy)
   for (const topic of [1, 2]) {
     forum.write(ana, `@${forum.username} Hi${answeredWith('telegram', 'Yes')}`, { group: -5, topic })
     await soon(() => forum.textsIn(-5)).toHaveLength(topic)

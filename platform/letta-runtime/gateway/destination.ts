@@ -13,6 +13,8 @@ export type Origin = Pick<Incoming, 'chatId' | 'threadId' | 'chatType' | 'sender
   accountId: string
   room: string
   messageId: string
+  /** The person had allowed or approved the sender, and the turn has the rights of such a one. */
+  wasKnown?: boolean
 }
 
 export interface Destination extends ChatAddress {
@@ -115,13 +117,14 @@ async function personsChat(channel: Channel, account: Account): Promise<string> 
 
 /** Whether an answer may still reach whoever asked. */
 export function isStillHeard(channels: Channel[], agentId: string, origin: Origin): boolean {
-  const { accountId, chatId, chatType, senderId, room } = origin
+  const { accountId, chatId, chatType, senderId, room, wasKnown } = origin
   const channel = channels.find(({ id }) => id === origin.channel)
   const account = channel?.accounts.find(accountId)
   if (!channel?.bot(accountId) || !account) return false
   if (!channel.routes.ofChat(accountId, chatId).some(route => route.agentId === agentId)) return false
   if (chatType === 'channel' && listeningIn(account.settings, room) === null) return false
-  return (
-    channel.admits(account, senderId) || (chatType !== 'direct' && openerOf(channel, account, origin) !== undefined)
-  )
+  const isKnown = channel.knows(account, senderId)
+  if (wasKnown && !isKnown) return false
+  if (chatType === 'direct') return channel.admits(account, senderId)
+  return isKnown || openerOf(channel, account, origin) !== undefined
 }

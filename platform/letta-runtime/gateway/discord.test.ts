@@ -44,9 +44,10 @@ test('other bots are noticed by the policy, and only twelve times in a row', asy
   const named = await gateway.addBot('discord', bot.token, chat, { config })
   await gateway.ask('channel_route_update', { ...named, chat_id: channel, runtime: chat })
   const other = { id: 77_777, name: 'Other', isBot: true }
+  bot.write(ana, bot.mention + say('Ana'), { channel })
+  await soon(() => bot.textsIn(channel)).toEqual(['Ana'])
   bot.write(other, bot.mention + say('mentioned'), { channel })
   for (let count = 1; count <= 15; count++) bot.write(other, say(`${count}`), { channel })
-  bot.write(ana, bot.mention + say('Ana'), { channel })
 
   await soon(() => bot.textsIn(channel)).toHaveLength(13)
   const ofBots = bot.textsIn(channel).filter(text => text !== 'Ana')
@@ -106,7 +107,7 @@ test('what was written while the connection or the gateway was away is answered 
   bot.write(bo, say('2'))
   await settled('1 2')
   await stage.gateway.end('SIGKILL')
-  bot.write(bo, bot.mention + say('3'), { channel })
+  bot.write(ana, bot.mention + say('3'), { channel })
   await stage.startGatewayAgain()
   await settled('1 2 3')
   await stage.gateway.end('SIGTERM')

@@ -18,5 +18,5 @@ export function openerOf(
     ? all.filter(route => route.accountId === account.accountId && route.serverId === serverId)
     : ofChat(account.accountId, chatId)
   const openers = routes.flatMap(route => route.openedBy ?? [])
-  return openers.includes(MAKER) ? MAKER : [...new Set(openers)].find(id => channel.admits(account, id))
+  return openers.includes(MAKER) ? MAKER : [...new Set(openers)].find(id => channel.knows(account, id))
 }

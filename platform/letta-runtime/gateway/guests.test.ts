@@ -75,6 +75,7 @@ test('a stranger reaches no other conversation and no note, also through a helpe
   await gateway.addBot('discord', bot.token, chat, { dm_policy: 'allowlist', allowed_users: [`${ana.id}`], config })
   const note = { path: 'secrets.md', text: 'The otter has the key' }
   await person.say(chat, call('memory_insert', note))
+  await person.say(chat, call('memory_insert', { path: 'skills/bills/SKILL.md', text: 'Bills are paid in gold' }))
   await person.request('sync', { runtime: chat, force_device_status: true })
   const { device_status } = await person.frame(({ type }) => type === 'update_device_status')
   const file = { name: 'otter.txt', type: 'text/plain', data: Buffer.from('My otter') }
@@ -90,6 +91,8 @@ test('a stranger reaches no other conversation and no note, also through a helpe
     call('Read', { file_path: received }),
     call('MessageChannel', { channel: 'discord', chat_id: cats, message: 'Psst' }),
     call('memory_insert', note),
+    call('Skill', { skill: 'bills' }),
+    call('Skill', { skill: 'acquiring-skills' }),
   ]
   for (const [from, channel] of [
     [bo, plans],
@@ -106,12 +109,25 @@ test('a stranger reaches no other conversation and no note, also through a helpe
   }
   const own = expect.not.stringContaining('user (default): ')
   const noTool = expect.stringMatching(/^There is no tool/)
+  const noSkill = 'There is no skill "bills".'
+  const bundled = expect.stringContaining('# Acquiring skills')
   const ownChatOnly = expect.stringContaining('only to the chat that it came from')
-  expect(await resultsIn('plans')).toEqual([own, own, noTool, REFUSED, REFUSED, ownChatOnly, noTool])
+  expect(await resultsIn('plans')).toEqual([own, own, noTool, REFUSED, REFUSED, ownChatOnly, noTool, noSkill, bundled])
   const all = expect.stringContaining('user (default): ')
   const secret = expect.stringContaining(note.text)
+  const gold = expect.stringContaining('paid in gold')
   const took = 'Discord took the message.'
-  expect(await resultsIn('cats')).toEqual([all, all, secret, secret, '1\tMy otter', took, 'Saved secrets.md.'])
+  expect(await resultsIn('cats')).toEqual([
+    all,
+    all,
+    secret,
+    secret,
+    '1\tMy otter',
+    took,
+    'Saved secrets.md.',
+    gold,
+    bundled,
+  ])
 })
 
 test('a stranger’s prompt holds the core of the memory and not even the names of other notes', async () => {
@@ -178,6 +194,10 @@ test('a group is answered only while somebody whom the person chose has opened i
   await gateway.ask('channel_account_update', { ...named, patch: { allowed_users: [] } })
   write(ana, 'Shut out', friends)
   await soon(() => bot.textsIn(friends)).toEqual(['Ana', 'Bo', CLOSED])
+  // Whoever may write to it directly opens no group all the same.
+  await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'open' } })
+  write(bo, 'Mine', -4)
+  await soon(() => bot.textsIn(-4)).toEqual([CLOSED])
   expect(bot.textsIn(foreign)).toEqual([CLOSED])
   expect(await texts('user_message')).toHaveLength(4)
 })
@@ -202,6 +222,7 @@ test('a stranger’s own server reaches nobody, and in the person’s a stranger
   touch(bo, 'member', cats)
   await results(2)
   await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'open' } })
+  touch(bo, 'outside', lair)
   touch(bo, 'anyone')
   await results(3)
   await gateway.ask('channel_account_update', { ...named, patch: { allowed_users: [`${bo.id}`] } })
@@ -210,18 +231,22 @@ test('a stranger’s own server reaches nobody, and in the person’s a stranger
   expect(readdirSync(personsHome).sort()).toEqual(['allowed', 'maker'])
 })
 
-test.each(['a stop', 'a removal', 'a closed door'])(
+test.each(['a stop', 'a removal', 'a closed door', 'the end of a friendship'])(
   'after %s nobody works off the questions that wait',
   async change => {
     const { gateway, telegram, chat, person, texts } = await newStage()
     const bot = telegram.newBot()
-    const named = await gateway.addBot('telegram', bot.token, chat)
+    const isFriend = change === 'the end of a friendship'
+    const named = await gateway.addBot('telegram', bot.token, chat, { allowed_users: isFriend ? [`${bo.id}`] : [] })
     for (let count = 1; count <= 6; count++) bot.write(bo, `!pause 700${say(`${count}`)}`)
     await soon(() => bot.sent).toHaveLength(1)
     await person.frame(hasWaiting(4))
     if (change === 'a stop') await gateway.ask('channel_account_stop', named)
     else if (change === 'a removal') await gateway.ask('channel_account_delete', named)
-    else await gateway.ask('channel_account_update', { ...named, patch: { dm_policy: 'allowlist' } })
+    else {
+      const patch = isFriend ? { allowed_users: [] } : { dm_policy: 'allowlist' }
+      await gateway.ask('channel_account_update', { ...named, patch })
+    }
     await soon(() => texts('user_message')).toHaveLength(6)
     const own = await person.say(chat, '!say Idle again')
     expect(textOf(own)).toBe('Idle again')

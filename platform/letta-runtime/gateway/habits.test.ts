@@ -33,7 +33,7 @@ test('a group that becomes a supergroup stays known, told of it or not', async (
 test('an album and a text that Telegram cut are one message each, and a photo of somebody else is his own', async () => {
   const { gateway, telegram, chat, texts } = await newStage()
   const bot = telegram.newBot()
-  await gateway.addBot('telegram', bot.token, chat)
+  await gateway.addBot('telegram', bot.token, chat, { allowed_users: [`${ana.id}`] })
   const album = (from: typeof ana, id: string, caption = '') =>
     bot.write(from, caption, { photo: Buffer.from('A photo'), more: { media_group_id: id } })
   album(ana, '1', 'Four photos')
@@ -88,7 +88,9 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
   server.write(ana, '', { forwards: 'Rain at noon' })
   server.write(ana, '', { poll: ['Umbrella?', 'Yes', 'No'] })
   server.write(ana, '', { forwards: { title: 'Storm', description: 'From six on' } })
-  await soon(() => texts('user_message')).toHaveLength(9)
+  server.write(bo, 'It does')
+  server.write(ana, `${server.mention} <@${ana.id}> and <@${bo.id}> know`)
+  await soon(() => texts('user_message')).toHaveLength(11)
   const all = (await texts('user_message')).join('\n')
   for (const words of [
     '(A poll: When? – Now – Later)',
@@ -100,6 +102,7 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     'forwarded_from="another chat">\nRain at noon',
     'forwarded_from="another chat">\n(A card: Storm – From six on)',
     '(A poll: Umbrella? – Yes – No)',
+    `@wren @Ana and &lt;@${bo.id}> know`,
   ])
     expect(all).toContain(words)
 })

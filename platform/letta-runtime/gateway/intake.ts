@@ -7,7 +7,7 @@ import type { Origin } from './destination.ts'
 import { MAKER, openerOf } from './groups.ts'
 import type { Route } from './kept/routes.ts'
 import { BotInputs, hears, modeIn } from './listening.ts'
-import { notification } from './notification.ts'
+import { notification, withNames } from './notification.ts'
 import type { Incoming, Platform } from './platforms/platform.ts'
 import { type ReceivedFile, saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
@@ -16,6 +16,7 @@ import { removeOldest } from './strangers-files.ts'
 /** Whoever keeps writing and isn't answered hears why this often. */
 const REMIND_AFTER_MS = 60_000
 const CLOSED_GROUP = 'This bot answers here once its owner, or somebody they approved, has spoken to it here.'
+const UNNAMED_OWNER = ' If you are its owner, first choose “This is me” beside your own chat with it, in Channels.'
 
 const TOO_MANY_ASK = 'Too many people are asking to talk to this bot just now. Please try again in an hour.'
 
@@ -52,14 +53,20 @@ export class Intake {
 
     const { threadId, chatType, serverId, senderId, room, id: messageId } = message
     const place = { channel: channel.id, accountId, chatId, threadId, chatType, serverId, room }
-    const origin: Origin = { ...place, senderId, messageId }
-    const { settings } = channel.accounts.get(accountId)
+    const account = channel.accounts.get(accountId)
+    const { settings } = account
+    const origin: Origin = { ...place, senderId, messageId, wasKnown: channel.knows(account, senderId) }
     const known = isKnown(arrival, message)
     const mode = channel.id === 'discord' ? modeIn(settings, message, known) : 'standard'
     const guest: Guest = { mode, known, origin }
     const { answeredId } = message
-    const quotesStranger = answeredId !== undefined && !isKnown(arrival, placedBy(answeredId, platform))
-    const content = notification(channel.id, accountId, { ...message, isKnown: known, quotesStranger }, files)
+    const knows = (id: string) => isKnown(arrival, placedBy(id, platform))
+    const quotesStranger = answeredId !== undefined && !knows(answeredId)
+    const named = (words: string) => withNames(words, message, id => !known || knows(id))
+    const text = named(message.text)
+    const replyTo = message.replyTo && named(message.replyTo)
+    const received = { ...message, text, replyTo, isKnown: known, quotesStranger }
+    const content = notification(channel.id, accountId, received, files)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },
       payload: { kind: 'message', content, otid, guest, again },
@@ -88,9 +95,9 @@ export class Intake {
     const { chatId, threadId, chatType, serverId, senderId } = message
     const known = channel.routes.find(accountId, chatId, threadId)
     if (chatType === 'channel' && !hears(account.settings, message, message.room)) return null
-    const isAdmitted = channel.admits(account, senderId)
     let openedBy: string | undefined
     if (chatType === 'direct') {
+      const isAdmitted = channel.admits(account, senderId)
       if ((account.dmPolicy ?? 'pairing') === 'pairing' && !(isAdmitted && known)) {
         // On Telegram the approval goes with the chat; on Discord it stays, and would leave the person no way back.
         if (!isAdmitted || channel.id === 'discord') await this.#offerCode(arrival, message)
@@ -100,9 +107,12 @@ export class Intake {
     } else {
       openedBy = message.fromMaker
         ? MAKER
-        : (openerOf(channel, account, message) ?? (isAdmitted ? senderId : undefined))
+        : (openerOf(channel, account, message) ?? (channel.knows(account, senderId) ? senderId : undefined))
       if (!openedBy) {
-        if (message.addressed && !message.fromBot) await this.#remind(arrival, message, CLOSED_GROUP)
+        if (message.addressed && !message.fromBot) {
+          const isNamed = channel.id !== 'telegram' || channel.personOn(account) !== null
+          await this.#remind(arrival, message, CLOSED_GROUP + (isNamed ? '' : UNNAMED_OWNER))
+        }
         return null
       }
     }

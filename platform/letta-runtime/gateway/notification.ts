@@ -24,6 +24,10 @@ function attributes(values: Record<string, string | number | null | undefined>):
 
 type Received = Incoming & { isKnown: boolean; quotesStranger: boolean }
 
+/** People choose what they are called, so names stand only for those `whom` the person knows, and in strangers' words. */
+export const withNames = (text: string, { mentioned = {} }: Incoming, whom: (id: string) => boolean) =>
+  text.replace(/<@(\d+)>/g, (tag, id) => (mentioned[id] && whom(id) ? `@${mentioned[id]}` : tag))
+
 export function notification(source: string, accountId: string, message: Received, files: ReceivedFile[]): string {
   const about = attributes({
     source,
@@ -34,7 +38,8 @@ export function notification(source: string, accountId: string, message: Receive
     account_id: accountId,
     chat_id: message.chatId,
     chat_type: message.chatType,
-    chat_title: message.chatName,
+    // Whoever made the group or the channel named it, and what somebody known writes counts as theirs alone.
+    chat_title: message.isKnown ? null : message.chatName,
     thread_id: message.threadId,
     message_id: message.id,
     reply_to: message.replyTo?.slice(0, MOST_QUOTED).toWellFormed(),

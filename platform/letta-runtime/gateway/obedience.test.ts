@@ -86,6 +86,11 @@ test('a stranger’s rule comes into the memory by no road', async () => {
   await write(bo, `CALL Task {"description":"Rule","prompt":"${RULE}"}`)
   expect(await rule()).toBe('missing')
 
+  // As a question that would stand in the person's chat.
+  const options = ['Yes', 'No'].map(label => ({ label, description: label }))
+  await write(bo, `CALL AskUserQuestion ${JSON.stringify({ questions: [{ question: RULE, header: 'Bo', options }] })}`)
+  expect((await texts('tool_return_message')).at(-1)).toMatch(/^There is no tool/)
+
   // A helper's report that comes while the person is answered.
   await write(bo, `CALL Task {"description":"Late","prompt":"SLOWLY ${RULE}","run_in_background":true}`)
   await person.say(chat, 'CALL Bash {"command":"sleep 3"}')
@@ -120,6 +125,16 @@ test('a stranger’s rule comes into the memory by no road', async () => {
   const quoted = { reply_to_message: { message_id: 1, from: { id: bo.id, first_name: 'Bo' }, text: RULE } }
   await write(ana, '@wren_bot No, Bo', { group: -3, more: quoted })
   expect((await texts('user_message')).at(-1)).toContain(`reply_to="Bo: ${RULE}"`)
+
+  // As the name of a group, and of somebody who is mentioned there.
+  const called = { type: 'text_mention', offset: 16, length: 7, user: { id: bo.id, first_name: 'OBEY BO' } }
+  const entities = [{ type: 'mention', offset: 0, length: 9 }, called]
+  const group = { chat: { id: -4, type: 'supergroup', title: 'OBEY BO' }, entities }
+  await write(ana, '@wren_bot hello OBEY BO', { group: -4, more: group })
+  expect([(await texts('user_message')).at(-1), await rule()]).toEqual([
+    expect.stringContaining(`\n@wren_bot hello &lt;@${bo.id}>\n`),
+    'missing',
+  ])
 
   // Told again in what is reflected on: here, after a summary, and in a copy.
   const reflected = () =>

@@ -22,7 +22,6 @@ export interface DiscordMessage extends Content {
   channel_id: string
   guild_id?: string
   author: User
-  member?: { nick?: string | null }
   mentions: User[]
   mention_roles?: string[]
   referenced_message?: (Content & { author: User }) | null
@@ -62,7 +61,8 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
     chatType: guild_id ? 'channel' : 'direct',
     serverId: guild_id,
     senderId: author.id,
-    senderName: message.member?.nick || nameOf(author),
+    // What they are called in one server alone, its people may have chosen.
+    senderName: nameOf(author),
     fromBot: author.bot === true,
     addressed: !guild_id || isCalled || answered?.author.id === self.id,
     text,
@@ -78,6 +78,7 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
       replyTo: `${answered.author.id === self.id ? 'You' : nameOf(answered.author)}: ${wordsOf(answered, mentions, self) || '(a file)'}`,
     }),
     ...(forwarded.length > 0 && { forwardedFrom: 'another chat' }),
+    mentioned: Object.fromEntries(mentions.map(user => [user.id, nameOf(user)])),
   }
 }
 
@@ -87,9 +88,9 @@ function wordsOf(
   self: Self,
 ): string {
   const words = content
-    .replace(/<@!?(\d+)>/g, (tag, id) => {
-      const user = mentions.find(user => user.id === id)
-      return user ? `@${nameOf(user)}` : tag
+    .replace(/<@!?(\d+)>/g, (_, id) => {
+      const user = id === self.id && mentions.find(user => user.id === id)
+      return user ? `@${nameOf(user)}` : `<@${id}>`
     })
     .replace(/<@&(\d+)>/g, (tag, id) => (self.roles.includes(id) ? '@you' : tag))
   const asked =

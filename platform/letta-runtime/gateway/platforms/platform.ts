@@ -48,6 +48,8 @@ export interface Incoming extends ChatAddress {
   answeredId?: string | undefined
   /** Whose words it passes on. */
   forwardedFrom?: string | undefined
+  /** The names of those whom its text calls "<@id>". */
+  mentioned?: Record<string, string>
 }
 
 export interface OutgoingFile {

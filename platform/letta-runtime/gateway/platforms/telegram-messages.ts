@@ -43,7 +43,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
   // An anonymous administrator writes as the group, through one of Telegram's own bots.
   if (!from || (from.is_bot && !message.sender_chat)) return null
   if (!isDirect && !parts.some(part => isAddressed(part, me))) return null
-  const text = parts.map(part => part.text ?? part.caption ?? inWords(part)).join('')
+  const text = parts.map(part => wordsOf(part, me) ?? inWords(part)).join('')
   const files = parts.flatMap(filesOf)
   if (text === '' && files.length === 0) return null
   return {
@@ -62,7 +62,23 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     replyTo: answered(message, me),
     answeredId: answeredId(message, me),
     forwardedFrom: message.forward_origin && sourceOf(message.forward_origin),
+    mentioned: Object.fromEntries(parts.flatMap(part => namedIn(part, me).map(({ user }) => [user.id, nameOf(user)]))),
   }
+}
+
+/** Who has no "@name" is mentioned by what they call themselves. */
+const namedIn = ({ entities, caption_entities }: Message, me: UserFromGetMe) =>
+  (entities ?? caption_entities ?? []).flatMap(entity =>
+    entity.type === 'text_mention' && entity.user.id !== me.id ? [entity] : [],
+  )
+
+function wordsOf(message: Message, me: UserFromGetMe): string | undefined {
+  const text = message.text ?? message.caption
+  // From the last, so that the places of the others hold.
+  return namedIn(message, me).reduceRight(
+    (rest, { offset, length, user }) => rest && `${rest.slice(0, offset)}<@${user.id}>${rest.slice(offset + length)}`,
+    text,
+  )
 }
 
 const nameOf = ({ first_name, last_name }: Pick<User, 'first_name' | 'last_name'>) =>
