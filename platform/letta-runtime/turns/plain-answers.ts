@@ -9,7 +9,8 @@ import { CHANNEL_TOOL } from './channel-tool.ts'
 /** The last line of a schedule that reports through a bot. */
 const REPORT = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
 
-const AS_WRITTEN = 'Your answer is sent to them as you write it.'
+const READ_BY_SENDER = 'The sender reads your answer as you write it.'
+const READ_BY_PERSON = 'Your person reads your answer as you write it.'
 
 /** Where the answer to this message belongs; undefined when that is the chat itself. */
 export function addresseeOf(asked: StoredMessage | undefined, guest: Guest | undefined, scheduled = false) {
@@ -43,7 +44,7 @@ export const asPlainTalk = (messages: StoredMessage[]): StoredMessage[] =>
     ]
   })
 
-const inPlainWords = (text: string) => text.replace(REMINDER, AS_WRITTEN).replace(REPORT, AS_WRITTEN)
+const inPlainWords = (text: string) => text.replace(REMINDER, READ_BY_SENDER).replace(REPORT, READ_BY_PERSON)
 
 const textPart = (text: string): TextPart => ({ type: 'text', text })
 
