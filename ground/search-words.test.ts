@@ -33,6 +33,8 @@ test('what was searched for is found as it was written, signs and parts of words
 test.each(['Große Straße in Łódź', 'Zu\u0308rich, Łódź', 'İ ß 한국 Łódź'])(
   'a place found in “%s” is its place there',
   text => {
+    const long = text.repeat(200) + text.replace('Łódź', 'Kraków')
     expect(text.slice(placeInText(text, comparable(text).indexOf('lodz')))).toBe('Łódź')
+    expect(long.slice(placeInText(long, comparable(long).indexOf('krakow')))).toBe('Kraków')
   },
 )

@@ -30,15 +30,24 @@ export const comparable = (text: string) => {
   return /[^\0-\x7f]/.test(small) ? withoutMarks(small) : small
 }
 
+const PIECE = 1_000
+
 /** Where in the text itself something begins that stands at this place of its comparable form. */
 export function placeInText(text: string, place: number): number {
-  let [from, to] = [0, text.length]
-  while (from < to) {
-    const middle = (from + to) >> 1
-    if (comparable(text.slice(0, middle + 1)).length > place) to = middle
-    else from = middle + 1
+  let from = 0
+  let left = place
+  for (; from + PIECE < text.length; from += PIECE) {
+    const { length } = comparable(text.slice(from, from + PIECE))
+    if (length > left) break
+    left -= length
   }
-  return from
+  let [first, last] = [from, Math.min(from + PIECE, text.length)]
+  while (first < last) {
+    const middle = (first + last) >> 1
+    if (comparable(text.slice(from, middle + 1)).length > left) last = middle
+    else first = middle + 1
+  }
+  return first
 }
 
 /** Say nothing about what somebody looks for. */

@@ -1,6 +1,7 @@
 // Going through the whole vault. It waits for the disk at every step, so it belongs in a thread of its own.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { oneLine } from '../../../ground/cut-text.ts'
+import { comparable, placeInText } from '../../../ground/search-words.ts'
 import { isNoteName, isSkipped, MAX_NOTE_BYTES } from './note-path.ts'
 
 const MAX_FILES = 20_000
@@ -43,17 +44,18 @@ function listNotes(vault: string): Note[] {
 }
 
 export function searchVault(vault: string, query: string): string {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = comparable(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return 'Give some words to search for.'
   const matches: { path: string; score: number; around: string }[] = []
   for (const { path, size } of listNotes(vault)) {
     const text = size > MAX_NOTE_BYTES ? '' : orNothing(() => readFileSync(`${vault}/${path}`, 'utf8'))
     if (text === undefined) continue
-    const [name, lowered] = [path.toLowerCase(), text.toLowerCase()]
-    const scores = words.map(word => (name.includes(word) ? FULL_SCORE : 0) + occurrences(lowered, word))
+    const [name, plain] = [comparable(path), comparable(text)]
+    const scores = words.map(word => (name.includes(word) ? FULL_SCORE : 0) + occurrences(plain, word))
     if (scores.includes(0)) continue
-    const at = lowered.indexOf(words[0]!)
-    const around = at < 0 ? '' : text.slice(Math.max(0, at - 60), at + 140)
+    const found = plain.indexOf(words[0]!)
+    const at = placeInText(text, found)
+    const around = found < 0 ? '' : text.slice(Math.max(0, at - 60), at + 140)
     matches.push({ path, score: scores.reduce((sum, score) => sum + score), around })
   }
   if (matches.length === 0) return `No notes match "${query}".`
