@@ -108,10 +108,12 @@ const write: Tool = {
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
     const secrets = await context.secrets()
     const given = text(input, 'content')
-    const content = before && form ? secrets.restore(given, isIn(before.bytes, form)) : given
+    const isThere = before && form ? isIn(before.bytes, form) : undefined
+    const content = isThere ? secrets.restore(given, isThere) : given
+    secrets.refuseNames(content, isThere)
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
     context.seen.saw(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes])
-    return `Wrote ${given.length} characters to ${path}.${secrets.remark(content)}`
+    return `Wrote ${given.length} characters to ${path}.`
   },
 }
 
@@ -163,6 +165,7 @@ const edit: Tool = {
     const [old, next] = [text(input, 'old_string'), text(input, 'new_string')].map(piece =>
       secrets.restore(piece, isIn(before.bytes, form)),
     ) as [string, string]
+    secrets.refuseNames(next, isIn(before.bytes, form))
     const file = opened(before.bytes, form)
     const pieces = await replaceText(file, form.written(old), form.written(next), flag(input, 'replace_all'))
     const bytes = pieces.map(piece =>
@@ -172,7 +175,7 @@ const edit: Tool = {
     )
     const mark = await replaceFile(path, bytes, before.mark)
     if (wasSeen) context.seen.saw(path, mark, bytes)
-    return `Edited ${path}.${secrets.remark(next)}`
+    return `Edited ${path}.`
   },
 }
 

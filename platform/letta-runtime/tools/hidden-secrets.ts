@@ -22,6 +22,7 @@ const formsOf = (value: string) => [
 const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 const shown = (name: string | undefined) => `[secret ${name}]`
+const SHOWN = /\[secret ([^\]\n]{1,300})\]/g
 
 export class HiddenSecrets {
   readonly #given: string[]
@@ -72,7 +73,7 @@ export class HiddenSecrets {
    * it already: a secret gets nowhere by this.
    */
   restore(text: string, isInFile: (value: string) => boolean): string {
-    return text.replace(/\[secret ([^\]\n]{1,300})\]/g, (words, name) => {
+    return text.replace(SHOWN, (words, name) => {
       // Files are shown line by line.
       const isShown = (form: string) => this.#names.get(form) === name && !form.includes('\n') && isInFile(form)
       const forms = [...this.#names.keys()].filter(isShown)
@@ -84,17 +85,22 @@ export class HiddenSecrets {
     })
   }
 
-  /** The name of one that the arguments hold as it was shown. Whoever wrote these words somewhere would lose the value. */
-  namedIn(input: Record<string, unknown>): string | undefined {
-    const all = JSON.stringify(input)
-    return this.#given.find(name => all.includes(JSON.stringify(shown(name)).slice(1, -1)))
-  }
-
-  /** For a model that takes the name for the value. */
-  remark(text: string): string {
-    const left = [...new Set(this.#names.values())].filter(name => text.includes(shown(name)))
-    return left
-      .map(name => ` ${shown(name)} now stands there as these words; only a command can put in the value.`)
-      .join('')
+  /**
+   * Fails where a text would put a secret's name, as it was shown, in the place of its value. What holds these words
+   * already, may go on holding them.
+   */
+  refuseNames(text: string, isThere: (words: string) => boolean = () => false): void {
+    for (const [words, name = ''] of text.matchAll(SHOWN)) {
+      const isKnown = this.#given.includes(name)
+      // One that was taken away since, and not just words in brackets.
+      const wasKnown = /^[A-Z][A-Z\d_]*$/.test(name)
+      if (!(isKnown || wasKnown) || isThere(words)) continue
+      const instead = isKnown
+        ? `Edit and Write leave the value in a file that has it; a command finds it in its environment as ${name}.`
+        : 'It is no secret of yours any more: read again where it stood.'
+      throw new Error(
+        `Nothing was done: “${words}” only stands for a value that you weren’t shown, and these words would take its place. ${instead} Where you only speak of it, leave out the brackets.`,
+      )
+    }
   }
 }

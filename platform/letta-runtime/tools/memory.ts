@@ -227,7 +227,9 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
 async function save(file: string, text: string, input: Input, context: ToolContext): Promise<string> {
   const before = await existing(file, context)
   const secrets = await context.secrets()
-  const content = before === null ? text : secrets.restore(text, value => before.includes(value))
+  const isThere = (words: string) => before?.includes(words) === true
+  const content = secrets.restore(text, isThere)
+  secrets.refuseNames(content, isThere)
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
   } catch (error) {

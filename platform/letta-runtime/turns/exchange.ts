@@ -462,15 +462,14 @@ async function readyCall(
     ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }
     : found
   if (!tool) return failed(`There is no tool named "${call.name}".`)
+  const context = exchange.contextFor(call)
   let known: KnownInput
   try {
     known = knownInput(tool, call.arguments)
+    if (!given?.result) await refuseSecretNames(tool, known.input, context)
   } catch (error) {
     return failed(failureText(error))
   }
-  const context = exchange.contextFor(call)
-  const secret = !given?.result && (await secretShownIn(tool, known.input, context))
-  if (secret) return failed(secret)
   const leadsTo = () => tool.path && realPath(pathFrom(context.cwd, tool.path(known.input)))
   const asked = leadsTo()
   const decision =
@@ -489,17 +488,12 @@ async function readyCall(
 /** What it reads and writes doesn't go through the runtime's own tools for files. */
 const isElsewhere = ({ kind }: Tool) => kind === 'run' || kind === 'client'
 
-/** Says what to do in place of a call that would put a secret's name where its value belongs. */
-async function secretShownIn(tool: Tool, input: Input, context: ToolContext): Promise<string | null> {
-  if (!isElsewhere(tool) || SPEAKS.includes(tool.name)) return null
+/** Such a tool would write a secret's name where its value belongs. */
+async function refuseSecretNames(tool: Tool, input: Input, context: ToolContext): Promise<void> {
+  if (!isElsewhere(tool) || SPEAKS.includes(tool.name)) return
   const counting = Object.entries(input).filter(([argument]) => !tool.besides?.includes(argument))
-  const name = (await context.secrets()).namedIn(Object.fromEntries(counting))
-  if (name === undefined) return null
-  const instead =
-    tool.kind === 'run'
-      ? `a command finds it in its environment as ${name}.`
-      : 'where you only speak of it, leave out the brackets.'
-  return `Nothing was done: "[secret ${name}]" only stands for a value that you aren't shown, and these words would take its place. To change a file that has it, use Edit or Write, which leave the value there; ${instead}`
+  const secrets = await context.secrets()
+  secrets.refuseNames(JSON.stringify(counting))
 }
 
 const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })

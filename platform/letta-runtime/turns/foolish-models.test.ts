@@ -166,7 +166,7 @@ test('a secret stays in its file when something else than the tools for files wo
   client.socket.send(JSON.stringify(result))
   await reply
   const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
-  const refused = expect.stringMatching(/^Nothing was done: .* use Edit or Write/)
+  const refused = expect.stringMatching(/^Nothing was done: .* Edit and Write leave the value/)
   expect(results).toEqual([
     '1\tTOKEN=[secret TOKEN]\n2\tDB_USER=postgres',
     refused,
