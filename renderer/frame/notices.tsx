@@ -39,10 +39,11 @@ function useTimeout(message: unknown, ms: number, end: () => void) {
   }
 }
 
-// Over an open dialog, news from another chat passes at the lower edge, where it hides no title.
-const OVER_DIALOG_TOP = '[body:has([role=dialog][data-open])_&]:top-3'
+// Over an open dialog, news passes at the lower edge, where it hides no title. A list that a button opens is a dialog too,
+// but has a side, and may lie at that edge.
+const OVER_DIALOG_TOP = '[body:has([role=dialog][data-open]:not([data-side]))_&]:top-3'
 const OVER_DIALOG_BOTTOM =
-  '[body:has([role=dialog][data-open])_&]:top-auto [body:has([role=dialog][data-open])_&]:bottom-3'
+  '[body:has([role=dialog][data-open]:not([data-side]))_&]:top-auto [body:has([role=dialog][data-open]:not([data-side]))_&]:bottom-3'
 
 interface PassingProps {
   role: 'alert' | 'status'
@@ -75,11 +76,11 @@ export function Notice() {
   if (!notice) return null
   const done = typeof notice === 'string' ? undefined : notice.done
   return (
-    // Below the other message, when both show.
+    // Each message below the others that show.
     <Passing
       role={done ? 'status' : 'alert'}
       held={held}
-      look={`${OVER_DIALOG_TOP} top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] text-ink ${done ? 'border-line-strong bg-card' : 'border-bad bg-bad-tint'}`}
+      look={`${OVER_DIALOG_TOP} top-[max(12px,anchor(--finished_bottom,0px)+8px)] z-[70] text-ink [anchor-name:--notice] ${done ? 'border-line-strong bg-card' : 'border-bad bg-bad-tint'}`}
       onDismiss={dismiss}
     >
       {done && <CheckIcon className="shrink-0 text-good" />}
@@ -103,7 +104,7 @@ export function WorkNotice() {
   return (
     <Passing
       role={words.failed ? 'alert' : 'status'}
-      look={`bottom-3 z-[60] ${words.failed ? 'border-bad bg-bad-tint' : 'border-line-strong bg-card'}`}
+      look={`top-[max(12px,anchor(--finished_bottom,0px)+8px,anchor(--notice_bottom,0px)+8px)] ${OVER_DIALOG_BOTTOM} z-[60] ${words.failed ? 'border-bad bg-bad-tint' : 'border-line-strong bg-card'}`}
       onDismiss={dismiss}
     >
       <span className="min-w-0 flex-1 break-words">{words.text}</span>

@@ -9,7 +9,8 @@ const WIDTHS = { small: 'max-w-md', medium: 'max-w-xl', large: 'max-w-4xl' }
 export const SHEET = {
   backdrop:
     'fixed inset-0 z-30 bg-backdrop transition-opacity data-[ending-style]:opacity-0 data-[starting-style]:opacity-0',
-  viewport: 'fixed inset-0 z-30 flex items-center justify-center p-6',
+  // What passes by at the lower edge of the window covers no button.
+  viewport: 'fixed inset-0 z-30 flex items-center justify-center px-6 py-[clamp(24px,8vh,64px)]',
   popup:
     'floats flex max-h-full w-full min-w-0 flex-col rounded-sheet border border-line bg-card shadow-lifted outline-none',
   footer: 'flex justify-end gap-2 border-line border-t px-5 py-3',
