@@ -50,10 +50,14 @@ test('work goes on without its screen, is found again there, and its end is told
 
   answer = Promise.withResolvers()
   await show(true)
+  const { agents } = get()
+  await after(() => opened.store.setState({ agents: [{ ...agents[0]!, id: 'anna', name: 'Anna' }] }))
   await press('Import')
   await show(false)
+  // Another account was chosen.
+  await after(() => opened.store.setState({ agents: [] }))
   await after(() => answer.reject(new Error('The disk is full.')))
-  expect(screen.getByRole('alert').textContent).toBe("The import for anna didn't finish. The disk is full.")
+  expect(screen.getByRole('alert').textContent).toBe("The import for Anna didn't finish. The disk is full.")
   await press('Dismiss')
   expect(screen.queryByRole('alert')).toBeNull()
 })

@@ -6,7 +6,12 @@ import { requestFailure } from './request-failure.ts'
 import type { StoreTools } from './store-tools.ts'
 
 export function longWorkActions({ get, set }: StoreTools): LongWorkActions {
-  const put = (work: ShownWork) => set(({ longWork }) => ({ longWork: { ...longWork, [workKey(work)]: work } }))
+  /** It keeps the companion's name: by its end another account may be chosen. */
+  const put = (work: ShownWork) =>
+    set(({ longWork, agents }) => {
+      const name = work.name ?? agents.find(({ id }) => id === work.agentId)?.name
+      return { longWork: { ...longWork, [workKey(work)]: { ...work, ...(name && { name }) } } }
+    })
 
   return {
     async runWork(about, ask) {
