@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ToolRow } from '../../store/rows/rows.ts'
 import { channelApp, channelOperation, channelOutcome, channelReply, channelTarget } from './channel-wording.ts'
 import { toolSummary } from './tool-input.ts'
-import { describeTool, relativeToFolder } from './tool-wording.ts'
+import { describeTool, relativeToFolder, toolLabel } from './tool-wording.ts'
 
 test.each([
   ['Read', { file_path: ' ', path: 'a.md' }, { label: 'Read a file', detail: 'a.md' }],
@@ -15,6 +15,7 @@ test.each([
   ['WebSearchTool', null, { label: 'Web Search Tool', detail: '' }],
   ['constructor', 'text', { label: 'Constructor', detail: '' }],
   ['mcp__github__create_issue', { title: 'Bug' }, { label: 'Create issue', detail: '', account: 'github' }],
+  ['mcp__signy__look_eb4cc25692a1a58c', {}, { label: 'Look', detail: '', account: 'signy' }],
   [
     'mcp__voice_box__voice_message',
     { text: 'Hi' },
@@ -38,6 +39,11 @@ test.each([
   ],
 ])('%s is told in plain words', (name, input, told) => {
   expect(describeTool(name, input)).toEqual(told)
+})
+
+test("a connector's tool is asked for by name", () => {
+  expect(toolLabel('mcp__signy__look_eb4cc25692a1a58c')).toBe('Signy: look')
+  expect(toolLabel('create_issue')).toBe('Create issue')
 })
 
 test('arguments are shortened without losing what they say', () => {

@@ -22,8 +22,11 @@ function describeForeignTool(toolName: string, input: ToolInput): Told {
   }
 }
 
+/** Tells the tools of two connectors with one name apart, and nothing to the person. */
+const withoutDigest = (toolName: string) => toolName.replace(/^(mcp__.+)_[0-9a-f]{16}$/s, '$1')
+
 function connectorTool(toolName: string) {
-  const [, server, name] = /^mcp__(.+?)__(.+)$/s.exec(toolName) ?? []
+  const [, server, name] = /^mcp__(.+?)__(.+)$/s.exec(withoutDigest(toolName)) ?? []
   return server && name ? { server, name } : undefined
 }
 
@@ -40,7 +43,7 @@ function labelOfName(name: string) {
 
 /** A tool's raw name as words: "create_issue" reads "Create issue". */
 export function toolLabel(name: string): string {
-  const words = name
+  const words = withoutDigest(name)
     .replace(/^mcp__/, '')
     .replaceAll('__', ': ')
     .replaceAll('_', ' ')
