@@ -1,5 +1,7 @@
 // What is alive of follow-ups: the store once it has opened, the controller with its pass every minute, and one status.
+import { LettaConnectionError } from '#letta-client'
 import type { FollowupCapture, FollowupScope } from '../../bridge/records/followups.ts'
+import { Refusal } from '../../bridge/refusal.ts'
 import type { Clock } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { STALE_TICK } from './controller/background-pass.ts'
@@ -71,7 +73,10 @@ export class Intentions {
 
   async resolveScope(agentId: string, conversationId: string): Promise<FollowupScope> {
     const scope = this.followupScope(agentId, conversationId)
-    await this.assertFollowupScope(scope)
+    await this.assertFollowupScope(scope).catch(failure => {
+      if (!(failure instanceof LettaConnectionError)) throw failure
+      throw new Refusal('Nothing was saved, since the connection to Letta was lost. Try again.', { cause: failure })
+    })
     return scope
   }
 

@@ -1,7 +1,12 @@
+import { LettaConnectionError } from '#letta-client'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { Handlers } from '../../../bridge/request.ts'
 import type { scheduleRequests } from '../../../bridge/requests/schedules.ts'
 import { assertWritableConversation } from '../../chat/writable.ts'
 import type { Services } from '../services.ts'
+
+const PERHAPS_ADDED =
+  'The connection to Letta was lost before it answered, so this schedule may have been saved. See whether it is in the list before you save it again.'
 
 type Needs = Pick<Services, 'live' | 'road' | 'schedules' | 'cloudSchedules'>
 
@@ -17,7 +22,10 @@ export function scheduleHandlers({ live, road, schedules, cloudSchedules }: Need
     async addSchedule(input) {
       if (input.conversationId) await assertWritableConversation(live, input.conversationId)
       road.fences.assertRecoveryAutomationAdmission(input.agentId)
-      return schedules.addSchedule(input)
+      return schedules.addSchedule(input).catch(failure => {
+        if (!(failure instanceof LettaConnectionError)) throw failure
+        throw new Refusal(PERHAPS_ADDED, { outcome: 'unknown', cause: failure })
+      })
     },
     async updateSchedule(id, patch) {
       if (patch.conversationId) await assertWritableConversation(live, patch.conversationId)
