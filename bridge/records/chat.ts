@@ -77,6 +77,8 @@ export interface ApprovalRequest {
   toolName: string
   input: Record<string, unknown>
   suggestions: { id: string; text: string }[]
+  /** Where a path in the input really leads, when links take it to another place than the one it names. */
+  leadsTo?: string[]
 }
 
 /** A connector whose tools a reply goes without. */

@@ -61,7 +61,14 @@ export function isAbout({ runtime, ...frame }: Frame, scope: RuntimeScope): bool
 
 export function approvalIn({ type, request_id: requestId, request }: Frame): ApprovalRequest | null {
   if (type !== 'control_request' || !requestId || typeof requestId !== 'string' || !isRecord(request)) return null
-  const { subtype, tool_name: toolName, tool_call_id: toolCallId, input, permission_suggestions: offered } = request
+  const {
+    subtype,
+    tool_name: toolName,
+    tool_call_id: toolCallId,
+    input,
+    permission_suggestions: offered,
+    leads_to: places,
+  } = request
   if (subtype !== 'can_use_tool' || typeof toolName !== 'string') return null
   const suggestions = Array.isArray(offered) ? offered.filter(isRecord) : []
   return {
@@ -72,6 +79,7 @@ export function approvalIn({ type, request_id: requestId, request }: Frame): App
     suggestions: suggestions.flatMap(({ id, text }) =>
       typeof id === 'string' && typeof text === 'string' ? [{ id, text }] : [],
     ),
+    ...(Array.isArray(places) && { leadsTo: places.filter(place => typeof place === 'string') }),
   }
 }
 

@@ -39,8 +39,13 @@ async function answerOf(
   canUseTool: PermissionCallback,
   frame: ControlRequestFrame,
 ): Promise<PermissionAnswer | undefined> {
-  const { tool_name, tool_call_id, input, permission_suggestions } = frame.request
-  const context = { requestId: frame.request_id, toolCallId: tool_call_id, suggestions: permission_suggestions }
+  const { tool_name, tool_call_id, input, permission_suggestions, leads_to } = frame.request
+  const context = {
+    requestId: frame.request_id,
+    toolCallId: tool_call_id,
+    suggestions: permission_suggestions,
+    ...(leads_to && { leadsTo: leads_to }),
+  }
   try {
     return await canUseTool(tool_name, input, context)
   } catch (error) {

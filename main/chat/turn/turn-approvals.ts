@@ -38,13 +38,14 @@ export function permissionCallback(
 export const approvalRequest = (
   toolName: string,
   input: Record<string, unknown>,
-  { requestId, toolCallId, suggestions }: PermissionContext,
+  { requestId, toolCallId, suggestions, leadsTo }: PermissionContext,
 ): ApprovalRequest => ({
   requestId: requestId || randomUUID(),
   toolCallId: toolCallId ?? null,
   toolName,
   input,
   suggestions: suggestions ?? [],
+  ...(leadsTo && { leadsTo }),
 })
 
 /** A tool that is still open after its reply may be asked about what the next reply does. */

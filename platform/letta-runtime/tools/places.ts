@@ -104,6 +104,14 @@ export function realPath(path: string): string {
   }
 }
 
+/** The place behind the links on the way; none when there are none. That of the home itself is no news to anybody. */
+export function leadsElsewhere(path: string): string | undefined {
+  const home = personsHome()
+  const plain = isInside(home, path) ? join(realPath(home), relative(home, path)) : path
+  const real = realPath(path)
+  return real === plain ? undefined : real
+}
+
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))

@@ -47,6 +47,12 @@ test('nothing that the tool will use stays out of sight', async () => {
   expect(screen.queryByText(/Look/)).toBeNull()
 })
 
+test('the place behind a link is named', async () => {
+  await ask('Write', { file_path: 'notes/todo.md', content: 'x' }, { leadsTo: ['~/.bashrc'] })
+  expect(screen.getByText('notes/todo.md')).toBeTruthy()
+  expect(screen.getByText('~/.bashrc')).toBeTruthy()
+})
+
 test('the text that an edit puts in is shown beside any other', async () => {
   await ask('mcp__notes__edit', { path: 'a.md', content: 'harmless', old_string: 'one', new_string: 'two' })
   expect(screen.getByText('harmless')).toBeTruthy()

@@ -84,9 +84,10 @@ interface ToolApprovalProps extends Omit<ApprovalPanelProps, 'error'> {
 }
 
 function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolApprovalProps) {
-  const { toolName, input, suggestions } = request
+  const { toolName, input, suggestions, leadsTo = [] } = request
   const allow = useRef<HTMLButtonElement>(null)
   const what = useId()
+  const place = useId()
   const everything = JSON.stringify(input, null, 2)
   // Shortened, a command could name another folder than the one that it works in.
   const summary = ['command', 'cmd'].includes(summaryKey(input) ?? '')
@@ -98,7 +99,10 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
     if (sending) return
     // In a low window the buttons lie below what they are about, which has to stay in sight.
     if (isKeyboardFree()) allow.current?.focus({ preventScroll: true })
-    else announce(`Allow ${toolLabel(toolName)}? ${shortLine(summary || everything, 200)}`)
+    else {
+      const elsewhere = leadsTo.length > 0 ? ` It leads to ${shortLine(leadsTo.join(', '), 200)}.` : ''
+      announce(`Allow ${toolLabel(toolName)}? ${shortLine(summary || everything, 200)}${elsewhere}`)
+    }
   }, [sending])
 
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')
@@ -126,6 +130,12 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         className="flex min-h-0 flex-col gap-2 overflow-y-auto [@media(max-height:600px)]:shrink-0"
       >
         <Code id={what}>{summary || everything}</Code>
+        {leadsTo.length > 0 && (
+          <>
+            <p className="text-sm">A link leads from there to:</p>
+            <Code id={place}>{leadsTo.join('\n')}</Code>
+          </>
+        )}
         {proposed && <Code>{String(input[proposed])}</Code>}
         {replaced && (
           <>
@@ -139,7 +149,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         )}
       </div>
       <div className="flex shrink-0 flex-wrap gap-2">
-        <Button ref={allow} look="first" aria-describedby={what} {...button({ behavior: 'allow' })}>
+        <Button ref={allow} look="first" aria-describedby={`${what} ${place}`} {...button({ behavior: 'allow' })}>
           Allow
         </Button>
         {suggestions.map(({ id, text }) => (
