@@ -40,9 +40,9 @@ test('the runtime is told of the tools that change no file here: those far away,
   expect(Object.fromEntries(tools.map(({ name, changesFiles }) => [name, changesFiles]))).toEqual({
     mcp__notes__a: false,
     mcp__notes__b: false,
-    mcp__here__a: undefined,
+    mcp__here__a: true,
     mcp__here__b: false,
-    mcp__desk__a: undefined,
+    mcp__desk__a: true,
     mcp__desk__b: false,
   })
 })

@@ -48,7 +48,7 @@ export async function connectorToolsFor(
     name: names[index]!,
     ...presented(offer.connector, tool),
     parameters: tool.inputSchema,
-    ...(!changesFiles(offer.connector, tool) && { changesFiles: false }),
+    changesFiles: changesFiles(offer.connector, tool),
     async execute(_toolCallId, args, signal) {
       const allowed = () => stillAllowed(list, agentId, offer, tool)
       const stored = allowed()

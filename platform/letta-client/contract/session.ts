@@ -34,8 +34,11 @@ export interface ClientTool {
   description: string
   /** JSON Schema of the arguments. */
   parameters: Record<string, unknown>
-  /** False: no call changes a file of this computer, whatever its arguments say. */
-  changesFiles?: false
+  /**
+   * False: no call changes a file of this computer, whatever its arguments say. True: a program does that may change any,
+   * and nobody knows which.
+   */
+  changesFiles?: boolean
   execute(toolCallId: string, args?: Record<string, unknown>, signal?: AbortSignal): Promise<ClientToolResult>
 }
 
@@ -55,6 +58,8 @@ export interface PermissionContext {
   requestId: string
   toolCallId?: string
   suggestions: PermissionSuggestion[]
+  /** Where a path among the arguments really leads, when that is another place than the one it names. */
+  leadsTo?: string[]
 }
 
 export interface PermissionSuggestion {

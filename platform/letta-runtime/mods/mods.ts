@@ -148,7 +148,13 @@ export class Mods {
           } else loaded.commands.push(command)
         },
         tool: (tool: Omit<Tool, 'kind'> & { kind?: Tool['kind'] }) =>
-          loaded.tools.push({ ...tool, kind: tool.kind ?? 'run', run: plainRun(tool) }),
+          // One that doesn't say what it does may do anything.
+          loaded.tools.push({
+            changesFiles: tool.kind ? undefined : true,
+            ...tool,
+            kind: tool.kind ?? 'run',
+            run: plainRun(tool),
+          }),
         permission: (rule: PermissionRule) => loaded.permissions.push(rule),
         on: (name: EventName, listener: (event: object) => unknown) => loaded.listeners.push({ name, listener }),
       })

@@ -61,7 +61,7 @@ export interface ExternalTool {
   description: string
   /** JSON Schema of the arguments. */
   parameters: Json
-  /** False: no call changes a file of the client's computer. */
+  /** False: no call changes a file of the client's computer. True: a program does that may change any. */
   changesFiles?: boolean
 }
 

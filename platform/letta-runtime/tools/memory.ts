@@ -1,5 +1,6 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
-import { errorCode } from '../../../ground/error-code.ts'
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import { messageOf } from '../../../ground/message-of.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
@@ -28,7 +29,7 @@ const look: Tool = {
     // A link to a folder means its index.
     const wanted = optional(input, 'path')?.replace(/\/$/, '/MEMORY.md')
     if (wanted) {
-      const file = await fileIn(input, context)
+      const file = fileIn(input, context)
       const note = await existing(file, context)
       // Looking for what isn't there yet is no failure.
       const found = note ?? (await readAttached(context.memory, wanted))
@@ -125,7 +126,7 @@ const insert: Tool = {
   kind: 'memory',
   besides: ['reason'],
   async run(input, context) {
-    const file = await fileIn(input, context)
+    const file = fileIn(input, context)
     const added = text(input, 'text')
     const old = await existing(file, context)
     const isNote = kindOf(file) === 'markdown'
@@ -148,7 +149,7 @@ const replace: Tool = {
   kind: 'memory',
   besides: ['reason'],
   async run(input, context) {
-    const file = await fileIn(input, context)
+    const file = fileIn(input, context)
     const old = await context.memory.read(file)
     const secrets = await context.secrets()
     const piece = secrets.restore(text(input, 'old_string'), value => old.includes(value))
@@ -173,7 +174,7 @@ const rewrite: Tool = {
   kind: 'memory',
   besides: ['reason'],
   async run(input, context) {
-    const file = await fileIn(input, context)
+    const file = fileIn(input, context)
     if (input.delete !== true) return await save(file, text(input, 'content'), input, context)
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
     await context.memory.delete(file, message(input, `Delete ${file}`, context))
@@ -182,15 +183,14 @@ const rewrite: Tool = {
 }
 
 /** A note whose name was given without its ".md" has one all the same: without it no search would find it. */
-async function fileIn(input: Input, context: ToolContext): Promise<string> {
+export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): string {
   const file = text(input, 'path').replace(/\/$/, '/MEMORY.md')
   // "node.js" and "Mr.Smith" are names of notes.
   if (/\.(?:md|txt|json|ya?ml|csv|png|jpe?g|gif|webp|svg)$/i.test(file) || /^(?:skills|mods)\//.test(file)) return file
   try {
-    return (await existing(file, context)) === null ? `${file}.md` : file
-  } catch (error) {
-    if (errorCode(error) === 'EISDIR') return `${file}/MEMORY.md`
-    throw error
+    return lstatSync(join(memory.folder, file)).isDirectory() ? `${file}/MEMORY.md` : file
+  } catch {
+    return `${file}.md`
   }
 }
 

@@ -50,7 +50,10 @@ export interface Tool {
   description: string
   parameters: Record<string, unknown>
   kind: ToolKind
-  /** Of somebody else's tool. False: whatever its arguments say, it changes no file here. */
+  /**
+   * Of somebody else's tool. False: whatever its arguments say, it changes no file here. True: an unknown program may
+   * change any.
+   */
   changesFiles?: boolean | undefined
   /** Arguments that don't change what it does. */
   besides?: string[]

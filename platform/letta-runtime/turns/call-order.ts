@@ -1,6 +1,6 @@
 // The order in which the calls of one answer run. What only looks, and what runs in the application, goes side by side;
 // what changes something waits for all before it, and all after it wait for that.
-import type { ToolKind } from '../tools/tool.ts'
+import type { Tool, ToolKind } from '../tools/tool.ts'
 
 export interface PlaceInOrder {
   /** Completes when it is the call's turn. */
@@ -10,7 +10,7 @@ export interface PlaceInOrder {
 
 const CHANGES: ToolKind[] = ['memory', 'edit', 'run']
 
-export const changesSomething = (kind: ToolKind) => CHANGES.includes(kind)
+export const changesSomething = ({ kind, changesFiles }: Tool) => CHANGES.includes(kind) || changesFiles === true
 
 export class CallOrder {
   #change: Promise<void> = Promise.resolve()

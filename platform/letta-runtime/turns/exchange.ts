@@ -17,12 +17,12 @@ import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { type KnownInput, knownInput } from '../tools/arguments.ts'
-import { pathFrom, realPath } from '../tools/places.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
+import { placesMeant } from './named-places.ts'
 import { asCall } from './plain-answers.ts'
 import { Repeats } from './repeats.ts'
 
@@ -117,9 +117,9 @@ export async function converse(exchange: Exchange): Promise<void> {
       const order = new CallOrder()
       const outcomes = await Promise.allSettled(
         calls.map(call => {
-          const kind = exchange.tools.find(({ name }) => name === call.name)?.kind
+          const tool = exchange.tools.find(({ name }) => name === call.name)
           // People read a companion's messages in the order in which they are sent.
-          const place = order.next(call.name === CHANNEL_TOOL || (kind !== undefined && changesSomething(kind)))
+          const place = order.next(call.name === CHANNEL_TOOL || (tool !== undefined && changesSomething(tool)))
           return runCall(exchange, call, given.get(call.id), repeats, place.reached).finally(place.leave)
         }),
       )
@@ -470,7 +470,9 @@ async function readyCall(
   } catch (error) {
     return failed(failureText(error))
   }
-  const leadsTo = () => tool.path && realPath(pathFrom(context.cwd, tool.path(known.input)))
+  // Where its paths lead may be changed by the calls before it, and the program looks for itself.
+  if (tool.changesFiles) await unlessAborted(reached, exchange.signal)
+  const leadsTo = () => placesMeant(tool, known.input, context)
   const asked = leadsTo()
   const decision =
     given?.result && !given.asks

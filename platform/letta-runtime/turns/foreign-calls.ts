@@ -1,8 +1,8 @@
-// Calls of tools that somebody else made: connectors' and mods'. "Always allow" means such a tool whatever it is given,
-// but never what programs obey. What it does with its arguments isn't known, so the call is taken for the worst that they
-// may mean: a name that counts is found anywhere in them, and a tool that runs code is allowed call by call.
+// Calls of tools that somebody else made: connectors' and mods'. What they do with their arguments isn't known, so a call
+// is taken for the worst that they may mean. One that names what programs obey is asked about each time. Where nobody can
+// tell which file a program here would change, and where it runs code, "always" holds for the very same call.
 import { statSync } from 'node:fs'
-import { isHiddenAtHome, isObeyed, pathFrom, placeOf, realPath } from '../tools/places.ts'
+import { isHiddenAtHome, isObeyed, pathFrom, personsHome, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
 /**
@@ -64,10 +64,11 @@ function leadsAstray(texts: string[], context: ToolContext): boolean {
 }
 
 function isAstray(path: string, context: ToolContext): boolean {
-  const place = placeOf(path, context)
-  // A whole folder may be put there, with mods in it.
-  if (realPath(path) === realPath(context.memory.folder)) return true
-  return place === 'state' || isObeyed(path, context) || (place === 'elsewhere' && isHiddenAtHome(path))
+  const real = realPath(path)
+  // A whole folder may be put there, with mods or hidden files in it.
+  if ([context.memory.folder, personsHome()].some(folder => real === realPath(folder))) return true
+  const place = placeOf(real, context)
+  return place === 'state' || isObeyed(real, context) || (place === 'elsewhere' && isHiddenAtHome(real))
 }
 
 const mayBePath = (text: string) =>
@@ -81,10 +82,53 @@ function isFolder(path: string): boolean {
   }
 }
 
+/** Fields that hold words in any tool, and name no file. */
+const WORDS = /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|query|question|prompt|thought)$/i
+const ADDRESS = /^(?:url|uri|link)$/i
+
+interface Schema {
+  properties?: Record<string, Schema>
+  items?: Schema
+  enum?: unknown[]
+}
+
+/** A program looks for a relative path in a folder of its own, and a link may lie there. */
+export const isUnclear = ({ parameters, changesFiles }: Tool, input: Input) =>
+  changesFiles === true && namesIn(input, parameters).some(name => !isFullPath(name))
+
+/** The files that a call names without a doubt. */
+export const pathsIn = (input: Input) => textsIn(input).filter(isFullPath)
+
+/** Every text that may be, or be part of, the name of a file. */
+function namesIn(value: unknown, schema: Schema = {}, field = ''): string[] {
+  if (typeof value === 'string') {
+    const isNone = value === '' || WORDS.test(field) || schema.enum?.includes(value)
+    return isNone || (ADDRESS.test(field) && /^https?:\/\//i.test(value)) ? [] : [value]
+  }
+  if (value === null || typeof value !== 'object') return []
+  if (Array.isArray(value)) return value.flatMap(inner => namesIn(inner, schema.items, field))
+  const known = schema.properties ?? {}
+  return Object.entries(value).flatMap(([key, inner]) =>
+    Object.hasOwn(known, key) ? namesIn(inner, known[key], key) : [key, ...namesIn(inner)],
+  )
+}
+
+const PLAIN_PATH = process.platform === 'win32' ? /^[a-z]:[\\/][^:%$*?"'<>|~]*$/i : /^\/[^\\%$*?"'`<>|~[\]{}\p{C}]*$/u
+
+const TOP_FOLDER = /^(?:[a-z]:)?[\\/][^\\/]+/i
+
+/** With nothing in it that some program reads otherwise than the system does. */
+const isFullPath = (text: string) =>
+  text.length < 4096 &&
+  PLAIN_PATH.test(text) &&
+  !/(?:^|[\\/])\s|[\s.](?:[\\/]|$)/.test(text) &&
+  // Some programs take a folder of their own for the root.
+  isFolder(TOP_FOLDER.exec(text)?.[0] ?? '')
+
 const CODE_FIELDS =
-  /^(?:commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
+  /^(?:patch|diff|commands?|cmd|command_?line|shell|scripts?|code|args|argv|expression|function|javascript|python)$/i
 const CODE_WORDS =
-  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar)(?![a-z])/
+  /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar|patch)(?![a-z])/
 
 /** What a command or a program does can't be read off it, nor what an archive holds. */
 export function runsCode({ name, parameters, changesFiles }: Tool, input: Input): boolean {

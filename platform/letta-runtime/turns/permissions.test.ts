@@ -119,7 +119,7 @@ test('what programs obey is written by nobody unasked, whatever was allowed for 
     expect([path, asks(tool, 'acceptEdits', path)]).toEqual([path, []])
     expect([path, asks(tool, 'unrestricted', path)]).toEqual([path, null])
   }
-  for (const path of ['people/ana.md', 'skills/a/SKILL.md', 'skills/a/mods/run.py'])
+  for (const path of ['people/ana.md', 'people/head', 'skills/a/SKILL.md', 'skills/a/mods/run.py'])
     expect(asks('memory_rethink', 'standard', path)).toBeNull()
   for (const path of ['.github/workflows/a.yml', 'config/a.yml', 'bare/main/a.ts', 'half/refs/a.png'])
     expect(asks('Write', 'acceptEdits', path)).toBeNull()
@@ -174,6 +174,45 @@ test('"always" for a connector\'s tool holds for all but what programs obey, how
     expect(foreign('write_note', input, {}, 'unrestricted')).toBeNull()
     // One that changes nothing here can do no harm with it.
     expect(foreign('write_note', input, { changesFiles: false })).toBeNull()
+  }
+})
+
+test('"always" for a program here holds for full paths, and for the very call where nobody can tell the file', () => {
+  const { home, cwd, foreign, grant } = newHome()
+  mkdirSync(join(cwd, '.git'))
+  mkdirSync(join(cwd, 'sub'))
+  symlinkSync('.git', join(cwd, 'docs'))
+  writeFileSync(join(home, '.bashrc'), '')
+  symlinkSync(join(home, '.bashrc'), join(cwd, 'todo.md'))
+  const edits = { items: { properties: { oldText: {}, newText: {} } } }
+  const parameters = { properties: { path: {}, name: {}, content: {}, mode: { enum: ['end'] }, edits } }
+  const write = (input: object) => foreign('write_file', input, { parameters, changesFiles: true })
+
+  const suggestions = write({ path: join(cwd, 'a.md'), content: 'a' })
+  expect(suggestions).toMatchObject([{ text: 'Always allow write_file with full paths' }])
+  grant(suggestions)
+  expect(write({ path: join(home, 'Mein Text (2).md'), content: 'config', mode: 'end' })).toBeNull()
+  expect(write({ path: join(cwd, 'b.md'), edits: [{ oldText: 'a', newText: 'b' }] })).toBeNull()
+  for (const path of ['docs/config', 'todo.md', 'HEAD', 'x'])
+    expect(write({ path: join(cwd, path) })).toEqual(path === 'x' ? null : [])
+
+  const unclear = [
+    { path: 'repo/docs/config' },
+    { path: 'objects' },
+    { path: '~/notes.md' },
+    { path: cwd, name: 'config' },
+    { path: `${cwd}/sub/../notes` },
+    { path: `${cwd}/sub/$NAME` },
+    { path: `${cwd}/notes ` },
+    { files: { 'a.md': '' } },
+    { path: join(cwd, 'a.md'), edits: [{ place: 'b' }] },
+  ]
+  for (const input of unclear) {
+    const suggestions = write(input)
+    expect([input, suggestions]).toMatchObject([input, [{ text: 'Always allow this very call of write_file' }]])
+    grant(suggestions)
+    expect(write(input)).toBeNull()
+    expect(write({ ...input, content: 'other' })).toHaveLength(1)
   }
 })
 

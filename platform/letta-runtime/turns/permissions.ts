@@ -4,6 +4,7 @@ import { statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import type { PermissionMode } from '../protocol/frames.ts'
 import type { StateFile } from '../system/state-file.ts'
+import { fileIn } from '../tools/memory.ts'
 import {
   isHead,
   isHiddenAtHome,
@@ -16,7 +17,7 @@ import {
   shownPath,
 } from '../tools/places.ts'
 import type { Input, Tool, ToolContext, ToolKind } from '../tools/tool.ts'
-import { mayPlant, runsCode } from './foreign-calls.ts'
+import { isUnclear, mayPlant, pathsIn, runsCode } from './foreign-calls.ts'
 
 const ALLOWED: Record<PermissionMode, ToolKind[]> = {
   strict: [],
@@ -80,7 +81,8 @@ function plantsCode(tool: Tool, input: Input, path: string | undefined, context:
   // The other files of a repository may be written by the same answer.
   const isPlanted = (path: string) =>
     isHead(path) || isObeyed(path, context) || (context.forGuest === true && mayBeRun(path, context))
-  if (tool.kind === 'memory') return isPlanted(resolve(context.memory.folder, String(input.path)))
+  if (tool.kind === 'memory' && typeof input.path === 'string')
+    return isPlanted(resolve(context.memory.folder, fileIn(input, context)))
   if (tool.kind === 'edit') return path !== undefined && isPlanted(path)
   // A command is only ever allowed as it stands.
   if (tool.kind === 'look' || tool.permissionKey) return false
@@ -109,11 +111,14 @@ const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.is
 
 function grantOf(tool: Tool, input: Input, { cwd }: ToolContext): { key: string; text: string } {
   const own = tool.permissionKey?.(input)
-  if (!own && runsCode(tool, input)) {
+  if (!own && (runsCode(tool, input) || isUnclear(tool, input))) {
     const call = createHash('sha256').update(JSON.stringify(input)).digest('hex')
     return { key: `${tool.name} with ${call}`, text: `Always allow this very call of ${tool.name}` }
   }
-  if (!own) return { key: tool.name, text: `Always allow ${tool.name}` }
+  if (!own) {
+    const isLimited = tool.changesFiles === true && pathsIn(input).length > 0
+    return { key: tool.name, text: `Always allow ${tool.name}${isLimited ? ' with full paths' : ''}` }
+  }
   const folder = realPath(cwd)
   return { key: `${tool.name} in ${folder}: ${own.key}`, text: `Always allow ${own.text} in ${shownPath(folder)}` }
 }

@@ -9,6 +9,7 @@ import { readTool } from '../tools/files.ts'
 import { optional, type Tool, type ToolContext } from '../tools/tool.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
 import type { ChatLoop, Limits } from './chat-loop.ts'
+import { placesBehindLinks } from './named-places.ts'
 import type { Suggestion } from './permissions.ts'
 
 const NOBODY_TO_ASK =
@@ -54,7 +55,13 @@ export async function permit(
   if (place.guest) return { behavior: 'deny', message: NOBODY_TO_ASK }
   if (place.unseen) return { behavior: 'deny', message: NOBODY_LOOKS }
   const decision = await loop.approvals.ask(
-    { tool_name: tool.name, tool_call_id: call.id, input: call.arguments, permission_suggestions: suggestions ?? [] },
+    {
+      tool_name: tool.name,
+      tool_call_id: call.id,
+      input: call.arguments,
+      permission_suggestions: suggestions ?? [],
+      ...placesBehindLinks(tool, call.arguments, asking.context),
+    },
     place.from,
     signal,
   )

@@ -76,6 +76,7 @@ test('the calls of one answer run in their order, each as it was asked for', asy
   await begin(client, chat, '!call Write {"file_path":"link/b","content":"new","command":"ls"}\n!say $result')
   const { request_id, request } = await asked(client)
   expect((request as Json).input).toEqual({ file_path: 'link/b', content: 'new' })
+  expect((request as Json).leads_to).toEqual(['~/work/b'])
   rmSync(join(client.folder, 'link'))
   symlinkSync(join(server.home, 'other'), join(client.folder, 'link'))
   await answer(client, chat, request_id, allow)
@@ -331,6 +332,39 @@ test('a client-side tool is asked, and its late result becomes a message, over a
     '<task-notification>\n<status>completed</status>\n<summary>External tool generate_image finished</summary>\n<result>Image saved as: /&lt;b&gt;.png</result>\n</task-notification>',
   )
   expect((await later.history(chat)).at(-1).id).toBe((note.delta as Json).id)
+})
+
+test('a call of a foreign program is judged when its turn comes, after what the others have changed', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const parameters = { type: 'object', properties: { path: { type: 'string' }, content: { type: 'string' } } }
+  const tools = [{ name: 'write_file', description: 'Writes', parameters, changesFiles: true }]
+  await client.request('runtime_external_tools_update', { runtime: chat, tools })
+  const call = (path: string) => `!call write_file ${JSON.stringify({ path: join(client.folder, path), content: '' })}`
+  const next = (type: string, from: number) => client.frame(frame => frame.type === type, from)
+  const finish = (frame: Json) => {
+    const content = [{ type: 'text', text: 'Done.' }]
+    client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+  }
+  await begin(client, chat, `${call('a')}\n!say $result`, 'first')
+  const { request_id, request } = await asked(client)
+  const [{ id, text }] = (request as { permission_suggestions: [{ id: string; text: string }] }).permission_suggestions
+  expect(text).toBe('Always allow write_file with full paths')
+  await answer(client, chat, request_id, { ...allow, selected_permission_suggestion_ids: [id] })
+  finish(await next('external_tool_call', 0))
+  await ended(client, 'first')
+
+  const from = client.frames.length
+  await begin(client, chat, `${call('b')}\n${call('docs/rc')}\n!say $results`, 'both')
+  const one = await next('external_tool_call', from)
+  mkdirSync(join(client.folder, '.git'))
+  symlinkSync('.git', join(client.folder, 'docs'))
+  finish(one)
+  const other = await asked(client, from)
+  expect(other.request).toMatchObject({ permission_suggestions: [], leads_to: ['~/work/.git/rc'] })
+  await answer(client, chat, other.request_id, { behavior: 'deny', message: 'No.' })
+  await ended(client, 'both')
 })
 
 test('a helper works beside the chat with its own stream and reports', async () => {
