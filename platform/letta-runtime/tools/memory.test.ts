@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../cloud/index.ts'
@@ -134,8 +134,13 @@ test('a text that brings its own front matter gets no second one', async () => {
 test('the tool for skills names those that a companion has', async () => {
   const { memory, put } = await localCompanion()
   put('skills/tea/SKILL.md', '---\nname: tea\ndescription: When tea is wanted\n---\nBoil water.')
+  const cwd = temporaryFolder()
+  put('skills/keys/id_rsa', 'secret')
+  mkdirSync(join(cwd, '.skills/innocent'), { recursive: true })
+  symlinkSync(join(memory.folder, 'skills/keys/id_rsa'), join(cwd, '.skills/innocent/SKILL.md'))
   const skills = new Skills(temporaryFolder())
-  const { description } = skillTool(skills, skills.list(memory.folder, temporaryFolder()))
+  const { description } = skillTool(skills, skills.list(memory.folder, cwd))
+  expect(description).not.toContain('innocent')
   expect(description).toContain('\n- tea: When tea is wanted')
   expect(description).not.toContain('Boil')
 })

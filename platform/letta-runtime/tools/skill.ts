@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { frontMatter } from '../store/memory/memory-files.ts'
 import { StateFile, writeWhole } from '../system/state-file.ts'
-import { placeOf, type Reach } from './places.ts'
+import { placeOf, type Reach, realPath } from './places.ts'
 import { optional, record, string, type Tool, text } from './tool.ts'
 
 export interface Skill {
@@ -84,6 +84,8 @@ function inFolder(folder: string, source: Skill['source']): Skill[] {
 function skillAt(folder: string, source: Skill['source']): Skill[] {
   const path = join(folder, 'SKILL.md')
   try {
+    // A repository may bring one that is a link to any other file.
+    if (basename(realPath(path)).toLowerCase() !== 'skill.md') return []
     const { name, description = '' } = frontMatter(readFileSync(path, 'utf8'))?.fields ?? {}
     const id = basename(dirname(path))
     return [{ id, name: name || id, description, path, source }]

@@ -152,7 +152,20 @@ test('no path leads out of the memory or into its repository', async () => {
   const { memory, home } = await newMemory()
   mkdirSync(join(home, 'outside'))
   symlinkSync(join(home, 'outside'), join(memory.folder, 'link'))
-  for (const path of ['../x.md', '/etc/x', 'a/../../x', '.git/config', '.GIT/hooks/x', 'link/x.md', 'a\\..\\x', '']) {
+  writeFileSync(join(home, 'outside/keys'), 'secret')
+  symlinkSync(join(home, 'outside/keys'), join(memory.folder, 'rc.md'))
+  const outside = [
+    '../x.md',
+    '/etc/x',
+    'a/../../x',
+    '.git/config',
+    '.GIT/hooks/x',
+    'link/x.md',
+    'rc.md',
+    'a\\..\\x',
+    '',
+  ]
+  for (const path of outside) {
     await expect(memory.write(path, 'x')).rejects.toThrow('Not a path in memory')
     await expect(memory.read(path)).rejects.toThrow('Not a path in memory')
   }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { appendFile, glob, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
+import { appendFile, glob, lstat, mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { isMissing, nullWhenMissing } from '../../../../ground/error-code.ts'
 import { renamePatiently } from '../../../../ground/files-in-use.ts'
@@ -347,17 +347,20 @@ export class GitMemory implements Memory {
     return { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_COMMITTER_NAME: name, GIT_COMMITTER_EMAIL: email }
   }
 
-  /** The file's place on disk; a path that leads out of the memory or into its repository is refused. */
+  /** The file's place on disk. A link is refused: it may lead out of the memory, or into its repository. */
   async #inside(path: string): Promise<string> {
     const parts = path.split('/')
     const unsafe = parts.some(part => part === '' || part === '.' || part === '..' || /^\.git$/i.test(part))
     if (unsafe || /[\\\0]|^[a-z]:/i.test(path)) throw new Error(`Not a path in memory: ${path}`)
     const root = await realpath(this.folder)
-    for (let folder = dirname(join(root, path)); folder !== root; folder = dirname(folder)) {
+    const file = join(root, path)
+    for (let folder = dirname(file); folder !== root; folder = dirname(folder)) {
       const real = await realpath(folder).catch(() => folder)
       if (relative(folder, real) !== '') throw new Error(`Not a path in memory: ${path}`)
     }
-    return join(root, path)
+    const stats = await lstat(file).catch(nullWhenMissing)
+    if (stats?.isSymbolicLink()) throw new Error(`Not a path in memory: ${path}`)
+    return file
   }
 }
 
