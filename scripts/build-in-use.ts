@@ -3,6 +3,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { IN_USE } from './installation.mjs'
 
 /** The system's own lock on a file: many may share it, and it ends with its holder, however that ends. */
 const open = (folder: string, timeout: number) => new DatabaseSync(join(folder, 'in-use.db'), { timeout })
@@ -31,3 +32,5 @@ export function isBuildHeld(folder: string): boolean {
     lock.close()
   }
 }
+
+if (import.meta.main) process.exit(isBuildHeld(join(import.meta.dirname, '../out')) ? IN_USE : 0)

@@ -1,6 +1,9 @@
 // How the packages get installed. It runs under the person's own Node, before there is one that reads TypeScript.
 import { win32 } from 'node:path'
 
+/** With this status `build-in-use.ts` says that the application runs from here. */
+export const IN_USE = 3
+
 /**
  * Once the packages are there, npm starts the project's commands with the Node among them. Windows lets nobody delete a
  * program that runs, and `npm ci` begins by deleting everything.

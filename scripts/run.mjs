@@ -3,14 +3,28 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { installation } from './installation.mjs'
+import { IN_USE, installation } from './installation.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const installed = `${root}node_modules/.installed-lock.json`
 const lock = readFileSync(`${root}package-lock.json`, 'utf8')
 const windows = process.platform === 'win32'
+const node = `${root}node_modules/node/bin/node${windows ? '.exe' : ''}`
+const [command, ...rest] = process.argv.slice(2)
 
-if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
+/** The application runs with these packages, and may have to start its runtime again. */
+const inUse = () => existsSync(node) && spawnSync(node, [`${root}scripts/build-in-use.ts`]).status === IN_USE
+
+const isOld = !existsSync(installed) || readFileSync(installed, 'utf8') !== lock
+if (isOld && inUse()) {
+  // A start brings its window forward.
+  if (command !== 'start') {
+    console.error(
+      'Tallowmere is running with the packages that have to be replaced. Quit it first, then run this again.',
+    )
+    process.exit(1)
+  }
+} else if (isOld) {
   const way = installation(process, root, JSON.parse(lock).packages['node_modules/node'].version)
   if ('advice' in way) {
     console.error(way.advice)
@@ -23,8 +37,6 @@ if (!existsSync(installed) || readFileSync(installed, 'utf8') !== lock) {
   writeFileSync(installed, lock)
 }
 
-const node = `${root}node_modules/node/bin/node${windows ? '.exe' : ''}`
-const [command, ...rest] = process.argv.slice(2)
 const child = spawn(node, [`${root}scripts/${command}.ts`, ...rest], { cwd: root, stdio: 'inherit' })
 // A terminal tells the child of Ctrl+C itself; this one waits for its end.
 process.on('SIGINT', () => {})
