@@ -28,6 +28,11 @@ export class LettaAbortError extends LettaError {
   override name = 'LettaAbortError'
 }
 
+/** A tool server didn't take the call, as with wrong arguments: nothing was done, and it serves on. */
+export class RefusedCallError extends LettaError {
+  override name = 'RefusedCallError'
+}
+
 /** What a socket that could not be opened is told as. */
 export function openingFailure(cause: Error): LettaError {
   const status = Number(/^Unexpected server response: (\d+)/.exec(cause.message)?.[1])

@@ -25,7 +25,14 @@ import { RuntimeClient } from './runtime-client.ts'
 import { Transcript } from './transcript.ts'
 
 export type * from './contract.ts'
-export { LettaAbortError, LettaConnectionError, LettaError, LettaTimeoutError, neverLeft } from './errors.ts'
+export {
+  LettaAbortError,
+  LettaConnectionError,
+  LettaError,
+  LettaTimeoutError,
+  neverLeft,
+  RefusedCallError,
+} from './errors.ts'
 
 /** Keeps agents and conversations, and opens sessions. Connects nothing by itself. */
 export function createAgentClient(options: CloudClientOptions): CloudAgentClient

@@ -6,9 +6,9 @@ import { join, resolve } from 'node:path'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
-import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
+import { CallToolRequestSchema, ErrorCode, ListToolsRequestSchema, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { connectToolServer, type ToolServer, type ToolServerConfig } from '#letta-client'
+import { connectToolServer, RefusedCallError, type ToolServer, type ToolServerConfig } from '#letta-client'
 import { eventually } from '../eventually.fixture.ts'
 import { serveOnLoopback } from '../loopback.fixture.ts'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
@@ -23,11 +23,11 @@ function toolServer(): Server {
   server.setRequestHandler(ListToolsRequestSchema, ({ params }) =>
     params?.cursor ? { tools: [sum] } : { tools: [echo], nextCursor: '2' },
   )
-  server.setRequestHandler(CallToolRequestSchema, ({ params }) =>
-    params.name === 'sum'
-      ? { content: [], structuredContent: { total: 3 } }
-      : { content: [{ type: 'text', text: String(params.arguments?.text) }], isError: params.arguments?.fail === true },
-  )
+  server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
+    if (params.name === 'sum') return { content: [], structuredContent: { total: 3 } }
+    if (!params.arguments?.text) throw new McpError(ErrorCode.InvalidParams, 'Give a text')
+    return { content: [{ type: 'text', text: String(params.arguments.text) }], isError: params.arguments.fail === true }
+  })
   return server
 }
 
@@ -39,6 +39,7 @@ async function useTools(server: ToolServer): Promise<void> {
   const said = { content: [{ type: 'text', text: 'Hello' }] }
   expect(await server.callTool('echo', { text: 'Hello' })).toMatchObject(said)
   expect(await server.callTool('echo', { text: 'Hello', fail: true })).toMatchObject({ ...said, isError: true })
+  await expect(server.callTool('echo', {})).rejects.toThrow(RefusedCallError)
   expect(await server.callTool('sum', {})).toEqual({ content: [{ type: 'text', text: '{"total":3}' }] })
 }
 

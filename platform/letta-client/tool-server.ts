@@ -13,12 +13,13 @@ import { fetchPatiently } from '../../ground/fetch-patiently.ts'
 import { unlessAborted } from '../../ground/unless-aborted.ts'
 import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions } from './contract.ts'
-import { LettaError } from './errors.ts'
+import { LettaError, RefusedCallError } from './errors.ts'
 import { ProgramTransport } from './program-transport.ts'
 
 /** How long a server may take is for the caller's signal to say; this is as long as a timer can run. */
 const NO_LIMIT = { timeout: 2 ** 31 - 1 }
 const SESSION_END_MS = 2000
+const REFUSALS: number[] = [ErrorCode.InvalidRequest, ErrorCode.MethodNotFound, ErrorCode.InvalidParams]
 
 export async function connectToolServer(
   config: ToolServerConfig,
@@ -104,6 +105,8 @@ function withCause(error: Error, transport: Transport): Error {
     const reason = error.cause.message || (error.cause as NodeJS.ErrnoException).code
     return new LettaError(`The server couldn't be reached (${reason}).`, { cause: error })
   }
+  if (error instanceof McpError && REFUSALS.includes(error.code))
+    return new RefusedCallError(error.message, { cause: error })
   // A server's own error codes may look like a status.
   const { code } = error instanceof McpError ? { code: undefined } : (error as Error & { code?: unknown })
   const isStatus = typeof code === 'number' && code >= 400 && code < 600

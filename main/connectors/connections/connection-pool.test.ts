@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { RefusedCallError } from '#letta-client'
 import { listProcesses, processExists } from '../../../ground/process-tree.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { serveOnLoopback } from '../../../platform/loopback.fixture.ts'
@@ -115,6 +116,13 @@ test('a call runs on when another one fails, when the sign-in is renewed and whe
     return answer.promise
   }
   const closed = () => client.connects.map(connect => connect.closed)
+  const refused = (await tool('echo')).call()
+  await eventually(() => expect(answers).toHaveLength(1))
+  answers.pop()!.reject(new RefusedCallError('Give a path'))
+  expect(textOf(await refused)).toContain('Give a path')
+  await connectors.testConnector(id)
+  expect(closed()).toEqual([false])
+
   const stop = new AbortController()
   const calls = [(await tool('echo')).call(), (await tool('echo')).call({}, stop.signal)]
   await eventually(() => expect(answers).toHaveLength(2))

@@ -1,5 +1,12 @@
 // At most one connection to each connector, kept for as long as it is used and its configuration stays the same.
-import type { connectToolServer, ToolServer, ToolServerConfig, ToolServerResult, ToolServerTool } from '#letta-client'
+import {
+  type connectToolServer,
+  RefusedCallError,
+  type ToolServer,
+  type ToolServerConfig,
+  type ToolServerResult,
+  type ToolServerTool,
+} from '#letta-client'
 import { messageOf } from '../../../ground/message-of.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
@@ -105,7 +112,7 @@ export class ConnectionPool {
   }
 
   /**
-   * Calls once, never again. After a failure nobody knows what state the connection is in, so later calls get another.
+   * Calls once, never again. Unless the server refused it, nobody knows after a failure what state the connection is in, so later calls get another.
    * Those that run over it already belong to other chats, and end as they would have.
    */
   async callTool(
@@ -127,7 +134,8 @@ export class ConnectionPool {
     try {
       return await withTimeLimit(this.#needs.clock, CALL_LIMIT_MS, callInTime, NO_END)
     } catch (error) {
-      if (this.#live.get(id)?.server === server) void this.#retire(id)
+      const isInDoubt = !(error instanceof RefusedCallError) && this.#live.get(id)?.server === server
+      if (isInDoubt) void this.#retire(id)
       throw signal?.aborted ? signal.reason : error
     } finally {
       this.#callEnded(id, server)
