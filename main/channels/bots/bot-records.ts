@@ -24,6 +24,8 @@ export interface BotOwnershipRecord {
   tokenFingerprint?: string
   /** The companions of its account when it was last there: by any of them the account is known again after a new sign-in. */
   neighbours?: string[]
+  /** The fingerprint of the API key with which it was last at home: whoever has that key has the same account. */
+  key?: string | undefined
   /** Its companion was deleted, so no account waits for it. */
   isLeft?: boolean
   transfer?: BotTransfer | null
@@ -34,6 +36,10 @@ export const UNFINISHED_MOVE =
 
 /** A bot's connection names the sign-in too: `cloud:<address>#<sign-in>`. Two accounts are two homes. */
 const serviceOf = (connection: string | null) => connection?.split('#')[0]
+
+const MOST_NEIGHBOURS = 20
+
+export const neighboursAmong = (companions: Set<string>) => [...companions].sort().slice(0, MOST_NEIGHBOURS)
 
 export const NO_RECORD: BotOwnershipRecord = { connection: null, owner: 'tallowmere', wanted: false }
 
@@ -52,7 +58,17 @@ export class BotRecords {
 
   get = (accountId: string) => this.#settings.channelBot<BotOwnershipRecord>(accountId)
   all = () => Object.entries(this.#settings.channelBots<BotOwnershipRecord>())
-  set = (accountId: string, record: BotOwnershipRecord) => this.#settings.setChannelBot(accountId, record)
+
+  set(accountId: string, record: BotOwnershipRecord): void {
+    const isHere = record.connection === this.connectionKey()
+    this.#settings.setChannelBot(accountId, isHere ? { ...record, key: this.accountKey() } : record)
+  }
+
+  /** Undefined with a sign-in, which is a new one each time. */
+  accountKey(): string | undefined {
+    const { backend, lettaSignedIn, apiKey } = this.#settings.getConnectionConfig()
+    return backend === 'cloud' && !lettaSignedIn && apiKey ? this.#settings.channelTokenFingerprint(apiKey) : undefined
+  }
 
   /** Lays fields over the record, or over that of a bot that belongs nowhere. */
   change(accountId: string, fields: Partial<BotOwnershipRecord>): void {
@@ -77,25 +93,15 @@ export class BotRecords {
     }
   }
 
-  /** Those of the same service that an earlier sign-in set up, perhaps with another account. */
-  ofOtherSignIns = () => {
+  /** Of the same service, and set up by an earlier sign-in, perhaps with another account. */
+  isOfOtherSignIn = (connection: string | null): boolean => {
     const current = this.connectionKey()
-    return this.all().filter(
-      ([, { connection }]) => connection !== current && serviceOf(connection) === serviceOf(current),
-    )
-  }
-
-  /** Stored before accounts were told apart, and no companion has asked for it since. */
-  isOfUnknownAccount = (accountId: string): boolean => {
-    const connection = this.get(accountId)?.connection
-    return connection?.startsWith('cloud:') === true && !connection.includes('#') && connection !== this.connectionKey()
+    return connection !== current && serviceOf(connection) === serviceOf(current)
   }
 
   /** The words for where a bot belongs. */
   labelOf = (connection: string | null): string =>
-    connection !== this.connectionKey() && serviceOf(connection) === serviceOf(this.connectionKey())
-      ? `another account on ${connectionLabel(connection)}`
-      : connectionLabel(connection)
+    this.isOfOtherSignIn(connection) ? `another account on ${connectionLabel(connection)}` : connectionLabel(connection)
 
   /** The companion whose bot it is on this connection; none while it is being moved. */
   ownerHere(accountId: string): string | null {

@@ -4,7 +4,7 @@ import { CHANNEL_IDS } from '../../../bridge/records/channels.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { boundAgentId, type GatewayAccount, nameOf } from './account-view.ts'
 import { freshAccount, gatewayAccounts } from './accounts.ts'
-import { type BotOwnershipRecord, NO_RECORD } from './bot-records.ts'
+import { type BotOwnershipRecord, NO_RECORD, neighboursAmong } from './bot-records.ts'
 import { addressOf, type BotAddress, type Bots, textOf } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
 import { accountRoutes } from './routes.ts'
@@ -15,8 +15,6 @@ const HOLDS = {
   mismatch: "is bound in the runtime to a companion that isn't its recorded owner",
   'owner-missing': "is owned by a companion that isn't on this connection",
 }
-
-const MOST_NEIGHBOURS = 20
 
 type Decision = 'start' | 'park' | 'leave'
 
@@ -64,31 +62,33 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
 }
 
 /**
- * After a new sign-in an account is known by its companions: where one of them has a bot, all bots of that earlier sign-in
- * are at home. Older records name no sign-in, so each needs a companion of its own.
+ * After a new sign-in an account is known by its API key or its companions: where one of them has a bot, all bots of that
+ * earlier sign-in are at home. Older records name no sign-in, so each needs a companion of its own.
  */
 async function bringHome({ records, withBot }: Bots, companions: Pass['companions']): Promise<boolean> {
   const connection = records.connectionKey()
   if (!connection.includes('#')) return true
-  const others = records.ofOtherSignIns()
+  const others = records.all().filter(([, record]) => records.isOfOtherSignIn(record.connection))
   const here = records.all().filter(([, record]) => record.connection === connection)
   if (others.length + here.length === 0) return true
   const known = await companions()
   if (!known) return others.length === 0
-  const isKnown = ({ agentId = '', neighbours = [], isLeft }: BotOwnershipRecord) =>
-    isLeft || [agentId, ...neighbours].some(id => known.has(id))
+  const accountKey = records.accountKey()
+  const isKnown = ({ agentId = '', neighbours = [], key, isLeft }: BotOwnershipRecord) =>
+    isLeft || (key !== undefined && key === accountKey) || [agentId, ...neighbours].some(id => known.has(id))
   const homes = new Set(
     others.flatMap(([, record]) =>
       !record.isLeft && isKnown(record) && record.connection?.includes('#') ? [record.connection] : [],
     ),
   )
-  const neighbours = [...known].sort().slice(0, MOST_NEIGHBOURS)
+  const neighbours = neighboursAmong(known)
   for (const [accountId] of [...others, ...here]) {
     await withBot(accountId, () => {
       const record = records.get(accountId)
       if (!record || records.connectionKey() !== connection) return
       const isHome = record.connection === connection || isKnown(record) || homes.has(record.connection ?? '')
-      const isNews = record.connection !== connection || `${record.neighbours}` !== `${neighbours}`
+      const isNews =
+        record.connection !== connection || `${record.neighbours}` !== `${neighbours}` || record.key !== accountKey
       if (isHome && isNews) records.change(accountId, { connection, neighbours })
     })
   }
@@ -111,8 +111,15 @@ async function reconcileOneBot(
     : decideBot(followed, connection, entry)
   if (records.connectionKey() !== connection) return
 
-  const next = { ...followed, wanted, ...(mayBackfill && !followed.channelId && { channelId: bot.channel_id }) }
-  const fields = ['connection', 'wanted', 'agentId', 'channelId'] as const
+  const isHere = followed.connection === connection && Boolean(followed.agentId)
+  const isLeft = hold === 'owner-missing' || (hold !== null && followed.isLeft === true)
+  const next = {
+    ...followed,
+    wanted,
+    ...(isHere && { isLeft }),
+    ...(mayBackfill && !followed.channelId && { channelId: bot.channel_id }),
+  }
+  const fields = ['connection', 'wanted', 'agentId', 'channelId', 'isLeft'] as const
   if (!stored || fields.some(field => stored[field] !== next[field])) records.set(bot.account_id, next)
 
   const about = `[channels] ${bot.channel_id} bot ${nameOf(entry)} ${hold ? HOLDS[hold] : whyNotHere(next, connection)}`

@@ -4,9 +4,9 @@ import type { NewBot } from '../../../bridge/requests/channels.ts'
 import { fieldsOf } from '../../../ground/is-record.ts'
 import { toAccount } from './account-view.ts'
 import { listChannelAccounts } from './accounts.ts'
+import { neighboursAmong } from './bot-records.ts'
 import { addressOf, type Bots, knownCompanions, mainChatOf, textOf } from './bots.ts'
 import { channelPermissionConfig } from './permission-mode.ts'
-import { removeBot } from './removal.ts'
 import { friendlyChannelError } from './start-failures.ts'
 
 const DEFAULT_PARTICIPATION = { version: 1, ambient: true, mentions: true }
@@ -30,7 +30,7 @@ export class BotSetup {
     const token = textOf(input.config.token).trim()
     if (!token) return this.#create(input)
     const accounts = await listChannelAccounts(this.#bots, input.channelId, input.agentId)
-    const fingerprint = this.#claimToken(token, await this.#withoutLost(input, accounts))
+    const fingerprint = this.#claimToken(token, accounts)
     if (typeof fingerprint !== 'string') return this.#refuse(fingerprint)
     try {
       return await this.#create(input, fingerprint)
@@ -44,6 +44,7 @@ export class BotSetup {
     const { settings, records, gatewayRequest } = bots
     const { channelId, agentId, access } = input
     const connection = records.connectionKey()
+    const neighbours = neighboursAmong((await knownCompanions(bots)) ?? new Set())
     const created = await gatewayRequest('channel_account_create', {
       channel_id: channelId,
       account: accountOf(bots, input),
@@ -56,7 +57,8 @@ export class BotSetup {
       try {
         settings.markChannelsUsed()
         if (access === 'just-me') settings.setChannelJustMe(accountId, true)
-        records.set(accountId, { channelId, connection, owner: 'tallowmere', wanted: true, agentId, tokenFingerprint })
+        const owned = { connection, agentId, neighbours }
+        records.set(accountId, { channelId, ...owned, owner: 'tallowmere', wanted: true, tokenFingerprint })
         this.#onChannelsUsed()
         await gatewayRequest('channel_account_bind', { ...bot, runtime: mainChatOf(agentId) })
         const started = await gatewayRequest('channel_account_start', bot)
@@ -70,25 +72,18 @@ export class BotSetup {
     })
   }
 
-  /** One that no account asks for could be removed nowhere. Whoever has its token may begin with it afresh. */
-  async #withoutLost({ channelId, config }: NewBot, accounts: ChannelAccount[]): Promise<ChannelAccount[]> {
-    const { settings, records } = this.#bots
-    const fingerprint = settings.channelTokenFingerprint(textOf(config.token).trim())
-    const lost = accounts.find(
-      ({ accountId }) =>
-        records.get(accountId)?.tokenFingerprint === fingerprint && records.isOfUnknownAccount(accountId),
-    )
-    const companions = lost && (await knownCompanions(this.#bots))
-    if (!companions || companions.has(lost.ownerAgentId ?? '')) return accounts
-    await this.#bots.withBot(lost.accountId, () => removeBot(this.#bots, addressOf(channelId, lost.accountId)))
-    return accounts.filter(account => account !== lost)
-  }
-
-  /** Gives the token's fingerprint, or the bot that has it already. */
+  /**
+   * Gives the token's fingerprint, or the bot that has it already. One of an earlier sign-in doesn't count: it may be this
+   * very account's, whose companions are all gone, and then nobody could ever free the token. If it is another account's, it
+   * stays as it is, and each of the two answers while its account is signed in.
+   */
   #claimToken(token: string, accounts: ChannelAccount[]): string | ChannelAccount {
     const { settings, records } = this.#bots
     const fingerprint = settings.channelTokenFingerprint(token)
-    const clash = accounts.find(({ accountId }) => records.get(accountId)?.tokenFingerprint === fingerprint)
+    const clash = accounts.find(
+      ({ accountId, connection }) =>
+        records.get(accountId)?.tokenFingerprint === fingerprint && !records.isOfOtherSignIn(connection),
+    )
     if (clash) return clash
     if (this.#claimingTokens.has(fingerprint)) {
       throw new Error(

@@ -7,8 +7,7 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
   const now = Date.now()
   const cloud = await startCloud({ now: () => now })
   onTestFinished(cloud.close)
-  const key = cloud.createApiKey()
-  const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${key}` }
+  const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${cloud.createApiKey()}` }
   const { ask, settings, channels, clock, live, telegram, wren, setUp, listed, restart, newCompanion } =
     await channelsFixture({
       stored,
@@ -19,15 +18,19 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
     settings.updateSettings({ apiKey })
     await restart()
   }
+  /** As with a new sign-in, by which the account can't be told. */
+  const signInAtHome = () => signIn(cloud.createApiKey())
 
   await signIn(cloud.createApiKey('another'))
   const stranger = await newCompanion()
   const elsewhere = { here: false, unclaimed: false, running: false, connectionLabel: 'another account on Ruror Oviva' }
   expect(await listed('telegram', accountId, stranger)).toMatchObject(elsewhere)
   await expect(ask.removeUnassignedChannelBot('telegram', accountId)).rejects.toThrow('belongs to a companion')
-  await expect(setUp('telegram', phone.token, 'open', stranger)).rejects.toThrow('another account on Ruror Oviva')
+  // Whoever has its token may use it here too, and it stays as it is there.
+  await setUp('telegram', phone.token, 'open', stranger)
+  await expect(setUp('telegram', phone.token, 'open', stranger)).rejects.toThrow('already answers for this companion')
 
-  await signIn(key)
+  await signInAtHome()
   phone.write(ana, answeredWith('telegram', 'At home'))
   await soon(() => phone.textsIn(ana.id)).toEqual(['At home'])
   expect(await listed('telegram', accountId)).toMatchObject({ mine: true, running: true })
@@ -37,7 +40,7 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
   const { bots } = channels
   const { companionIds } = bots
   bots.companionIds = () => Promise.reject(new Error('No network.'))
-  await signIn(key)
+  await signInAtHome()
   expect(await listed('telegram', accountId)).toMatchObject({ here: false, running: false })
   bots.companionIds = companionIds
   clock.advance(30_000)
@@ -60,9 +63,36 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
   await remove(other)
   await signIn(cloud.createApiKey('another'))
   channels.bots.records.change(third.accountId, { connection: settings.connectionKey(), neighbours: [] })
-  await signIn(key)
+  await signInAtHome()
   for (const bot of [accountId, second.accountId]) await ask.removeUnassignedChannelBot('telegram', bot)
   await expect(ask.removeUnassignedChannelBot('telegram', third.accountId)).rejects.toThrow()
-  await setUp('telegram', lost.token, 'open', await newCompanion())
-  expect(await ask.listChannelAccounts('telegram', '')).toMatchObject([{ running: true }])
+  const again = await setUp('telegram', lost.token, 'open', await newCompanion())
+  expect(await listed('telegram', again.accountId)).toMatchObject({ running: true })
+})
+
+test('the bot of an account’s only companion, deleted elsewhere, is removed or begun afresh after a new sign-in', async () => {
+  const now = Date.now()
+  const cloud = await startCloud({ now: () => now })
+  onTestFinished(cloud.close)
+  const key = cloud.createApiKey()
+  const stored = { backend: 'cloud', apiBaseUrl: cloud.apiUrl, apiKey: `raw:${key}` }
+  const { ask, settings, live, telegram, wren, setUp, listed, restart, newCompanion } = await channelsFixture({
+    stored,
+  })
+  const signIn = async (apiKey: string) => {
+    settings.updateSettings({ apiKey })
+    await restart()
+  }
+  const bots = [telegram.newBot(), telegram.newBot()]
+  const [first, second] = [await setUp('telegram', bots[0]!.token), await setUp('telegram', bots[1]!.token)]
+  await (await live.connection.ensureClient()).agents.delete(wren)
+
+  await signIn(cloud.createApiKey())
+  expect(await listed('telegram', first.accountId)).toMatchObject({ here: false, running: false })
+  const afresh = await setUp('telegram', bots[0]!.token, 'open', await newCompanion())
+  expect(await listed('telegram', afresh.accountId)).toMatchObject({ here: true, running: true })
+
+  await signIn(key)
+  await ask.removeUnassignedChannelBot('telegram', second.accountId)
+  expect(await listed('telegram', second.accountId)).toBeUndefined()
 })
