@@ -30,6 +30,7 @@ import type { HigherRooms } from './higher-rooms.ts'
 const LOSS_NEWS_MS = 1000
 /** A server of the person's own is tried again for as long as it is away. */
 const RETURN_MS = [500, 1000, 2000, 5000, 10_000]
+const RUNTIME_END_MS = 10_000
 const CANCELLED = 'The runtime connection was cancelled.'
 const CONNECTION_RESTARTED =
   'Tallowmere restarted its connection (a setting changed, or you pressed Reconnect), so this reply was stopped part-way. Send your message again.'
@@ -361,6 +362,9 @@ export class BackendConnection {
     await this.ensureClient().catch(() => {})
     return this.getConnection()
   }
+
+  /** Completes when the runtime that was left last has ended, or is taking too long over it. */
+  whenRuntimeStopped = () => this.#services.runtime.whenStopped(RUNTIME_END_MS)
 
   async failConnection(reason: string): Promise<void> {
     const { backend } = this.#state

@@ -15,11 +15,13 @@ export const signInHandlers = ({ settings, lettaSignIn, live }: Services) =>
     cancelLettaSignIn: () => lettaSignIn.cancelLettaSignIn(),
 
     async signOutOfLetta() {
-      const revoked = lettaSignIn.signOutOfLetta()
-      // The sign-in is forgotten already. Letta may take long to answer, and nothing more goes out under the old account.
-      const { backend, lettaSignedIn } = settings.getConnectionConfig()
-      if (backend === 'cloud' && !lettaSignedIn) void live.connection.reconnect()
-      await revoked
+      await lettaSignIn.signOutOfLetta(async () => {
+        const { backend, lettaSignedIn } = settings.getConnectionConfig()
+        if (backend !== 'cloud' || lettaSignedIn) return
+        void live.connection.reconnect()
+        // It still notes in the account which answers it cuts off.
+        await live.connection.whenRuntimeStopped()
+      })
       return settings.getSettings()
     },
   }) satisfies Handlers<typeof signInRequests>

@@ -118,11 +118,12 @@ export class LettaSignIn {
     return true
   }
 
-  /** Forgets the sign-in, then lets Letta know. */
-  async signOutOfLetta(): Promise<void> {
+  /** Forgets the sign-in, then lets Letta know, once `lastWork` under it has ended. */
+  async signOutOfLetta(lastWork = async () => {}): Promise<void> {
     const credential = this.#settings.getLettaCredential()
     this.#settings.saveLettaCredential(null)
     this.#renewal.startOver(null)
+    await lastWork()
     if (!credential) return
     try {
       const revoke = (signal: AbortSignal) => revokeCredential(this.#service(), credential.refreshToken, signal)
