@@ -41,7 +41,7 @@ async function assertGone(bots: Bots, agentId: string): Promise<void> {
   }
 }
 
-export async function removeBot({ settings, gatewayRequest }: Bots, bot: BotAddress): Promise<void> {
+async function removeBot({ settings, gatewayRequest }: Bots, bot: BotAddress): Promise<void> {
   await gatewayRequest('channel_account_stop', bot).catch(() => {})
   await gatewayRequest('channel_account_delete', bot)
   settings.forgetChannelBot(bot.account_id)
