@@ -102,6 +102,21 @@ test('no key that was meant for a sentence answers, nor does one that is held do
   expect(document.activeElement).toBe(screen.getByLabelText('Message'))
 })
 
+test('what asks leaves the keyboard with a button that has it, and takes it from a message that is read', async () => {
+  for (const [role, isTaken] of [
+    ['button', false],
+    ['article', true],
+  ] as const) {
+    const other = document.body.appendChild(document.createElement(role))
+    other.tabIndex = 0
+    other.focus()
+    await ask('Bash', { command: 'ls' })
+    expect(document.activeElement).toBe(isTaken ? button('Allow') : other)
+    cleanup()
+    other.remove()
+  }
+})
+
 const boat = {
   question: 'Which boat?',
   header: 'Boat',

@@ -7,7 +7,7 @@ import { Disclosure } from '../../ui/disclosure.tsx'
 import { announce } from '../../ui/keyboard/announce.ts'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import { Failure } from '../../ui/states/failure.tsx'
-import { focusComposer, isKeyboardFree } from '../composer/composer-focus.ts'
+import { focusComposer, isKeyboardWithChat } from '../composer/composer-focus.ts'
 import { summaryKey, toolSummary } from '../tool-calls/tool-input.ts'
 import { relativeToFolder, toolLabel } from '../tool-calls/tool-wording.ts'
 import { useAnswerKeys } from './answer-keys.ts'
@@ -36,6 +36,7 @@ export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps)
   return (
     <section
       aria-labelledby={title}
+      tabIndex={-1}
       {...answerKeys}
       className="flex max-h-[40vh] shrink-0 flex-col gap-3 overflow-y-auto overflow-x-hidden rounded-sheet border border-accent bg-card px-4 py-3.5 shadow-lifted"
     >
@@ -75,6 +76,12 @@ function useReturningFocus(onDecide: ApprovalPanelProps['onDecide']) {
   }
 }
 
+/** The button, or the panel while that has to be scrolled to show it. */
+function inSight(button: HTMLElement): HTMLElement {
+  const panel = button.closest('section')!
+  return button.getBoundingClientRect().bottom > panel.getBoundingClientRect().bottom ? panel : button
+}
+
 /** Of a command, what changes nothing about it. */
 const BESIDE_THE_POINT = new Set(['description', 'timeout'])
 
@@ -97,12 +104,14 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request stays as it is
   useEffect(() => {
     if (sending) return
-    // In a low window the buttons lie below what they are about, which has to stay in sight.
-    if (isKeyboardFree()) allow.current?.focus({ preventScroll: true })
-    else {
-      const elsewhere = leadsTo.length > 0 ? ` It leads to ${shortLine(leadsTo.join(', '), 200)}.` : ''
-      announce(`Allow ${toolLabel(toolName)}? ${shortLine(summary || everything, 200)}${elsewhere}`)
+    if (isKeyboardWithChat()) {
+      // In a low window the buttons lie below what they are about, which is read first: the arrow keys scroll there.
+      const place = inSight(allow.current!)
+      place.focus({ preventScroll: true })
+      if (place === allow.current) return
     }
+    const elsewhere = leadsTo.length > 0 ? ` It leads to ${shortLine(leadsTo.join(', '), 200)}.` : ''
+    announce(`Allow ${toolLabel(toolName)}? ${shortLine(summary || everything, 200)}${elsewhere}`)
   }, [sending])
 
   const proposed = ['content', 'new_string'].find(key => typeof input[key] === 'string' && input[key] !== '')

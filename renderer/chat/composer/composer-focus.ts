@@ -1,4 +1,5 @@
 const OPEN_POPUP = '[role=dialog][data-open], [role=menu][data-open]'
+const CONTROL = 'button, a, summary, select, textarea, input, audio, video, [role=button], [role=combobox]'
 
 /** The field in which the person writes to the open chat. There is one at most. */
 export const composerField = () => document.querySelector<HTMLTextAreaElement>('[data-composer-field]')
@@ -20,11 +21,20 @@ export const backToWriting = (closedBy: string) =>
   !document.querySelector(OPEN_POPUP) && (closedBy === 'keyboard' || composerField())
 
 /** Whether something new may take the keyboard without taking it from somebody who writes. */
-export function isKeyboardFree(): boolean {
+function isKeyboardFree(): boolean {
   const active = document.activeElement
   if (!active || active === document.body) return true
   if (active === composerField()) return (active as HTMLTextAreaElement).value === ''
   return !active.matches('input, textarea') && !active.closest(OPEN_POPUP)
+}
+
+/**
+ * Whether nobody has the keyboard but the chat itself. What asks for a permission takes it only then: the next key may
+ * be meant for the button that has it, wherever that is.
+ */
+export function isKeyboardWithChat(): boolean {
+  const active = document.activeElement
+  return isKeyboardFree() && (active === composerField() || !active?.matches(CONTROL))
 }
 
 /**
