@@ -66,6 +66,16 @@ test('a person chats: files, tools, a question, Stop, a queue, and all of it aga
   // What was meant for a sentence is no answer.
   await page.keyboard.type('And then')
   expect(await field.inputValue()).toBe('And then')
+  // With the largest words in the smallest window, the sidebar leaves the room to what asks.
+  await page.setViewportSize({ width: 380, height: 260 })
+  const sidebar = page.getByRole('complementary')
+  await sidebar.waitFor({ state: 'hidden' })
+  expect((await asked.boundingBox())!.width).toBeGreaterThan(250)
+  await press('Sidebar')
+  await sidebar.getByRole('button', { name: 'Settings' }).waitFor()
+  await page.keyboard.press('Escape')
+  await sidebar.waitFor({ state: 'hidden' })
+  await page.setViewportSize({ width: 1200, height: 800 })
   await press('Allow')
   await asked.getByText('echo lost > lost.txt', { exact: true }).waitFor()
   await press('Deny')

@@ -8,7 +8,7 @@ import { FinishedNotice, Notice, WorkNotice } from './notices.tsx'
 import { usePageLook } from './page-look.ts'
 import { useScreenFocus } from './screen-focus.ts'
 import { ChatView, dialogs, screens } from './screens.ts'
-import { Sidebar } from './sidebar/sidebar.tsx'
+import { SidebarPlace } from './sidebar/sidebar-place.tsx'
 
 /** The whole window: the sidebar, one main screen, and what may lie over both. */
 export function App() {
@@ -18,8 +18,8 @@ export function App() {
   const main = useScreenFocus()
   return (
     <>
-      <div className="grid h-full grid-cols-[var(--container-sidebar)_minmax(0,1fr)]">
-        <Sidebar />
+      <div className="relative grid h-full grid-cols-[var(--container-sidebar)_minmax(0,1fr)] tiny:grid-cols-[40px_minmax(0,1fr)]">
+        <SidebarPlace />
         <main ref={main} className="min-h-0 min-w-0">
           <MainScreen />
         </main>

@@ -22,6 +22,7 @@ import {
   MessageCircle,
   Monitor,
   Palette,
+  PanelLeft,
   Paperclip,
   Pause,
   Play,
@@ -80,6 +81,7 @@ export const ShieldIcon = drawn(Shield)
 export const FileIcon = drawn(File)
 export const ImageIcon = drawn(Image)
 export const SendIcon = drawn(Send)
+export const SidebarIcon = drawn(PanelLeft)
 export const PaperclipIcon = drawn(Paperclip)
 export const SkillsIcon = drawn(Star)
 export const ClockIcon = drawn(Clock)
