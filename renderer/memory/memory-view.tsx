@@ -1,4 +1,5 @@
 // A companion's memory: as a globe of linked notes, and as files to read and edit.
+
 import { Tabs } from '@base-ui/react/tabs'
 import { useEffect, useState } from 'react'
 import { ownerOf } from '../store/connection/backend-identity.ts'
@@ -9,6 +10,7 @@ import { SEGMENTS } from '../ui/forms/choice.tsx'
 import { BackToChat } from '../ui/layout/back-to-chat.tsx'
 import { ScreenHeader } from '../ui/layout/screen-header.tsx'
 import { Dialog } from '../ui/overlays/dialog.tsx'
+import { inOwnDirection } from '../ui/own-direction.ts'
 import { ReadingState } from '../ui/states/reading-state.tsx'
 import { useReading } from '../ui/use-reading.ts'
 import { isWriting } from './files/file-mode.ts'
@@ -83,7 +85,10 @@ function MemorySession({ agentId, tab, onTab, onImport }: MemorySessionProps) {
       onValueChange={next => session.leave(() => onTab(next))}
       className="flex h-full min-h-0 min-w-0 flex-1 flex-col"
     >
-      <ScreenHeader back={<BackToChat onNavigate={session.leave} />} title={name ? `${name}'s memory` : 'Memory'}>
+      <ScreenHeader
+        back={<BackToChat onNavigate={session.leave} />}
+        title={name ? `${inOwnDirection(name)}'s memory` : 'Memory'}
+      >
         <div ref={setHeaderPlace} />
         <Tabs.List aria-label="Memory view" className={SEGMENTS.row}>
           {Object.entries(TABS).map(([id, label]) => (

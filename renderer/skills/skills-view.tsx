@@ -4,6 +4,7 @@ import { useAppStore } from '../store/use-app-store.tsx'
 import { Lead } from '../ui/layout/prose.tsx'
 import { Screen } from '../ui/layout/screen.tsx'
 import { Section } from '../ui/layout/section.tsx'
+import { inOwnDirection } from '../ui/own-direction.ts'
 import { InlineNotice } from '../ui/states/notice.tsx'
 import { AskCompanion, FromLink, TargetChoice } from './add-skill.tsx'
 import { AddedSkills } from './added-skills.tsx'
@@ -16,7 +17,7 @@ export function SkillsView() {
   const session = useSkills(agentId, name)
   const { error, notice } = session
   return (
-    <Screen title={`${name}'s skills`}>
+    <Screen title={`${inOwnDirection(name)}'s skills`}>
       <Lead>
         Skills teach {name} how to do things, like reading PDFs, using Spotify or keeping an avatar. They're loaded only
         when needed, so adding one doesn't fill up the context.

@@ -40,14 +40,14 @@ export function QuestionForm({ questions, onAnswer, onSkip }: QuestionFormProps)
   }
 
   return (
-    <form onSubmit={submit} className="flex min-h-0 flex-col gap-3">
-      <div className="-mx-1 flex min-h-0 flex-col gap-5 overflow-y-auto px-1 py-0.5">
+    <form onSubmit={submit} className="flex min-h-0 flex-col gap-3 [@media(max-height:600px)]:shrink-0">
+      <div className="-mx-1 flex min-h-0 flex-col gap-5 overflow-y-auto px-1 py-0.5 [@media(max-height:600px)]:shrink-0">
         {questions.map(({ question, header, options = [], multiSelect }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and two may read alike
           <fieldset key={index} className="flex min-w-0 flex-col gap-2">
-            <legend className="mb-2 leading-normal">
+            <legend className="mb-2 w-full leading-normal">
               {header && <Eyebrow>{header}</Eyebrow>}
-              <span className="font-semibold">{question}</span>
+              <span className="block font-semibold">{question}</span>
               {multiSelect && <span className="block text-quiet text-sm">Choose any that apply.</span>}
             </legend>
             {options.map(({ label, description }) => (
@@ -56,7 +56,7 @@ export function QuestionForm({ questions, onAnswer, onSkip }: QuestionFormProps)
                 type="button"
                 aria-pressed={chosen[index]?.includes(label) ?? false}
                 onClick={() => choose(index, label)}
-                className="rounded-box border border-line-strong px-3 py-2 text-left leading-normal transition-colors hover:border-line-hover hover:bg-hover aria-pressed:border-accent aria-pressed:bg-chosen"
+                className="rounded-box border border-line-strong px-3 py-2 text-start leading-normal transition-colors hover:border-line-hover hover:bg-hover aria-pressed:border-accent aria-pressed:bg-chosen"
               >
                 <span className="block font-medium">{label}</span>
                 {description && <span className="block text-quiet text-sm">{description}</span>}

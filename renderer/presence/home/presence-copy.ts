@@ -8,6 +8,7 @@ import type { ConversationPreview } from '../../../bridge/requests/conversations
 import type { MemoryCommit, MemoryCount } from '../../../bridge/requests/memory.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
 import { counted } from '../../ui/counted.ts'
+import { inOwnDirection } from '../../ui/own-direction.ts'
 import { ago } from '../../ui/relative-time.ts'
 import { scheduleTiming } from '../schedules/schedule-timing.ts'
 import { CALENDAR_DAYS, type ScheduleSummary, type Summary } from './presence-readings.ts'
@@ -38,8 +39,8 @@ export function presencePreviewLine(
   agentName: string,
   channel?: string | null,
 ): string {
-  if (kind === 'assistant') return `${agentName}: ${withoutMarks(text)}`
-  return channel ? text : `You: ${text}`
+  if (kind === 'assistant') return `${inOwnDirection(agentName)}: ${inOwnDirection(withoutMarks(text))}`
+  return channel ? text : `You: ${inOwnDirection(text)}`
 }
 
 export function presenceMemoryCopy(
@@ -71,11 +72,11 @@ export function presenceScheduleCopy(
   if (!first) return summary.cloudFailed ? unavailable : 'No active schedules.'
   const failure = summary.cloudFailed ? ' · Ruror Oviva schedules could not be loaded' : ''
   if (active.length === 1)
-    return `${first.name} · ${scheduleTiming(first, first.origin === 'cloud', offsetMinutes)}${failure}`
+    return `${inOwnDirection(first.name)} · ${scheduleTiming(first, first.origin === 'cloud', offsetMinutes)}${failure}`
   const inCloud = active.filter(({ origin }) => origin === 'cloud').length
   const inRuntime = active.length - inCloud
   const parts = [inCloud > 0 && `${inCloud} Cloud`, inRuntime > 0 && `${inRuntime} ${runtimeLabel}`].filter(Boolean)
-  const names = compactText(active.map(({ name }) => name).join(', '), 72)
+  const names = inOwnDirection(compactText(active.map(({ name }) => name).join(', '), 72))
   return `${active.length} active schedules · ${parts.join(', ')} · ${names}${failure}`
 }
 
@@ -106,7 +107,7 @@ export function presenceCalendarCopy(agentName: string, summary: Summary<Presenc
   if (summary === 'unavailable') return 'Calendar summary is temporarily unavailable.'
   if (!summary.shared) return `Calendar is not shared with ${agentName}.`
   if (!summary.occurrence) return `Shared with ${agentName} · nothing in the next ${CALENDAR_DAYS} days.`
-  return `${summary.occurrence.title} · ${calendarMoment(summary.occurrence)}`
+  return `${inOwnDirection(summary.occurrence.title)} · ${calendarMoment(summary.occurrence)}`
 }
 
 function calendarMoment({ start, allDay }: CalendarOccurrence): string {

@@ -63,7 +63,7 @@ function Identity({ agent }: { agent: AgentSummary }) {
   return (
     <header className="mt-4 flex flex-wrap items-center gap-x-5 gap-y-4">
       <Avatar name={agent.name} src={picture} px={88} className="shadow-lifted ring-4 ring-page" />
-      <div className="flex min-w-48 flex-1 flex-col gap-0.5">
+      <div className="flex min-w-48 flex-1 flex-col items-start gap-0.5">
         <p className="flex items-center gap-2 text-quiet text-sm">
           <Dot tone={CONNECTION_TONES[connection?.status ?? 'connecting']} />
           {connectionLine(connection)}
@@ -76,7 +76,7 @@ function Identity({ agent }: { agent: AgentSummary }) {
             {agent.description}
           </p>
         )}
-        <p className="truncate text-hint text-sm">{model}</p>
+        <p className="max-w-full truncate text-hint text-sm">{model}</p>
       </div>
       <div className="flex gap-2">
         <Button

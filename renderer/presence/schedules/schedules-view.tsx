@@ -11,6 +11,7 @@ import { useOpener } from '../../ui/keyboard/use-opener.ts'
 import { Lead, Note } from '../../ui/layout/prose.tsx'
 import { Screen } from '../../ui/layout/screen.tsx'
 import { Section } from '../../ui/layout/section.tsx'
+import { inOwnDirection } from '../../ui/own-direction.ts'
 import { EmptyList } from '../../ui/states/empty-state.tsx'
 import { InlineNotice } from '../../ui/states/notice.tsx'
 import { ReadingState } from '../../ui/states/reading-state.tsx'
@@ -24,7 +25,7 @@ export function SchedulesView() {
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name ?? 'Your agent')
   const backend = useAppStore(({ connection }) => connection?.backend)
   return (
-    <Screen title={`${name}'s schedules`}>
+    <Screen title={`${inOwnDirection(name)}'s schedules`}>
       <Schedules agentId={agentId} name={name} backend={backend} />
     </Screen>
   )
