@@ -116,6 +116,14 @@ test('another companion begins with a list of its own, and no hits of the last o
   expect(button(/^Garden/)).toBeTruthy()
 })
 
+test('a single chat can be searched once something was said in it', async () => {
+  const main = (updatedAt: number) => [sampleChat('main:anna', { title: 'Main chat', main: true, updatedAt })]
+  const { store } = await openApp({ listConversations: () => main(0) })
+  expect(screen.queryByLabelText('Search chats')).toBeNull()
+  act(() => store.setState({ conversations: main(1) }))
+  expect(screen.getByLabelText('Search chats')).toBeTruthy()
+})
+
 test('a chat shows what goes on in it, and can be organised', async () => {
   const { store, get, calls, replies } = await openApp({ listConversations: chatsOf })
   const row = () => within(button(/Garden/))

@@ -30,8 +30,13 @@ async function readWholeChat(live: Live, chatId: string): Promise<{ rows: ChatRo
   }
   const byKey = new Map<string, ChatRow>()
   for (const row of pages.reverse().flat()) if (!byKey.has(row.key)) byKey.set(row.key, row)
-  return { rows: [...byKey.values()], complete }
+  const rows = [...byKey.values()]
+  return { rows, complete: complete && !lacksSummarised(live, rows) }
 }
+
+/** Only an account goes on listing the messages that a summary has replaced. */
+const lacksSummarised = ({ settings }: Live, rows: ChatRow[]) =>
+  settings.getConnectionConfig().backend !== 'cloud' && rows.some(({ kind }) => kind === 'compaction')
 
 function chatToMarkdown(title: string, agentName: string, rows: ChatRow[], note?: string): string {
   return [

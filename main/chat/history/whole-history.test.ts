@@ -102,6 +102,20 @@ Bye
   expect((await conversationMarkdown(live, mainChatId(agentId))).title).toBe('Main chat')
 })
 
+test.each(['local', 'cloud'] as const)('an export without what was summarised says so (%s)', async backend => {
+  const { live, garden } = await spokenTo(backend)
+  const messages = [
+    { id: 'm2', message_type: 'user_message', content: 'Now.' },
+    { id: 'm1', message_type: 'summary_message', summary: 'What was before.' },
+  ]
+  const pages = vi.spyOn((await live.connection.ensureClient()).conversations, 'listMessages')
+  pages.mockResolvedValue({ messages, hasMore: false })
+  const { markdown } = await conversationMarkdown(live, garden)
+  expect(markdown).toContain('What was before.')
+  // An account lists the summarised messages, too.
+  expect(markdown.includes('> This export starts part-way through the chat')).toBe(backend === 'local')
+})
+
 test('an export takes every page once, and says when the beginning is missing', async () => {
   const { live, garden } = await spokenTo()
   const pages = vi.spyOn((await live.connection.ensureClient()).conversations, 'listMessages')

@@ -24,7 +24,8 @@ export function AgentSwitcher() {
   const agent = useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId))
   const model = useAppStore(state => modelLabel(selectModel(state, composerKey(state)), state.models))
   const picture = useAppStore(pictureOf(agent?.id))
-  const starting = useAppStore(({ connection, agentsLoaded }) => !agentsLoaded && connection?.status !== 'error')
+  const loaded = useAppStore(state => state.agentsLoaded)
+  const starting = useAppStore(({ connection }) => !loaded && connection?.status !== 'error')
   const relist = useAppStore(state => state.relistAgents)
   const [open, setOpen] = useState(false)
   return (
@@ -45,8 +46,12 @@ export function AgentSwitcher() {
           {agent && <Avatar name={agent.name} src={picture} px={32} />}
           {/* Who is here shows soon: until then the place stays free. */}
           <span className={`min-w-0 flex-1 ${agent || !starting ? '' : 'opacity-0'}`}>
-            <span className="block truncate font-semibold">{agent?.name ?? 'No companion'}</span>
-            <span className="block truncate text-quiet text-xs">{agent ? model : 'Create a companion to begin'}</span>
+            <span className="block truncate font-semibold">
+              {agent?.name ?? (loaded ? 'No companion' : 'Companions')}
+            </span>
+            <span className="block truncate text-quiet text-xs">
+              {agent ? model : loaded ? 'Create a companion to begin' : 'Not connected'}
+            </span>
           </span>
           <SwitchIcon className="text-quiet" />
         </button>

@@ -21,7 +21,9 @@ export function ChatList({ agentId }: { agentId: string }) {
   const chats = useAppStore(state => state.conversations)
   const loaded = useAppStore(state => state.conversationsLoaded)
   const preferences = useAppStore(state => state.chatPreferences)
-  const searchable = useAppStore(({ historyVolumes }) => chats.length > 1 || historyVolumes.length > 0)
+  // Also a single chat holds more than the page shows: earlier pages, and what was summarised.
+  const hasWords = chats.length > 1 || chats.some(({ updatedAt }) => updatedAt > 0)
+  const searchable = useAppStore(({ historyVolumes }) => hasWords || historyVolumes.length > 0)
   const [query, setQuery] = useState('')
   const [starredOnly, setStarredOnly] = useState(false)
   /** Null but while chats are being chosen. */

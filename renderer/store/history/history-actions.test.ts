@@ -43,6 +43,16 @@ test('earlier pages go before the rows on screen until one leads back to where r
   expect(calls('loadHistory')).toHaveLength(made)
 })
 
+test('earlier messages that were summarised meanwhile do not vanish without a word', async () => {
+  const summary: ChatRow = { kind: 'compaction', key: 's', summary: 'Before.' }
+  const { get, replies } = await chatWith(
+    samplePage({ rows: [...rows('c'), summary], nextBefore: 'm-c', hasMore: true }),
+  )
+  replies.loadHistory = () => page([])
+  await get().loadEarlier('c1')
+  expect(get().notice).toEqual({ done: expect.stringContaining('summarised meanwhile') })
+})
+
 test('a refresh that misses the rows on screen reads a larger page, and then begins anew', async () => {
   const { get, keys, load, calls, store } = await chatWith(page(['a', 'b'], { nextBefore: 'm-a', hasMore: true }))
   const pending = optimisticUserRow('On its way', 'o1', 0)

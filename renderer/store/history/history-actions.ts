@@ -9,6 +9,7 @@ import { wantsHistory, withHistoryPage } from './history-page.ts'
 import { lastMessageOf, passageFrom, placePassage, rowOfMessage, withEarlier, withLater } from './passage.ts'
 
 const QUOTED_LINES = 12
+const SUMMARISED_MEANWHILE = 'The earlier messages were summarised meanwhile. They can still be found by searching.'
 
 function historyFailure(error: unknown): string {
   const reason = messageOf(error)
@@ -139,7 +140,13 @@ export function historyActions(tools: StoreTools): HistoryActions {
       }
       const { loaded, loading, hasMore, nextBefore } = chat(id)
       if (!loaded || loading || !hasMore || !nextBefore) return
-      await get().loadHistory(id, { limit: HISTORY_PAGE, cursor: { before: nextBefore } })
+      const [first] = chat(id).rows
+      const arrived = await get().loadHistory(id, { limit: HISTORY_PAGE, cursor: { before: nextBefore } })
+      const { rows } = chat(id)
+      // The button goes with them: whoever pressed it is told why.
+      if (arrived && rows[0]?.key === first?.key && rows.some(({ kind }) => kind === 'compaction')) {
+        set({ notice: { done: SUMMARISED_MEANWHILE } })
+      }
     },
 
     async loadHistoryVolumes() {
