@@ -434,7 +434,7 @@ async function runCall(
   } finally {
     exchange.executing(call.id, call.name, false)
   }
-  if (isElsewhere(tool)) result = { ...result, content: (await context.secrets()).hideIn(result.content) }
+  result = { ...result, content: (await context.secrets()).hideIn(result.content) }
   result = { ...result, content: await withSmallerPictures(result.content, exchange.signal) }
   exchange.signal.throwIfAborted()
   await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)

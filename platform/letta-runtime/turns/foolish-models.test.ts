@@ -148,10 +148,13 @@ test('a secret stays in its file when something else than the tools for files wo
     { tool: 'Bash', input: { command: 'cat > .env <<EOF\nTOKEN=[secret TOKEN]\nPORT=1\nEOF' } },
     { tool: 'files__write', input: { path: '.env', content: 'TOKEN=[secret TOKEN]' } },
     { tool: 'files__read', input: { path: '.env' } },
+    { tool: 'Memory', input: { path: 'keys.md' } },
     { tool: 'Bash', input: { command: 'echo "TOKEN=$TOKEN" > .env', description: 'Writes [secret TOKEN]' } },
   ]
   const { client, chat, asked } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
   writeFileSync(join(client.folder, '.env'), env)
+  const note = { path: 'keys.md', content: `---\nname: keys\ndescription: Keys\n---\nShop: ${value}\n` }
+  await client.request('write_memory_file', { agent_id: chat.agent_id, ...note })
   const set = { TOKEN: value, DB_USER: 'postgres' }
   await client.request('secret_apply', { agent_id: chat.agent_id, set, unset: [] })
   const tool = (name: string) => ({ name, description: '', parameters: { type: 'object' } })
@@ -172,6 +175,7 @@ test('a secret stays in its file when something else than the tools for files wo
     refused,
     refused,
     'TOKEN=[secret TOKEN]\nDB_USER=postgres\n',
+    expect.stringContaining('Shop: [secret TOKEN]'),
     '(no output)',
   ])
   expect(JSON.stringify(asked)).not.toContain(value)

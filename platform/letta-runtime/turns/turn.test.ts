@@ -319,6 +319,7 @@ test('a client-side tool is asked, and its late result becomes a message, over a
   await ended(client, 'quick')
   expect(textOf(client.frames)).toBe('Image saved as: /a.png')
 
+  await client.request('secret_apply', { agent_id: chat.agent_id, set: { KEY: 'tok-4711-green' }, unset: [] })
   const from = client.frames.length
   await client.say(chat, '!call generate_image {"prompt":"b","run_in_background":true}\n!say Wait a moment.')
   const slow = await call(from)
@@ -326,10 +327,10 @@ test('a client-side tool is asked, and its late result becomes a message, over a
   client.socket.terminate()
   const later = await server.connect()
   await later.request('sync', { runtime: chat, recover_approvals: false })
-  finish(slow, 'Image saved as: /<b>.png', later)
+  finish(slow, 'Image saved as: /<b>.png?tok-4711-green', later)
   const note = await later.frame(({ delta }) => String((delta as Json)?.content).startsWith('<task-notification>'))
   expect((note.delta as Json).content).toBe(
-    '<task-notification>\n<status>completed</status>\n<summary>External tool generate_image finished</summary>\n<result>Image saved as: /&lt;b&gt;.png</result>\n</task-notification>',
+    '<task-notification>\n<status>completed</status>\n<summary>External tool generate_image finished</summary>\n<result>Image saved as: /&lt;b&gt;.png?[secret KEY]</result>\n</task-notification>',
   )
   expect((await later.history(chat)).at(-1).id).toBe((note.delta as Json).id)
 })
