@@ -63,6 +63,12 @@ test.each<[string, Files, Files, Files]>([
     { 'x/MEMORY.md': '# X\n- c\n' },
     { 'x/MEMORY.md': '# X\n- b\n- c\n' },
   ],
+  [
+    'a new name, and new words',
+    { 'tea.md': null, 'green.md': BASE['tea.md'] },
+    FIRST_LINE,
+    { 'tea.md': null, 'green.md': FIRST_LINE['tea.md'] },
+  ],
   ['a deletion of what was changed here', FIRST_LINE, { 'tea.md': null }, FIRST_LINE],
   ['a deletion of what was changed there', { 'tea.md': null }, FIRST_LINE, FIRST_LINE],
   [
@@ -73,7 +79,8 @@ test.each<[string, Files, Files, Files]>([
   ],
   ['a file and a folder', { x: 'x' }, { 'x/a.md': 'a' }, { 'x-other-version': 'x', 'x/a.md': 'a' }],
 ])('both sides are brought together: %s', async (_, here, there, expected) => {
-  expect(await merged(here, there)).toEqual({ ...BASE, ...expected })
+  const files = Object.entries({ ...BASE, ...expected }).filter(([, text]) => text !== null)
+  expect(await merged(here, there)).toEqual(Object.fromEntries(files))
 })
 
 test('where both sides contradict each other, the other version becomes a note that says so', async () => {
@@ -88,9 +95,15 @@ test('where both sides contradict each other, the other version becomes a note t
   expect(files['new-other-version-2.md']).toMatch(/\n---\n\nTheirs\n$/)
 })
 
-test('a change that nobody has committed is left alone, and only delays it', async () => {
-  const folder = diverged(FIRST_LINE, { 'tea.md': 'uno\n' })
+test('a change that nobody has committed only delays it, and a merge that was left is begun anew', async () => {
+  const folder = diverged(FIRST_LINE, { 'tea.md': 'uno\n2\n3\n4\nFIVE\n' })
+  const tea = () => readFileSync(join(folder, 'tea.md'), 'utf8')
   writeFileSync(join(folder, 'tea.md'), 'Unfinished')
   await expect(mergeAccountCopy(folder)).rejects.toThrow('tea.md')
-  expect(readFileSync(join(folder, 'tea.md'), 'utf8')).toBe('Unfinished')
+  expect(tea()).toBe('Unfinished')
+  writeFileSync(join(folder, 'tea.md'), FIRST_LINE['tea.md'])
+  expect(() => execFileSync('git', ['merge', '-q', REMOTE_MAIN], { cwd: folder, stdio: 'ignore' })).toThrow()
+  expect(tea()).toContain('<<<<<<<')
+  await mergeAccountCopy(folder)
+  expect(tea()).toBe('ONE\n2\n3\n4\nFIVE\n')
 })

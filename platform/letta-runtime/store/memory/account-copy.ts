@@ -28,26 +28,33 @@ type Tree = Map<string, Entry>
  * nothing, while a change that nobody has committed is in the way.
  */
 export async function mergeAccountCopy(folder: string): Promise<void> {
-  try {
-    await git(folder, ['merge', '-q', '--no-edit', REMOTE_MAIN])
-  } catch (error) {
-    if (!(await isMerging(folder))) throw error
-    await git(folder, ['merge', '--abort'])
-    await git(folder, ['merge', '-q', '--ff-only', await settled(folder)])
-  }
+  // Nobody goes on with a merge that was left here.
+  if (await isMerging(folder)) await git(folder, ['merge', '--abort'])
+  const [here, there] = await Promise.all(['HEAD', REMOTE_MAIN].map(name => shaOf(folder, name)))
+  // Refused when somebody has committed here since.
+  await git(folder, ['merge', '-q', '--ff-only', await merged(folder, here!, there!)])
 }
 
-/** A merge commit of both sides, made beside the work tree: nobody ever reads git's marks in a note. */
-async function settled(folder: string): Promise<string> {
-  const base = (await git(folder, ['merge-base', 'HEAD', REMOTE_MAIN])).trim()
-  const [before, here, there] = await Promise.all([base, 'HEAD', REMOTE_MAIN].map(commit => filesOf(folder, commit)))
+const shaOf = async (folder: string, name: string) => (await git(folder, ['rev-parse', '--verify', name])).trim()
+
+/** The commit that has both. It is made beside the work tree, so that nobody ever reads git's marks in a note. */
+async function merged(folder: string, here: string, there: string): Promise<string> {
+  const base = (await git(folder, ['merge-base', here, there])).trim()
+  if (base === here) return there
+  // Fails on a contradiction, and before git 2.38.
+  const tree = await git(folder, ['merge-tree', '--write-tree', '--no-messages', here, there]).catch(() => null)
+  return tree ? commit(folder, tree.trim(), [here, there]) : settled(folder, base, here, there)
+}
+
+async function settled(folder: string, base: string, here: string, there: string): Promise<string> {
+  const [before, mine, theirs] = await Promise.all([base, here, there].map(sha => filesOf(folder, sha)))
   const scratch = join(folder, '.git', `merging-${randomUUID()}`)
   await mkdir(scratch)
   try {
     const result: Tree = new Map()
     const others: [path: string, entry: Entry][] = []
-    for (const path of new Set([...here!.keys(), ...there!.keys()])) {
-      const [old, own, other] = [before!, here!, there!].map(tree => tree.get(path))
+    for (const path of new Set([...mine!.keys(), ...theirs!.keys()])) {
+      const [old, own, other] = [before!, mine!, theirs!].map(tree => tree.get(path))
       if (same(own, other) || same(old, other)) put(result, path, own)
       else if (same(old, own)) put(result, path, other)
       // Deleted on one side, and changed on the other.
@@ -69,7 +76,7 @@ async function settled(folder: string): Promise<string> {
       result.set(name, entry)
       return name
     })
-    return await commit(folder, join(scratch, 'index'), result, kept)
+    return await commit(folder, await storeTree(folder, join(scratch, 'index'), result), [here, there], kept)
   } finally {
     await rm(scratch, { recursive: true, force: true })
   }
@@ -181,14 +188,18 @@ function freeName(folder: string, path: string, tree: Tree): string {
   }
 }
 
-async function commit(folder: string, index: string, tree: Tree, kept: string[]): Promise<string> {
+async function storeTree(folder: string, index: string, tree: Tree): Promise<string> {
   const env = { GIT_INDEX_FILE: index }
   const input = [...tree].map(([path, { mode, sha }]) => `${mode} ${sha}\t${path}\0`).join('')
   await git(folder, ['update-index', '-z', '--index-info'], { env, input })
-  const root = (await git(folder, ['write-tree'], { env })).trim()
+  return (await git(folder, ['write-tree'], { env })).trim()
+}
+
+async function commit(folder: string, tree: string, parents: string[], kept: string[] = []): Promise<string> {
   const subject = 'Bring together what was changed on two computers'
   const message = kept.length > 0 ? `${subject}\n\nOther versions are kept in:\n${kept.join('\n')}` : subject
-  return (await git(folder, ['commit-tree', root, '-p', 'HEAD', '-p', REMOTE_MAIN, '-m', message])).trim()
+  const both = parents.flatMap(parent => ['-p', parent])
+  return (await git(folder, ['commit-tree', tree, ...both, '-m', message])).trim()
 }
 
 const blob = (folder: string, { sha }: Entry) => gitBytes(folder, ['cat-file', 'blob', sha])
