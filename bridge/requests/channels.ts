@@ -36,6 +36,8 @@ export interface ChannelRoute {
   label: string | null
   /** What the platform calls it: the person of a direct chat, else the group or channel. */
   name: string | null
+  /** "@name" of the person of a direct chat, which nobody else there has. */
+  handle: string | null
 }
 
 /** What giving a bot to another companion would change. */

@@ -1,11 +1,13 @@
 // The lists of a card beside its own bots: other bots, people who wait, chats, and channels that are turned off.
 
+import { useState } from 'react'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import type { ChannelAccount, MutedChannel } from '../../bridge/records/channels.ts'
 import type { ChannelPairing, ChannelRoute } from '../../bridge/requests/channels.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
+import { ConfirmDialog } from '../ui/overlays/confirm-dialog.tsx'
 import { Badge } from '../ui/states/badge.tsx'
 import { TextLink } from '../ui/text-link.tsx'
 import { type Card, useCompanionName } from './card.ts'
@@ -111,7 +113,10 @@ export function Chats(props: { chats: ChannelRoute[]; mine: ChannelAccount[]; ot
   const row = (chat: ChannelRoute) => {
     const owner = others.find(({ accountId }) => accountId === chat.accountId)?.ownerAgentId
     const bot = mine.find(({ accountId }) => accountId === chat.accountId)
-    return <ChatRow key={`${chat.accountId} ${chat.chatId} ${chat.threadId}`} {...{ chat, bot, owner, card }} />
+    const isOther = (other: ChannelRoute) => other.accountId === chat.accountId && other.chatId !== chat.chatId
+    const hasOthers = chats.some(other => isOther(other) && kindOf(other) === 'Direct chat')
+    const key = `${chat.accountId} ${chat.chatId} ${chat.threadId}`
+    return <ChatRow key={key} {...{ chat, bot, owner, hasOthers, card }} />
   }
   return <Disclosure summary={summary}>{() => <Rows>{chats.map(row)}</Rows>}</Disclosure>
 }
@@ -122,18 +127,26 @@ const kindOf = ({ chatType, chatId }: ChannelRoute) =>
 
 interface ChatRowProps {
   chat: ChannelRoute
+  /** Somebody else writes to the bot directly, perhaps under the person's name. */
+  hasOthers: boolean
   /** Absent when it is another companion's. */
   bot: ChannelAccount | undefined
   owner: string | null | undefined
   card: Card
 }
 
-function ChatRow({ chat, bot, owner, card }: ChatRowProps) {
+function ChatRow({ chat, bot, owner, hasOthers, card }: ChatRowProps) {
   const bridge = useBridge()
   const openChat = useAppStore(state => state.openChat)
   const nameOf = useCompanionName()
-  const { channelId, accountId, chatId, label, name, conversationId } = chat
+  const { channelId, accountId, chatId, label, name, handle, conversationId } = chat
   const isMain = conversationId === 'default'
+  const [asking, setAsking] = useState(false)
+  const nameOwn = () => card.act(() => bridge.nameOwnChat(channelId, accountId, chatId, card.agentId))
+  const answer = (isMe: boolean) => {
+    setAsking(false)
+    if (isMe) nameOwn()
+  }
   const text = (
     <>
       {label ?? (
@@ -141,6 +154,7 @@ function ChatRow({ chat, bot, owner, card }: ChatRowProps) {
           {/* A stranger chose it, and it mustn't turn the words behind it around. */}
           {name && <bdi className="font-medium">{name}</bdi>}
           {name && ' · '}
+          {handle && `${handle} · `}
           {kindOf(chat)} <Id>{chatId}</Id>
         </>
       )}
@@ -163,11 +177,21 @@ function ChatRow({ chat, bot, owner, card }: ChatRowProps) {
           small
           title="What your companion has for you alone goes to this chat"
           disabled={card.busy || heldText(bot) !== undefined}
-          onClick={() => card.act(() => bridge.nameOwnChat(channelId, accountId, chatId, card.agentId))}
+          onClick={() => (hasOthers ? setAsking(true) : nameOwn())}
         >
           This is me
         </Button>
       )}
+      <ConfirmDialog open={asking} onAnswer={answer} yes="Yes, this is me">
+        Are you{' '}
+        {name && (
+          <>
+            “<bdi>{name}</bdi>”,{' '}
+          </>
+        )}
+        {handle ? `${handle} (${chatId})` : `number ${chatId}`}? Others write to this bot too, and anybody can take your
+        name. What your companion has for you alone goes to this chat.
+      </ConfirmDialog>
       <ChatEnding chat={chat} card={card} />
     </Row>
   )

@@ -48,6 +48,7 @@ const route = (chatId: string, change: Partial<ChannelRoute> = {}): ChannelRoute
   enabled: true,
   label: null,
   name: null,
+  handle: null,
   ...change,
 })
 const refuse = (message: string) => () => Promise.reject(new Error(message))
@@ -317,6 +318,27 @@ test('a person says which Telegram chat is theirs, and only then is it called th
     [['telegram', 'Pip', '11', 'anna']],
     expect.not.stringContaining('This is me'),
   ])
+})
+
+test('whoever is called as the person is can’t be taken for them by mistake', async () => {
+  const direct = { channelId: 'telegram', chatType: 'direct' } as const
+  const { calls } = await show([bot('Pip', { access: 'open' })], {
+    listChannelRoutes: () => [
+      route('11', { ...direct, name: 'Ana', handle: '@ana' }),
+      route('22', { ...direct, name: 'Ana', handle: '@an_a' }),
+    ],
+    nameOwnChat: () => bot('Pip'),
+  })
+  await press('Telegram details')
+  await press('Answers in 2 direct chats · Manage')
+  const [ana, other] = screen.getAllByRole('button', { name: 'This is me' })
+  await after(() => fireEvent.click(other!))
+  expect(screen.getByRole('alertdialog').textContent).toMatch(/Are you “Ana”, @an_a \(22\)\?/)
+  await press('Cancel')
+  expect(calls('nameOwnChat')).toEqual([])
+  await after(() => fireEvent.click(ana!))
+  await press('Yes, this is me')
+  expect(calls('nameOwnChat').map(([, , chatId]) => chatId)).toEqual(['11'])
 })
 
 test('times and chats in words', () => {

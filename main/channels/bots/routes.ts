@@ -21,6 +21,7 @@ function toRoute(channelId: ChannelId, route: Record<string, unknown>): ChannelR
     enabled: route.enabled !== false,
     label: null,
     name: textOf(route.name) || null,
+    handle: textOf(route.handle) || null,
   }
 }
 

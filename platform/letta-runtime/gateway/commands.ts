@@ -61,6 +61,7 @@ export const commands: Record<string, Command> = {
         chat_type: route.chatType,
         thread_id: route.threadId,
         name: route.name,
+        handle: route.handle,
         agent_id: route.agentId,
         conversation_id: route.conversationId,
         enabled: true,

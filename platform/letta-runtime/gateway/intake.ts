@@ -117,9 +117,11 @@ export class Intake {
       }
     }
     const name = chatType === 'direct' ? message.senderName : message.chatName
-    const learned = { threadId, chatType, name, ...(chatType === 'direct' ? { senderId } : { serverId, openedBy }) }
+    const handle = chatType === 'direct' ? message.senderHandle : undefined
+    const whose = chatType === 'direct' ? { senderId, handle } : { serverId, openedBy }
+    const learned = { threadId, chatType, name, ...whose }
     if (known) {
-      const isSame = known.chatType && known.openedBy === openedBy && known.name === name
+      const isSame = known.chatType && known.openedBy === openedBy && known.name === name && known.handle === handle
       return isSame ? known : channel.routes.put({ ...known, ...learned })
     }
 

@@ -15,6 +15,8 @@ export interface Route {
   chatType?: 'direct' | 'group' | 'channel'
   /** Whose direct chat it is. */
   senderId?: string
+  /** Their "@name". */
+  handle?: string | undefined
   /** Of a Discord channel. */
   serverId?: string | undefined
   /** On whose word the others in its group or server are answered. */

@@ -63,6 +63,7 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
     senderId: author.id,
     // What they are called in one server alone, its people may have chosen.
     senderName: nameOf(author),
+    senderHandle: `@${author.username}`,
     fromBot: author.bot === true,
     addressed: !guild_id || isCalled || answered?.author.id === self.id,
     text,

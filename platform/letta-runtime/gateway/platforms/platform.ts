@@ -37,6 +37,8 @@ export interface Incoming extends ChatAddress {
   serverId?: string | undefined
   senderId: string
   senderName: string
+  /** "@name", which nobody else there has. */
+  senderHandle?: string | undefined
   fromBot: boolean
   /** It mentions the bot, replies to it, or is a command for it. */
   addressed: boolean

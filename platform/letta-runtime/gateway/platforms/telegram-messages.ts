@@ -55,6 +55,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     chatName: chat.title,
     senderId: String(from.id),
     senderName: message.sender_chat?.title ?? nameOf(from),
+    senderHandle: from.username && `@${from.username}`,
     fromBot: false,
     addressed: true,
     text,
