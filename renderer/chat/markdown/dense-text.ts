@@ -36,3 +36,17 @@ export function isTooDense(text: string): boolean {
   }
   return false
 }
+
+/** In one message. */
+const MOST_BLOCKS = 2500
+const BLOCK = /\n[ \t]*(?=\n)|^[ \t]*(?:```|~~~)/gm
+
+/** How many pieces of a message come before it has too many blocks: each is quick to format, and thousands aren't. */
+export function beforeTooMany(pieces: string[]): number {
+  let blocks = 0
+  const end = pieces.findIndex(piece => {
+    blocks += piece.match(BLOCK)?.length ?? 0
+    return blocks > MOST_BLOCKS
+  })
+  return end === -1 ? pieces.length : end
+}

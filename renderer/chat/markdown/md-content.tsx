@@ -2,14 +2,14 @@
 // reading it fetches nothing but pictures from known places.
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import './markdown.css'
-import { type ComponentProps, type MouseEvent, memo, useDeferredValue, useMemo, useRef } from 'react'
+import { type ComponentProps, type MouseEvent, memo, type RefObject, useDeferredValue, useMemo, useRef } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import { selectCwd } from '../../store/composer/composer.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
 import { SizedImage } from '../media/chat-picture.tsx'
 import { useCodeColours } from './code-colours.ts'
-import { isTooDense } from './dense-text.ts'
+import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
@@ -27,20 +27,28 @@ export const MDContent = memo(function MDContent({ text, allowImages = true }: M
   // A key that is pressed while a long text streams in has its turn before the text is parsed again.
   const settled = useDeferredValue(text)
   const { pieces, open } = useMemo(() => markdownPieces(settled), [settled])
+  const formatted = useMemo(() => beforeTooMany(pieces), [pieces])
+  const spent = useRef(0)
+  // Of a text that grows only its end is formatted again.
+  spent.current = 0
   return (
     <div className="markdown">
-      {pieces.map((piece, place) => (
+      {pieces.slice(0, formatted).map((piece, place) => (
         <Piece
           // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end
           key={place}
           text={piece}
           allowImages={allowImages}
           plainCode={open && place === pieces.length - 1 && piece.length > COLOURED_WHILE_OPEN}
+          spent={spent}
         />
       ))}
+      {formatted < pieces.length && <AsWritten>{pieces.slice(formatted).join('')}</AsWritten>}
     </div>
   )
 })
+
+const AsWritten = ({ children }: { children: string }) => <div className="whitespace-pre-wrap">{children}</div>
 
 const elements: Components = {
   a: ({ node, ...props }) => <Link {...props} />,
@@ -57,6 +65,9 @@ const elementsWithoutImages: Components = { ...elements, img: ({ alt }) => <Chat
 
 /** A text that takes so long, as a table without end does, is shown as it is while it goes on growing. */
 const TOO_SLOW_MS = 300
+
+/** The same for all pieces of a message together. */
+const ALL_TOO_SLOW_MS = 2500
 
 /** The latest ones that can't be formatted in time: whoever opens their chat again doesn't wait again. */
 const tooSlowTexts = new Set<string>()
@@ -81,11 +92,17 @@ function canBeFormatted(text: string): boolean {
   return true
 }
 
-const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDContentProps> & { plainCode: boolean }) {
+interface PieceProps extends Required<MDContentProps> {
+  plainCode: boolean
+  /** How long the pieces of this message have taken. */
+  spent: RefObject<number>
+}
+
+const Piece = memo(function Piece({ text, allowImages, plainCode, spent }: PieceProps) {
   const colours = useCodeColours(!plainCode && /```|~~~|^ {0,3}</m.test(text))
   const tooSlow = useRef(false)
   const formatted = useMemo(() => {
-    if (tooSlow.current) return null
+    if (tooSlow.current || spent.current > ALL_TOO_SLOW_MS) return null
     const began = performance.now()
     try {
       if (!canBeFormatted(text)) return null
@@ -100,10 +117,12 @@ const Piece = memo(function Piece({ text, allowImages, plainCode }: Required<MDC
       // One text that can't be formatted mustn't take the chat with it.
       return null
     } finally {
-      tooSlow.current = performance.now() - began > TOO_SLOW_MS
+      const took = performance.now() - began
+      tooSlow.current = took > TOO_SLOW_MS
+      spent.current += took
     }
-  }, [text, allowImages, colours])
-  return formatted ?? <div className="whitespace-pre-wrap">{text}</div>
+  }, [text, allowImages, colours, spent])
+  return formatted ?? <AsWritten>{text}</AsWritten>
 })
 
 function ChatImage({ src, alt = '' }: { src: string; alt?: string }) {
