@@ -87,6 +87,18 @@ test('whoever reads in a long chat stays where they are, and whoever is at its e
     await page.getByRole('article').last().locator('time').waitFor({ state: 'attached' })
     expect(await end.boundingBox()).toEqual(ended)
     expect(await page.getByRole('button', { name: 'Jump to latest' }).count()).toBe(0)
+
+    // A sent picture becomes its name while the answer comes: the end is followed all the same.
+    const chooser = page.waitForEvent('filechooser')
+    await page.getByRole('button', { name: 'Add', exact: true }).click()
+    await page.getByRole('menuitem', { name: /^Attach files/ }).click()
+    await (await chooser).setFiles(picture)
+    await page.getByRole('button', { name: 'Remove big.png' }).waitFor()
+    await field.fill('!say At once.')
+    await field.press('Enter')
+    await page.getByText('At once.', { exact: true }).waitFor()
+    await settled()
+    await eventually(async () => expect(await fromEnd()).toBeLessThan(2))
   } finally {
     await application.end()
   }

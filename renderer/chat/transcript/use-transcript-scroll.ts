@@ -65,8 +65,9 @@ export function useTranscriptScroll(filled: boolean) {
     if (waiting) waiting.place = placeIn(element)
     if (passage) return setFollowing(false)
     const viewport = readViewport(element)
-    // What is written in the meantime moves the end away without anybody scrolling.
-    setFollowing(viewport.atBottom || (follows.current && viewport.top >= lastTop.current))
+    // What is written in the meantime moves the end away without anybody scrolling, and what shrinks moves the page.
+    const isGone = lastTop.current > element.scrollHeight - element.clientHeight + 1
+    setFollowing(viewport.atBottom || (follows.current && (viewport.top >= lastTop.current || isGone)))
     lastTop.current = viewport.top
     rememberViewport(scope, { ...viewport, atBottom: follows.current })
   }
