@@ -8,7 +8,7 @@ import { MAKER, openerOf } from './groups.ts'
 import type { Route } from './kept/routes.ts'
 import { BotInputs, hears, modeIn } from './listening.ts'
 import { notification, withNames } from './notification.ts'
-import type { Incoming, Platform } from './platforms/platform.ts'
+import { ANOTHER_CHAT, type Incoming, type Platform } from './platforms/platform.ts'
 import { type ReceivedFile, saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
 import { removeOldest } from './strangers-files.ts'
@@ -59,13 +59,15 @@ export class Intake {
     const known = isKnown(arrival, message)
     const mode = channel.id === 'discord' ? modeIn(settings, message, known) : 'standard'
     const guest: Guest = { mode, known, origin }
-    const { answeredId } = message
+    const { answeredId, forwardedId } = message
     const knows = (id: string) => isKnown(arrival, placedBy(id, platform))
     const quotesStranger = answeredId !== undefined && !knows(answeredId)
     const named = (words: string) => withNames(words, message, id => !known || knows(id))
     const text = named(message.text)
     const replyTo = message.replyTo && named(message.replyTo)
-    const received = { ...message, text, replyTo, isKnown: known, quotesStranger }
+    const isNamed = !known || (forwardedId !== undefined && knows(forwardedId))
+    const forwardedFrom = message.forwardedFrom && (isNamed ? message.forwardedFrom : ANOTHER_CHAT)
+    const received = { ...message, text, replyTo, forwardedFrom, isKnown: known, quotesStranger }
     const content = notification(channel.id, accountId, received, files)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },

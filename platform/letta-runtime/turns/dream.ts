@@ -91,7 +91,7 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
 
 /** What the person answered, and where, may be a stranger's words. */
 const withoutQuotes = (text: string) =>
-  text.replace(senderOf(text), tag => tag.replace(/ (?:reply_to|chat_title)="[^"]*"/g, ''))
+  text.replace(senderOf(text), tag => tag.replace(/ (?:reply_to|chat_title|forwarded_from)="[^"]*"/g, ''))
 
 /** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
 async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<string> {

@@ -1,5 +1,5 @@
 // A Discord message as the gateway reads it.
-import type { Incoming, IncomingFile } from './platform.ts'
+import { ANOTHER_CHAT, type Incoming, type IncomingFile } from './platform.ts'
 
 interface User {
   id: string
@@ -78,7 +78,7 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
     ...(answered && {
       replyTo: `${answered.author.id === self.id ? 'You' : nameOf(answered.author)}: ${wordsOf(answered, mentions, self) || '(a file)'}`,
     }),
-    ...(forwarded.length > 0 && { forwardedFrom: 'another chat' }),
+    ...(forwarded.length > 0 && { forwardedFrom: ANOTHER_CHAT }),
     mentioned: Object.fromEntries(mentions.map(user => [user.id, nameOf(user)])),
   }
 }

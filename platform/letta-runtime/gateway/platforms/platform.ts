@@ -1,6 +1,9 @@
 // What Telegram and Discord have in common, as the rest of the gateway sees them.
 import { setTimeout as wait } from 'node:timers/promises'
 
+/** For whose words are passed on, when their name isn't given. */
+export const ANOTHER_CHAT = 'another chat'
+
 export interface IncomingFile {
   kind: 'image' | 'video' | 'voice' | 'audio' | 'file'
   name?: string | undefined
@@ -50,6 +53,8 @@ export interface Incoming extends ChatAddress {
   answeredId?: string | undefined
   /** Whose words it passes on. */
   forwardedFrom?: string | undefined
+  /** Their id, where the platform tells. */
+  forwardedId?: string | undefined
   /** The names of those whom its text calls "<@id>". */
   mentioned?: Record<string, string>
 }

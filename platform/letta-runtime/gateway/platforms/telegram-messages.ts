@@ -63,6 +63,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     replyTo: answered(message, me),
     answeredId: answeredId(message, me),
     forwardedFrom: message.forward_origin && sourceOf(message.forward_origin),
+    forwardedId: message.forward_origin?.type === 'user' ? `${message.forward_origin.sender_user.id}` : undefined,
     mentioned: Object.fromEntries(parts.flatMap(part => namedIn(part, me).map(({ user }) => [user.id, nameOf(user)]))),
   }
 }
