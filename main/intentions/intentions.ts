@@ -2,7 +2,7 @@
 import { LettaConnectionError } from '#letta-client'
 import type { FollowupCapture, FollowupScope } from '../../bridge/records/followups.ts'
 import { Refusal } from '../../bridge/refusal.ts'
-import type { Clock } from '../system/clock.ts'
+import { type Clock, pause } from '../system/clock.ts'
 import { every } from '../system/every.ts'
 import { STALE_TICK } from './controller/background-pass.ts'
 import { IntentionsController } from './controller/controller.ts'
@@ -13,6 +13,7 @@ import { type IntentionsStore, openIntentions } from './store/intentions-store.t
 import { describeStorageFailure, IntentionsStorageError } from './store/storage-error.ts'
 
 const TICK_MS = 60_000
+const KNOWN_AFTER_MS = 500
 const DESKTOP_OWNER = 'desktop-owner'
 
 /** How follow-ups reach the backend. */
@@ -106,9 +107,11 @@ export class Intentions {
     try {
       const scopes = this.#store.scopes().filter(scope => this.isCurrent(scope))
       const { errors, dispatched } = await this.activeController().tick(scopes)
-      // The connection was lost before anything was sent: the next pass begins anew.
-      if (dispatched === 0 && !this.#hooks.isConnected()) return
       if (errors.some(({ error }) => error !== STALE_TICK)) {
+        // That the runtime has ended is known a moment later than what failed for it. When nothing was sent before, the next
+        // pass simply begins anew.
+        if (dispatched === 0) await pause(this.clock, KNOWN_AFTER_MS)
+        if (dispatched === 0 && !this.#hooks.isConnected()) return
         this.lastStatus =
           'A background pass could not verify its source or delivery. Uncertain sends are not retried. Inspect dispatch states before continuing.'
       }
