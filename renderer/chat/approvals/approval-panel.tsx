@@ -158,7 +158,12 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
         )}
       </div>
       <div className="flex shrink-0 flex-wrap gap-2">
-        <Button ref={allow} look="first" aria-describedby={`${what} ${place}`} {...button({ behavior: 'allow' })}>
+        <Button
+          ref={allow}
+          look="first"
+          aria-describedby={leadsTo.length > 0 ? `${what} ${place}` : what}
+          {...button({ behavior: 'allow' })}
+        >
           Allow
         </Button>
         {suggestions.map(({ id, text }) => (
