@@ -136,6 +136,20 @@ test.for<[string, (room: Room) => unknown, { error?: string; stopped?: true }]>(
   expect(await listConversationPreviews(live, wren, [main])).toEqual([])
 })
 
+test('while the runtime is away nothing is asked and nothing warned of, and then what is due comes', async () => {
+  const room = await roomFixture()
+  const { live, intentions, view } = room
+  const { status } = await room.switchOn()
+  await room.keepDue('The interview')
+  process.kill((await room.runtimes())[0]!.pid, 'SIGKILL')
+  await intentions.tickIntentions()
+  await intentions.tickIntentions()
+  await expect.poll(() => live.connection.getConnection().status, { timeout: 20_000 }).toBe('ready')
+  expect(await view()).toMatchObject({ status, items: [{ dispatch: 'not-requested', attemptCount: 0 }] })
+  await intentions.tickIntentions()
+  expect(await view()).toMatchObject({ status, items: [{ dispatch: 'delivered', attemptCount: 1 }] })
+})
+
 test('a check-in waits while a schedule has the companion at work', async () => {
   const room = await roomFixture()
   const { live, intentions, wren, view } = room
