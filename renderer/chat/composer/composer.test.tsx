@@ -33,6 +33,23 @@ test('Enter sends once there is something to send, and never ends a word that is
   expect(field().value).toBe('For this chat')
 })
 
+test('a chat that is opened has the keyboard, but one that has just been made takes it from nobody', async () => {
+  const { get, store } = await showInChat(
+    <>
+      <button type="button">Schedules</button>
+      <Composer disabled={false} />
+    </>,
+  )
+  const elsewhere = button('Schedules')
+  act(() => elsewhere.focus())
+  await doing(() => get().openChat(null))
+  expect(document.activeElement).toBe(field())
+  await doing(() => store.setState({ pendingFirstMessage: { kind: 'user', key: 'first', text: 'Hello' } }))
+  act(() => elsewhere.focus())
+  await doing(() => store.setState({ activeId: 'c2', pendingFirstMessage: null }))
+  expect(document.activeElement).toBe(elsewhere)
+})
+
 test('a slash offers commands, which the keyboard moves through and picks', async () => {
   const { sent, calls } = await showInChat(<Composer disabled={false} />, {
     listChatCommands: conversationId => ({

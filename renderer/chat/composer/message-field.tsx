@@ -1,8 +1,9 @@
-import { type ClipboardEvent, type KeyboardEvent, useId, useLayoutEffect, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { ModCommand } from '../../../bridge/requests/commands.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { type SlashCommand, suggestCommands, withModCommands } from '../../store/sending/slash-commands.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
+import { isStarting } from '../open-chat.ts'
 import { CommandList } from './command-list.tsx'
 import { focusComposer, focusOpenedComposer } from './composer-focus.ts'
 import { canSend, composerChat, isReplying } from './composer-state.ts'
@@ -24,9 +25,18 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   const [marked, setMarked] = useState(0)
   const current = Math.min(marked, commands.length - 1)
   const listId = useId()
+  const starting = useAppStore(isStarting)
+  const wasStarting = useRef(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field, and what asks there comes after it
-  useLayoutEffect(() => (disabled ? undefined : focusOpenedComposer()), [key, disabled])
+  useLayoutEffect(() => {
+    // A new chat that has just been made was open before: the person may have gone on to something else.
+    const wasOpen = wasStarting.current && !store.getState().pendingFirstMessage
+    return disabled || wasOpen ? undefined : focusOpenedComposer()
+  }, [key, disabled])
+  useLayoutEffect(() => {
+    wasStarting.current = starting
+  }, [starting])
 
   function pick({ name, argument, needsArgument }: SlashCommand) {
     store.getState().setDraft(`/${name}${argument || needsArgument ? ' ' : ''}`)
