@@ -49,3 +49,41 @@ test('a bot answers with a model that has little room, and with one that can cal
   ])
   expect(JSON.stringify(messages.slice(1))).not.toContain('MessageChannel')
 })
+
+test('a bot sends once, and in plain words, what a small model calls, copies, repeats or can’t end', async () => {
+  const call = { channel: 'telegram', message: 'Hello "Ana".' }
+  const answers = [
+    says(JSON.stringify({ name: 'MessageChannel', arguments: call })),
+    says(`I greet her. [Called MessageChannel with ${JSON.stringify({ ...call, message: 'Copied.' })}]`),
+    chatStream([{ content: 'Once upon a' }], 'length'),
+  ]
+  const { url, chats } = await playProvider({
+    '/v1/models': listOf({ id: 'circling', meta: { n_ctx: 32_768 } }, { id: 'gemma', meta: { n_ctx: 32_768 } }),
+    '/chat/completions'({ body }) {
+      if (body.model === 'circling') return chatStream([chatCall('', 'MessageChannel', call)], 'tool_calls')
+      return body.tools ? refusal(400, 'gemma does not support tools') : (answers.shift() ?? says('Once more.'))
+    },
+  })
+  const { gateway, telegram, person, chat } = await newStage()
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat, { dm_policy: 'allowlist', allowed_users: [`${ana.id}`] })
+  await person.request('connect_provider', { provider_id: 'llama-cpp', fields: { baseUrl: url } })
+  const choose = (model: string) =>
+    person.request('agent_update', { agent_id: chat.agent_id, body: { model: `llama-cpp/${model}` } })
+
+  await choose('circling')
+  bot.write(ana, 'Hello')
+  await soon(() => chats().length).toBeGreaterThan(7)
+  expect(JSON.stringify(chats().at(-1)!.body.messages)).toContain('You have sent this very message')
+
+  await choose('gemma')
+  const sent = [call.message]
+  for (const text of [call.message, 'Copied.', 'Once upon a…\n\n(The answer was cut off here.)', 'Once more.']) {
+    bot.write(ana, 'And now?')
+    sent.push(text)
+    await soon(() => bot.textsIn(ana.id)).toEqual(sent)
+  }
+  const asked = chats().filter(({ body }) => body.model === 'gemma' && !body.tools)
+  expect(asked).toHaveLength(4)
+  for (const { body } of asked) expect(JSON.stringify(body.messages.slice(1))).not.toMatch(/MessageChannel|cut off/)
+})

@@ -13,6 +13,8 @@ export interface ModelRequest {
   system: string
   messages: StoredMessage[]
   tools: ToolDescription[]
+  /** The messages for a model that takes no tools, which may turn out only when it is asked. */
+  withoutTools?(messages: StoredMessage[]): StoredMessage[]
   effort: string | null
   /** 0 for the first try of this answer, then 1, 2 … */
   attempt: number

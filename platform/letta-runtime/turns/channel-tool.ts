@@ -14,6 +14,10 @@ export const CHANNEL_TOOL = 'MessageChannel'
 export const UNCONFIRMED =
   'Delivery unconfirmed: the send was cut off before the channel answered, so the message may or may not have arrived. Don’t send it again unless the person asks for it.'
 
+/** The result of a send that would only say the same again. */
+export const SENT_ALREADY =
+  'You have sent this very message in this turn, so it wasn’t sent again. If you have nothing else to say or do, end your turn.'
+
 /** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
 const GATEWAY_PATIENCE_MS = 30_000
 

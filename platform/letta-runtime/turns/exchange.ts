@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import {
+  CutOff,
   type Model,
   type ModelEvent,
   ModelFailure,
@@ -20,10 +21,10 @@ import { type KnownInput, knownInput } from '../tools/arguments.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
-import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, SENT_ALREADY, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
-import { asCall } from './plain-answers.ts'
+import { asCall, asPlainTalk } from './plain-answers.ts'
 import { Repeats } from './repeats.ts'
 
 const MAX_TRIES = 4
@@ -272,6 +273,11 @@ async function answerOnce(
   let usage = { input: 0, output: 0 }
   let cutOff: string | undefined
   let isOther = false
+  let call: AssistantMessage['content'] | undefined
+  const sending = (isCutOff = false) => {
+    const to = exchange.sendsTo()
+    return to && asCall(message, to, isCutOff)
+  }
   // A server that is still loading refuses at once, and its state isn't to flicker.
   if (!isLoading) exchange.phase('SENDING_API_REQUEST')
   const system = await exchange.system()
@@ -283,6 +289,7 @@ async function answerOnce(
       system,
       messages: exchange.fitting(),
       tools: exchange.offered(),
+      withoutTools: asPlainTalk,
       effort: exchange.effort,
       attempt,
       signal,
@@ -304,14 +311,17 @@ async function answerOnce(
         if (event.result || event.asks) given.set(event.id, event)
       } else addText(exchange, message, date, event)
     }
+    call = sending()
   } catch (error) {
-    await keepPiece(exchange, message, error, attempt)
-    throw error
+    // Whoever waits elsewhere for an answer would get nothing of it.
+    if (error instanceof CutOff) call = sending(true)
+    if (!call) {
+      await keepPiece(exchange, message, error, attempt)
+      throw error
+    }
   } finally {
     clearTimeout(taken)
   }
-  const to = exchange.sendsTo()
-  const call = to && asCall(message, to)
   if (call) {
     message.content = call
     isOther = true
@@ -422,6 +432,7 @@ async function runCall(
     return
   }
   const { tool, input, context, note } = ready
+  if (repeats.wasSent(call, tool)) return finish(failed(SENT_ALREADY))
   let result: ToolResult
   exchange.executing(call.id, call.name, true)
   try {

@@ -1,10 +1,11 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
 import { REMINDER } from '../channel-reminder.ts'
+import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { AssistantMessage, StoredMessage, TextPart, ToolCallPart } from '../store/store.ts'
-import { CHANNEL_TOOL } from './channel-tool.ts'
+import { CHANNEL_TOOL, SENT_ALREADY } from './channel-tool.ts'
 
 /** The last line of a schedule that reports through a bot. */
 const REPORT = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
@@ -19,21 +20,49 @@ export function addresseeOf(asked: StoredMessage | undefined, guest: Guest | und
   return channel ? { channel, account_id: name.replace(/\\(.)/g, '$1') } : undefined
 }
 
-/** The answer as the call that sends it; undefined when it has no words, or calls something itself. */
-export function asCall({ id, content }: AssistantMessage, to: object): AssistantMessage['content'] | undefined {
-  const message = content.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n\n')
-  if (message.trim() === '' || content.some(({ type }) => type === 'toolCall')) return undefined
+const CUT_OFF = '…\n\n(The answer was cut off here.)'
+
+/** Some write the call into their answer, as JSON or as they have seen one told; its end may be missing. */
+const WRITTEN = /(?:\[Called |"name"\s*:\s*")MessageChannel\b[\s\S]*?"message"\s*:\s*"((?:[^"\\]|\\[\s\S])*)/g
+
+/** The answer as the call that sends it; undefined when it has no words, or calls something else itself. */
+export function asCall(
+  { id, content }: AssistantMessage,
+  to: object,
+  isCutOff = false,
+): AssistantMessage['content'] | undefined {
+  const calls = content.filter(part => part.type === 'toolCall')
+  if (!calls.every(call => isSent(call) && !call.arguments.media)) return undefined
+  const text = content.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n\n')
+  const written = [...text.matchAll(WRITTEN)].map(([, message]) => unescaped(message!))
+  const called = new Set([...calls.map(call => String(call.arguments.message)), ...written])
+  const words = called.size > 0 ? [...called].join('\n\n') : text
+  if (words.trim() === '') return undefined
+  const message = isCutOff ? `${words.trimEnd()}${CUT_OFF}` : words
   const call = { type: 'toolCall', id: `call-${id}`, name: CHANNEL_TOOL, arguments: { ...to, message } } as const
-  return [...content.filter(({ type }) => type === 'thinking'), call]
+  // What stood beside a call was for nobody else.
+  const beside = called.size > 0 && text.trim() ? [{ type: 'thinking', thinking: text } as const] : []
+  return [...content.filter(({ type }) => type === 'thinking'), ...beside, call]
 }
 
 /** For a model that can't call the tool: without a word of it. */
-export const asPlainTalk = (messages: StoredMessage[]): StoredMessage[] =>
-  messages.flatMap((message): StoredMessage[] => {
-    if (message.role === 'toolResult') return message.toolName === CHANNEL_TOOL && !message.isError ? [] : [message]
+export function asPlainTalk(messages: StoredMessage[]): StoredMessage[] {
+  const unsaid = new Set(
+    messages.flatMap(message =>
+      message.role === 'toolResult' && plainText(message).startsWith(SENT_ALREADY) ? message.toolCallId : [],
+    ),
+  )
+  return messages.flatMap((message): StoredMessage[] => {
+    if (message.role === 'toolResult') {
+      if (message.toolName !== CHANNEL_TOOL) return [message]
+      return message.isError && !unsaid.has(message.toolCallId) ? [{ ...message, toolName: 'sending' }] : []
+    }
     if (message.role === 'assistant') {
-      if (!message.content.some(isSent)) return [message]
-      const content = message.content.map(part => (isSent(part) ? textPart(part.arguments.message) : part))
+      if (!message.content.some(isChannelCall)) return [message]
+      const content = message.content.flatMap(part => {
+        if (isSent(part) && !unsaid.has(part.id)) return textPart(part.arguments.message.replace(CUT_OFF, '…'))
+        return isChannelCall(part) ? [] : part
+      })
       // Its signature is over what it was.
       return [{ ...message, content, api: 'plain' }]
     }
@@ -43,10 +72,15 @@ export const asPlainTalk = (messages: StoredMessage[]): StoredMessage[] =>
       { ...message, content: content.map(part => (part.type === 'text' ? textPart(inPlainWords(part.text)) : part)) },
     ]
   })
+}
 
 const inPlainWords = (text: string) => text.replace(REMINDER, READ_BY_SENDER).replace(REPORT, READ_BY_PERSON)
 
 const textPart = (text: string): TextPart => ({ type: 'text', text })
 
-const isSent = (part: AssistantMessage['content'][number]): part is ToolCallPart & { arguments: { message: string } } =>
-  part.type === 'toolCall' && part.name === CHANNEL_TOOL && typeof part.arguments.message === 'string'
+type Part = AssistantMessage['content'][number]
+
+const isChannelCall = (part: Part): part is ToolCallPart => part.type === 'toolCall' && part.name === CHANNEL_TOOL
+
+const isSent = (part: Part): part is ToolCallPart & { arguments: { message: string } } =>
+  isChannelCall(part) && typeof part.arguments.message === 'string'

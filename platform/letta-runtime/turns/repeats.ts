@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto'
 import type { ToolCallPart } from '../store/store.ts'
 import type { Tool, ToolResult } from '../tools/tool.ts'
+import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 
 /** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
 const TOLD = { failed: 2, done: 4 }
@@ -12,6 +13,8 @@ export class Repeats {
   stuckWith: string | null = null
   /** Each call with its result, and the answer that made it first. */
   private readonly seen = new Map<string, number>()
+  /** What people were sent, or may have been. */
+  private readonly sent = new Set<string>()
   private answer = 0
   private inARow = 0
 
@@ -19,10 +22,18 @@ export class Repeats {
     this.answer++
   }
 
+  /** Looking again does no harm; but people read each message. */
+  wasSent(call: ToolCallPart, tool: Tool): boolean {
+    return call.name === CHANNEL_TOOL && this.sent.has(JSON.stringify(whatCounts(call.arguments, tool)))
+  }
+
   /** The result as the model gets it. */
   note(call: ToolCallPart, tool: Tool | undefined, result: ToolResult): ToolResult {
     const { name } = call
     const said = JSON.stringify(result.content)
+    const reached = !result.isError || said.includes(UNCONFIRMED)
+    if (name === CHANNEL_TOOL && reached && !call.arguments.emoji)
+      this.sent.add(JSON.stringify(whatCounts(call.arguments, tool)))
     const mark = hash(
       'sha256',
       JSON.stringify([name, whatCounts(call.arguments, tool), result.isError ? withoutNumbers(said) : said]),

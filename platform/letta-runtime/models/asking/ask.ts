@@ -49,11 +49,15 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1
 const BROKEN_OFF =
   /stream ended|could not parse|not valid JSON|in JSON at|unfinished tool call|finish_reason: error|server-sent event/i
 
+type Content = AssistantMessage['content']
+
 interface Question {
   list: ModelList
   name: string
   request: ModelRequest
   lessons: Lessons
+  /** As they were before this question. */
+  known: Lessons
   key: string | undefined
   sendsReasoning: boolean
   /** The marks of pictures that it gets no more. */
@@ -71,6 +75,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
     name,
     request,
     lessons,
+    known: lessons,
     key: await keyAfter(),
     sendsReasoning: true,
     hidden: new Set(lessons.refusedPictures),
@@ -79,7 +84,7 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
   let isRenewed = false
   for (;;) {
     const refused = yield* askOnce(question)
-    if (!refused) break
+    if (!refused) return
     const { refusal, sent } = refused
     const failure = failureOf(refusal, endpoint, question.key)
     // Too many bytes, of pictures mostly, say nothing of how many tokens the model takes.
@@ -98,9 +103,12 @@ export async function* ask(list: ModelList, name: string, request: ModelRequest)
       question.key = renewed
     } else throw failure
   }
-  // The model has answered, so what was left out or changed for it is remembered. `learnSize` remembers its size.
-  const { window: _, ...helped } = question.lessons
-  if (question.lessons !== lessons) known.learn(name, helped)
+}
+
+/** The model has answered, so what was left out or changed for it is remembered. `learnSize` remembers its size. */
+function remember({ list, name, lessons, known }: Question): void {
+  const { window: _, ...helped } = lessons
+  if (lessons !== known) list.known.learn(name, helped)
 }
 
 const markOf = ({ data }: ImagePart) => hash('sha256', data).slice(0, 16)
@@ -192,18 +200,23 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const rest = chat?.rest()
   if (rest) written.push({ type: 'text', text: rest })
   yield* untold(written, told)
-  const content = chat ? meant(written, chat, question) : written
+  const content = chat ? meant(written, answer.stopReason === 'length', chat, question) : written
   const isOther = content !== written
   chat?.sign(content)
   const { input, cacheRead, cacheWrite, output } = answer.usage
   const read = input + cacheRead + cacheWrite
   yield { type: 'usage', input: read, output }
   const failure = failureIn(answer, wire, calls, question)
-  if (failure instanceof CutOff && content.some(({ type }) => type === 'toolCall')) {
+  if (failure && !(failure instanceof CutOff)) throw failure instanceof TooLong ? learnSize(question, failure) : failure
+  remember(question)
+  if (failure && content.some(({ type }) => type === 'toolCall')) {
     yield { type: 'whole', content: cutOffCalls(content), api: model.api, cutOff: failure.message }
     return undefined
   }
-  if (failure) throw failure instanceof TooLong ? learnSize(question, failure) : failure
+  if (failure) {
+    yield { type: 'whole', content, api: model.api }
+    throw failure
+  }
   // The server was given more room since it last refused.
   if (read > (lessons.window ?? Infinity)) known.learn(name, { window: undefined })
   const effort = answer.providerThinkingLevel
@@ -212,8 +225,10 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
 }
 
 /** What a server gave as text and was something else, or the reverse. The next answer is read so from its beginning. */
-function meant(written: AssistantMessage['content'], chat: ChatPieces, { list, name, request }: Question) {
+function meant(written: Content, isCutOff: boolean, chat: ChatPieces, { list, name, request }: Question) {
   if (chat.tookAllForThoughts) {
+    // They may have been just that, and the length was reached before their end.
+    if (isCutOff) return written
     list.known.learn(name, { thinksFirst: false })
     return written.map(part => (part.type === 'thinking' ? { type: 'text' as const, text: part.thinking } : part))
   }
@@ -244,7 +259,8 @@ function contextFor(question: Question, model: ReturnType<typeof libraryModel>) 
   const { list, name, request, lessons, sendsReasoning } = question
   const listed = list.known.listed(name)
   const takesTools = (lessons.tools ?? listed.tools) !== false
-  const messages = sentMessages(request.messages, {
+  const read = takesTools ? request.messages : (request.withoutTools?.(request.messages) ?? request.messages)
+  const messages = sentMessages(read, {
     isOwn: answer =>
       sendsReasoning && answer.api === model.api && answer.provider === list.endpoint.name && answer.model === name,
     takesTools,

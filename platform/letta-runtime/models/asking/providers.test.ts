@@ -590,7 +590,12 @@ test('thoughts without a beginning and calls that were written as text are what 
   const call = '<tool_call>{"name": "LS", "arguments": {"path": "."}}</tool_call>'
   const routes = {
     '/models': listOf('any'),
-    '/completions': inTurn(says(`I should look. </think>${call}`), says('So. </think>Two files.'), says('No thought.')),
+    '/completions': inTurn(
+      says(`I should look. </think>${call}`),
+      says('So. </think>Two files.'),
+      chatStream([{ content: 'Let me think' }], 'length'),
+      says('No thought.'),
+    ),
   }
   const { client, chatWith } = await connected('llama-cpp', '/v1', routes)
   const chat = await chatWith('any')
@@ -600,6 +605,8 @@ test('thoughts without a beginning and calls that were written as text are what 
   const kinds = async () => (await client.history(chat)).map(({ message_type }: Json) => message_type)
   const first = ['user_message', 'reasoning_message', 'tool_call_message', 'tool_return_message']
   expect(await kinds()).toEqual([...first, 'reasoning_message', 'assistant_message'])
+  expect(textOf(await client.say(chat, 'Are you sure?'))).toBe('')
   await client.say(chat, 'Thanks')
-  expect((await kinds()).slice(6)).toEqual(['user_message', 'assistant_message'])
+  expect((await kinds()).slice(-2)).toEqual(['user_message', 'assistant_message'])
+  expect((await client.history(chat)).find(({ reasoning }: Json) => reasoning === 'Let me think')).toBeDefined()
 })

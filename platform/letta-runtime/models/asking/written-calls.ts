@@ -50,6 +50,13 @@ function recordOf(value: unknown): Record<string, unknown> {
   throw new Error('It is no record.')
 }
 
+export const unescaped = (written: string) =>
+  written.replace(/\\(?:u([\da-f]{4})|([\s\S]))/gi, (all, code, sign) => {
+    if (code) return String.fromCharCode(Number.parseInt(code, 16))
+    // Of patterns and Windows paths they often forget to double it.
+    return ESCAPES[sign] ?? (/["'\\/]/.test(sign) ? sign : all)
+  })
+
 class Reader {
   private readonly text: string
   private at = 0
@@ -109,11 +116,8 @@ class Reader {
 
   private string(): string | undefined {
     const found = this.take(STRING)
-    return (found?.[1] ?? found?.[2])?.replace(/\\(?:u([\da-f]{4})|([\s\S]))/gi, (all, code, sign) => {
-      if (code) return String.fromCharCode(Number.parseInt(code, 16))
-      // Of patterns and Windows paths they often forget to double it.
-      return ESCAPES[sign] ?? (/["'\\/]/.test(sign) ? sign : all)
-    })
+    const written = found?.[1] ?? found?.[2]
+    return written === undefined ? undefined : unescaped(written)
   }
 
   private skip(sign: string): boolean {
