@@ -14,7 +14,12 @@ export class IdSet {
   #slots = new Uint32Array(FIRST_CAPACITY * 2)
 
   has(id: string): boolean {
-    return this.#slots[this.#slotOf(this.size, this.#writeBehindLast(id))] !== 0
+    return this.indexOf(id) >= 0
+  }
+
+  /** How many were added before it, or -1. */
+  indexOf(id: string): number {
+    return this.#slots[this.#slotOf(this.size, this.#writeBehindLast(id))]! - 1
   }
 
   /** False when it was there already. */

@@ -1,6 +1,8 @@
 // The chats of the snapshot that a capture builds on.
 import { isDeepStrictEqual } from 'node:util'
+import { freeNow } from '../free-now.ts'
 import { IdSet } from '../id-set.ts'
+import { linesOf } from '../lines.ts'
 import type { BackupConversation } from '../sources/backup-sources.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkIds } from '../store/chat-chunks.ts'
 import type { PieceStore } from '../store/piece-store.ts'
@@ -14,6 +16,8 @@ export interface CarriedChat {
   count: number
   lastId: string
   identity: typeof COMPONENT_IDENTITY | undefined
+  /** The stored lines of the messages from one index up to another. */
+  lines(from: number, to: number): AsyncGenerator<Buffer>
 }
 
 /** A chat in which nothing has happened since: the next snapshot has the same record and chunks. */
@@ -43,6 +47,19 @@ export function baselineChats(
 
   const idsOf = async ({ hash }: SnapshotEntry) => chunkIds(await store.getObject(hash))
 
+  async function* linesIn(chunks: CarriedChat['chunks'], from: number, to: number): AsyncGenerator<Buffer> {
+    let start = 0
+    for (const { entry, count } of chunks) {
+      if (start < to && start + count > from) {
+        const bytes = await store.getObject(entry.hash)
+        const lines = [...linesOf(bytes)].filter(line => line.trim() !== '')
+        freeNow(bytes)
+        for (const line of lines.slice(Math.max(0, from - start), to - start)) yield Buffer.from(`${line}\n`)
+      }
+      start += count
+    }
+  }
+
   async function baselineRecord(chatId: string): Promise<CarriedChat | null> {
     const stored = entries.get(chatRecordPath(chatId))
     if (!stored) return null
@@ -50,7 +67,14 @@ export function baselineChats(
     const identity = capture?.messageIdentity
     const isUsable = id === chatId && capture?.order === 'asc' && Array.isArray(chunks) && isFilledText(lastMessageId)
     if (!isUsable || (identity !== undefined && identity !== COMPONENT_IDENTITY)) return null
-    const carried: CarriedChat = { chunks: [], ids: new IdSet(), count: 0, lastId: '', identity }
+    const carried: CarriedChat = {
+      chunks: [],
+      ids: new IdSet(),
+      count: 0,
+      lastId: '',
+      identity,
+      lines: (from, to) => linesIn(carried.chunks, from, to),
+    }
     for (const chunk of chunks) {
       const entry = entries.get(chunk.path)
       if (entry?.kind !== 'conversation') return null

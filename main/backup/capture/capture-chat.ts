@@ -35,7 +35,7 @@ export interface ChatCaptureTools extends Pick<CaptureOptions, 'pageRetryDelaysM
 interface BegunChat {
   chat: BackupConversation
   tools: ChatCaptureTools
-  begun: { reading: ChatReading; known: IdSet } | { unchanged: UnchangedChat }
+  begun: { reading: ChatReading; known: IdSet; before: CarriedChat | null } | { unchanged: UnchangedChat }
 }
 
 export async function beginChat(chat: BackupConversation, tools: ChatCaptureTools): Promise<BegunChat> {
@@ -44,9 +44,10 @@ export async function beginChat(chat: BackupConversation, tools: ChatCaptureTool
   const { baseline, buildsOn } = tools
   const unchanged = buildsOn && tools.recordsTellOfMessages ? await baseline.unchanged(chat) : null
   if (unchanged) return { chat, tools, begun: { unchanged } }
-  const carried = buildsOn ? await baseline.baselineRecord() : null
-  const known = carried?.ids ?? (await baseline.knownIds())
-  return { chat, tools, begun: { known, reading: new ChatReading(chat, tools, known, carried) } }
+  const before = await baseline.baselineRecord()
+  const known = before?.ids ?? (await baseline.knownIds())
+  const reading = new ChatReading(chat, tools, known, before, buildsOn !== undefined)
+  return { chat, tools, begun: { known, before, reading } }
 }
 
 export async function captureChat({ chat, tools, begun }: BegunChat) {
@@ -56,7 +57,7 @@ export async function captureChat({ chat, tools, begun }: BegunChat) {
     for (const entry of begun.unchanged.entries) draft.carry(entry)
     return { count: begun.unchanged.count, newMessages: 0, isCarried: true }
   }
-  const { known } = begun
+  const { known, before } = begun
   let { reading } = begun
   if (!chat.context) {
     draft.note(
@@ -69,7 +70,7 @@ export async function captureChat({ chat, tools, begun }: BegunChat) {
     const which = reading.kind === 'main' ? 'main chat' : 'a named chat'
     console.log(`[backup] ${which}: the last backup's final message is gone from Letta; reading this chat in full`)
     draft.drop(reading.chunks.map(({ path }) => path))
-    reading = new ChatReading(chat, tools, known, null)
+    reading = new ChatReading(chat, tools, known, before, false)
     await reading.readToEnd()
   }
 
@@ -96,6 +97,47 @@ const inThousands = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/
 type Row = BackupMessagePage['messages'][number]
 const idOf = (row: Row | undefined) => (typeof row?.id === 'string' && row.id !== '' ? row.id : undefined)
 
+const isSummary = (row: Row) => row.message_type === 'summary_message'
+
+/**
+ * After a summary a backend lists only what the companion still has in mind. The words before it are in the baseline, and
+ * go on from there. What is missing elsewhere was deleted.
+ */
+class UnlistedMessages {
+  readonly #baseline: CarriedChat
+  readonly #isSummarisedAfter: (id: string) => Promise<boolean>
+  readonly #given: [from: number, to: number][] = []
+  /** The index behind the last message that was met. */
+  #next = 0
+  #isSummarised: boolean | undefined
+
+  constructor(baseline: CarriedChat, isSummarisedAfter: (id: string) => Promise<boolean>) {
+    this.#baseline = baseline
+    this.#isSummarisedAfter = isSummarisedAfter
+  }
+
+  hasGiven(id: string): boolean {
+    if (this.#given.length === 0) return false
+    const index = this.#baseline.ids.indexOf(id)
+    return this.#given.some(([from, to]) => index >= from && index < to)
+  }
+
+  /** The stored lines that belong before a message which is listed. */
+  async *before(row: Row, id: string): AsyncGenerator<Buffer> {
+    const { ids, count, lines } = this.#baseline
+    const from = this.#next
+    const index = ids.indexOf(id)
+    const to = index < 0 ? count : index
+    if (index >= from) this.#next = index + 1
+    if (to <= from) return
+    if (from > 0) this.#isSummarised ??= isSummary(row) || (await this.#isSummarisedAfter(id))
+    if (from > 0 && !this.#isSummarised) return
+    this.#given.push([from, to])
+    this.#next = Math.max(this.#next, to)
+    yield* lines(from, to)
+  }
+}
+
 class ChatReading {
   readonly kind: 'main' | 'named'
   readonly isCarried: boolean
@@ -111,9 +153,18 @@ class ChatReading {
   readonly #read = new IdSet()
   readonly #lines: Buffer[] = []
   readonly #carried: CarriedChat | null
+  readonly #unlisted: UnlistedMessages | null
   readonly #firstPage: Promise<BackupMessagePage>
 
-  constructor(chat: BackupConversation, tools: ChatCaptureTools, known: IdSet, carried: CarriedChat | null) {
+  /** `before`: the chat as the baseline has it. Only what is new is read if it is built on. */
+  constructor(
+    chat: BackupConversation,
+    tools: ChatCaptureTools,
+    known: IdSet,
+    before: CarriedChat | null,
+    isBuiltOn: boolean,
+  ) {
+    const carried = isBuiltOn ? before : null
     this.#chat = chat
     this.#tools = tools
     this.kind = chat.main === true || isMainChatId(chat.id) ? 'main' : 'named'
@@ -123,6 +174,7 @@ class ChatReading {
     this.lastId = carried?.lastId
     this.identity = carried?.identity
     this.#carried = carried
+    this.#unlisted = before && !carried ? new UnlistedMessages(before, id => this.#isSummarisedAfter(id)) : null
     this.#firstPage = this.#readPage(this.#contextOf(0, this.count), this.lastId)
     this.#firstPage.catch(() => {})
   }
@@ -201,12 +253,36 @@ class ChatReading {
     for (const row of rows) {
       const pause = breathe()
       if (pause) await pause
+      const id = idOf(row)!
+      // Ruror Oviva lists the whole history, whatever was summarised.
+      if (this.#unlisted && this.identity === undefined) {
+        if (this.#unlisted.hasGiven(id)) continue
+        for await (const line of this.#unlisted.before(row, id)) {
+          this.count++
+          await this.#addLine(line)
+        }
+      }
       const lifted = await attachments.lift(row, `${this.#chat.id}/message/${this.count++}`)
-      this.lastId = idOf(row)!
-      if (this.#read.add(this.lastId) && !this.#known.has(this.lastId)) this.newMessages++
-      if (this.#lines.push(Buffer.from(`${JSON.stringify(lifted)}\n`)) === CHUNK) await this.#writeChunk()
+      this.lastId = id
+      if (this.#read.add(id) && !this.#known.has(id)) this.newMessages++
+      await this.#addLine(Buffer.from(`${JSON.stringify(lifted)}\n`))
     }
     if (rows.length > 0) onProgress(`${this.#chat.title} · ${inThousands(this.count)} messages`)
+  }
+
+  async #addLine(line: Buffer): Promise<void> {
+    if (this.#lines.push(line) === CHUNK) await this.#writeChunk()
+  }
+
+  /** Looks ahead, which is done at most once in a chat, and only where something is missing. */
+  async #isSummarisedAfter(id: string): Promise<boolean> {
+    let after: string | undefined = id
+    for (let page = 0; after !== undefined && page < MAX_PAGES_PER_CONVERSATION; page++) {
+      const { messages, hasMore } = await this.#readPage(this.#contextOf(page, this.count), after)
+      if (messages.some(isSummary)) return true
+      after = (hasMore ?? messages.length >= PAGE) ? idOf(messages.at(-1)) : undefined
+    }
+    return false
   }
 
   async #writeChunk(): Promise<void> {

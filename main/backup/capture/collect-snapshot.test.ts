@@ -61,6 +61,35 @@ test('a chat is cut into chunks, carried over, and read anew when its last messa
   expect([(await fourth.json(META)).capture.mode, (await fourth.check()).ok]).toEqual(['full-history', true])
 })
 
+test('a full backup goes on with the words before a summary, which the backend no longer lists', async () => {
+  const store = newStore()
+  const all = [picture('one'), ...messages(1100)]
+  const summary = (id: string) => ({ id, message_type: 'summary_message', summary: 'They talked.' }) as MessageRecord
+  const first = await capture(store, playedSources(all))
+  const idsOf = async (snapshot: typeof first) => {
+    const { chunks } = await snapshot.json(META)
+    const texts = await Promise.all(chunks.map(({ path }: { path: string }) => snapshot.read(path)))
+    return texts.flatMap(text => [...text.toString().matchAll(/^\{"id":"(\w+)"/gm)].map(([, id]) => id))
+  }
+  const ids = (rows: MessageRecord[]) => rows.map(({ id }) => id)
+
+  // The task at hand stays word for word, so there is a gap behind it as well.
+  const listed = [...all.slice(700, 701), ...all.slice(1000), summary('s1'), row('a')]
+  const second = await capture(store, playedSources(listed))
+  expect(await idsOf(second)).toEqual([...ids(all), 's1', 'a'])
+  expect(second.counts).toMatchObject({ messages: 1103, newMessages: 2 })
+  for (const chunk of ['0001', '0002']) {
+    const path = `conversations/${MAIN}/${chunk}.jsonl`
+    expect(second.entry(path)).toEqual(first.entry(path))
+  }
+
+  const third = await capture(store, playedSources([row('b'), summary('s2'), row('c')]))
+  expect(await idsOf(third)).toEqual([...ids(all), 's1', 'a', 'b', 's2', 'c'])
+  const fourth = await capture(store, playedSources([all[0]!, summary('s3')]), { mode: 'incremental' })
+  expect(await idsOf(fourth)).toEqual([...ids(all), 's1', 'a', 'b', 's2', 'c', 's3'])
+  for (const snapshot of [second, third, fourth]) expect((await snapshot.check()).ok).toBe(true)
+})
+
 test('no part of a message is lost where a page ends inside it, nor a message behind a short page', async () => {
   const store = newStore()
   const rows = [...messages(97), ...Array.from({ length: 5 }, () => row('long')), ...messages(3, 97)]
