@@ -1,5 +1,5 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
-import { existsSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
@@ -93,14 +93,28 @@ export function shownPath(path: string): string {
   return isInside(home, path) ? join('~', relative(home, path)) : path
 }
 
-/** Of what doesn't exist yet, the folder that does. */
-export function realPath(path: string): string {
+/** Links that lead to each other have no end. */
+const MOST_LINKS = 40
+
+/** Of what doesn't exist yet, the place where it would be made: a link may lead there too. */
+export function realPath(path: string, links = MOST_LINKS): string {
   try {
     // Only the system's own gives the letter case that the disk has; macOS opens `.LETTA` as `.letta`.
     return realpathSync.native(path)
   } catch {
     const above = dirname(path)
-    return above === path ? path : join(realPath(above), basename(path))
+    if (above === path) return path
+    const folder = realPath(above, links)
+    const target = links > 0 ? linkTarget(join(folder, basename(path))) : null
+    return target === null ? join(folder, basename(path)) : realPath(resolve(folder, target), links - 1)
+  }
+}
+
+function linkTarget(path: string): string | null {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return null
   }
 }
 

@@ -184,6 +184,10 @@ test('"always" for a program here holds for full paths, and for the very call wh
   symlinkSync('.git', join(cwd, 'docs'))
   writeFileSync(join(home, '.bashrc'), '')
   symlinkSync(join(home, '.bashrc'), join(cwd, 'todo.md'))
+  // A link can wait for a file that isn't there yet, also by way of another, or lead round in a circle.
+  symlinkSync('later.md', join(cwd, 'next.md'))
+  symlinkSync('../.bash_profile', join(cwd, 'later.md'))
+  symlinkSync('round.md', join(cwd, 'round.md'))
   const edits = { items: { properties: { oldText: {}, newText: {} } } }
   const parameters = { properties: { path: {}, name: {}, content: {}, mode: { enum: ['end'] }, edits } }
   const write = (input: object) => foreign('write_file', input, { parameters, changesFiles: true })
@@ -193,8 +197,8 @@ test('"always" for a program here holds for full paths, and for the very call wh
   grant(suggestions)
   expect(write({ path: join(home, 'Mein Text (2).md'), content: 'config', mode: 'end' })).toBeNull()
   expect(write({ path: join(cwd, 'b.md'), edits: [{ oldText: 'a', newText: 'b' }] })).toBeNull()
-  for (const path of ['docs/config', 'todo.md', 'HEAD', 'x'])
-    expect(write({ path: join(cwd, path) })).toEqual(path === 'x' ? null : [])
+  for (const path of ['docs/config', 'todo.md', 'next.md', 'HEAD', 'x', 'round.md'])
+    expect([path, write({ path: join(cwd, path) })]).toEqual([path, ['x', 'round.md'].includes(path) ? null : []])
 
   const unclear = [
     { path: 'repo/docs/config' },
