@@ -4,6 +4,7 @@
 // What this application began stands in `LiveChats`. Of the rest the runtime tells: it is asked once for the state of
 // each chat, and from then on tells every change. A reply that nobody here began is followed to its end, so that it is
 // shown, asked about and stopped like any other.
+import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentClient, AppServerClient, Frame } from '#letta-client'
 import { isHelperAtWork } from '../../bridge/chat/helper-status.ts'
 import { mainChatAgent, mainChatId } from '../../bridge/chat/main-chat.ts'
@@ -22,6 +23,7 @@ import type { DestinationWatch } from './turn.ts'
 
 const ASKED_AT_ONCE = 50
 const LOOK_MS = 5000
+const REST_LOOK_MS = 250
 /** Bots make chats that nobody here hears of. */
 const NEW_CHATS_MS = 30_000
 
@@ -86,6 +88,16 @@ export class RunningChats {
     const busy = [...this.#heard].filter(([, heard]) => isBusy(heard) && (!agentId || heard.agentId === agentId))
     const idle = busy.map(([chatId, heard]) => !heard.hasHelpers && this.#saysIdle(client, chatId, heard.agentId))
     return (await Promise.all(idle)).includes(false) || this.#worksHere(agentId)
+  }
+
+  /** Waits until nothing works any more, for a while at most, and tells whether that is so. */
+  async restsWithin(waitMs: number, agentId?: string, signal?: AbortSignal): Promise<boolean> {
+    const waitsUntil = performance.now() + waitMs
+    while (await this.isAtWork(agentId)) {
+      if (performance.now() >= waitsUntil) return false
+      await wait(REST_LOOK_MS, undefined, { signal })
+    }
+    return true
   }
 
   /** For a change that restarts the runtime, named as in "switching mods on or off". */

@@ -6,8 +6,12 @@ import type { LettaProgram } from '../runtime/letta-program.ts'
 import type { LettaSignIn } from '../settings/sign-in/letta-sign-in.ts'
 import { createCloudRestoreDestination } from './cloud-copy/cloud-destination.ts'
 import { createLocalRestoreDestination } from './local-copy/local-destination.ts'
+import { passingWork } from './passing-work.ts'
 import type { RecoveryFences } from './recovery-fences.ts'
 import { beforeAllocation, type RestoreDestination } from './restore/destination.ts'
+
+const START_PATIENCE_MS = 30_000
+const BUSY = 'Wait for all active turns before native recovery.'
 
 export interface DestinationNeeds {
   live: Live
@@ -31,9 +35,9 @@ export async function chooseDestination(
   const create = destination.createInactiveAgent.bind(destination)
   destination.createInactiveAgent = async input => {
     await beforeAllocation(async () => {
-      // A later step stops the runtime for a moment, which is refused while anything runs. Refused now, it leaves no
-      // half-made copy behind.
-      if (isLocal) await assertNothingRuns(needs.live)
+      // A later step stops the runtime for a moment, for which everything has to rest. Refused now, it leaves no half-made
+      // copy behind.
+      if (isLocal) await assertNothingRuns(needs)
       assertBinding()
     })
     const created = await create(input)
@@ -43,9 +47,11 @@ export async function chooseDestination(
   return destination
 }
 
-/** Also no bot, schedule or dream. */
-async function assertNothingRuns({ running }: Live): Promise<void> {
-  if (await running.isAtWork()) throw new Error('Wait for all active turns before native recovery.')
+/** Also no bot, schedule or dream. A short reply is waited for. */
+async function assertNothingRuns({ live, localRecovery }: DestinationNeeds): Promise<void> {
+  const waitMs = Math.min(START_PATIENCE_MS, localRecovery.patienceMs)
+  if (await live.running.restsWithin(waitMs, undefined, passingWork.signal)) return
+  throw new Error(`${BUSY} Nothing was restored. Preview this backup again once they have ended.`)
 }
 
 type OnAllocated = (id: string) => void
@@ -58,8 +64,10 @@ function onThisComputer(needs: DestinationNeeds, onAllocated: OnAllocated): Rest
     onAllocated,
     nativeRuntime: {
       cliPath: program.resolveLettaCli(),
-      withStoppedRuntime: publish => localRecovery.withLocalRecoveryRuntimeStopped(publish),
-      assertQuiescent: () => assertNothingRuns(live),
+      withStoppedRuntime: publish => localRecovery.withLocalRecoveryRuntimeStopped(publish, passingWork.signal),
+      async assertQuiescent(id) {
+        if (await live.running.isAtWork(id)) throw new Error(BUSY)
+      },
     },
   })
 }

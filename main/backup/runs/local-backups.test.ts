@@ -321,6 +321,7 @@ test('a recovery creates on the running runtime only, and publishes while none r
     throw new Error('The disk is full.')
   })
   const chat = sent(await send(agentId, '!silent'))
+  localRecovery.patienceMs = 300
   await expect(localRecovery.withLocalRecoveryRuntimeStopped(publish)).rejects.toThrow('Wait for active turns')
   await stopTurn(road, chat.id)
   await finished(chat.id)

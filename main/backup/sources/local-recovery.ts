@@ -5,6 +5,8 @@ import type { RuntimeManager } from '../../runtime/runtime-manager.ts'
 
 const EXIT_MS = 15_000
 const LATE_EXIT_MS = 5 * 60_000
+/** A copy is half made by then, so a reply to a bot or a schedule is worth waiting for. */
+const PATIENCE_MS = 5 * 60_000
 
 /** The runtime was never asked for the companion, so there is none. */
 export class CreationNotSent extends Error {}
@@ -12,6 +14,8 @@ export class CreationNotSent extends Error {}
 export class LocalRecovery {
   readonly #live: Live
   readonly #runtime: Pick<RuntimeManager, 'whenStoppedStrict'>
+  /** How long a reply is waited for. */
+  patienceMs = PATIENCE_MS
 
   constructor(live: Live, runtime: Pick<RuntimeManager, 'whenStoppedStrict'>) {
     this.#live = live
@@ -45,13 +49,13 @@ export class LocalRecovery {
   }
 
   /** Runs `publish` while no runtime has the store open, and connects again afterwards. */
-  async withLocalRecoveryRuntimeStopped(publish: () => Promise<void>): Promise<void> {
+  async withLocalRecoveryRuntimeStopped(publish: () => Promise<void>, signal?: AbortSignal): Promise<void> {
     const { connection } = this.#live
-    await this.#assertIdle()
+    await this.#waitForRest(signal)
     await connection.ensureClient()
     if (!connection.server || !this.#isLocal()) throw new Error('The local recovery runtime changed.')
     // Connecting may have taken a while.
-    await this.#assertIdle()
+    await this.#waitForRest(signal)
     connection.nativeRecoveryStop = true
     try {
       await connection.disconnect()
@@ -68,12 +72,17 @@ export class LocalRecovery {
     }
   }
 
-  async #assertIdle(): Promise<void> {
+  async #waitForRest(signal: AbortSignal | undefined): Promise<void> {
+    this.#assertOwn()
+    if (!(await this.#live.running.restsWithin(this.patienceMs, undefined, signal))) {
+      throw new Error('Wait for active turns and queued preparations before native recovery.')
+    }
+    this.#assertOwn()
+  }
+
+  #assertOwn(): void {
     if (this.#live.connection.nativeRecoveryStop || !this.#isLocal()) {
       throw new Error('Native recovery requires an idle owned local runtime.')
-    }
-    if (await this.#live.running.isAtWork()) {
-      throw new Error('Wait for active turns and queued preparations before native recovery.')
     }
   }
 

@@ -38,8 +38,8 @@ export interface NativeRuntime {
   cliPath: string
   /** Runs `publish` while no runtime serves the store. */
   withStoppedRuntime(publish: () => Promise<void>): Promise<void>
-  /** Fails while work may be running. */
-  assertQuiescent(): Promise<void>
+  /** Fails while something may be working for the copy. What others do doesn't touch its files. */
+  assertQuiescent(id: string): Promise<void>
 }
 
 export interface LocalDestinationOptions {
@@ -135,7 +135,7 @@ class LocalDestination implements RestoreDestination {
       destinationAgentId: id,
       storageDir: this.#storageDir,
       assertOwnedFreshAgent: async () => copy.memory.assertUnchanged(),
-      assertQuiescent: nativeRuntime.assertQuiescent,
+      assertQuiescent: () => nativeRuntime.assertQuiescent(id),
       ...(copy.planFolder && { stagingDir: copy.planFolder }),
     })
 
@@ -223,7 +223,7 @@ class LocalDestination implements RestoreDestination {
     if (!this.#copies.get(id)?.isComplete) throw new Error('Recovery publication is not complete')
     this.#copy(id)
     const { runtimeHome, nativeRuntime } = this.#options
-    const assertQuiescent = nativeRuntime?.assertQuiescent
+    const assertQuiescent = async () => nativeRuntime?.assertQuiescent(id)
     return readLocalRecoveryCopy({ agentId: id, runtimeHome, storageDir: this.#storageDir, assertQuiescent })
   }
 

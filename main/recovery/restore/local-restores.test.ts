@@ -181,9 +181,10 @@ test('folders that this computer would refuse halfway through are told by the pr
 })
 
 test('a restore cuts off no reply, whoever asked for it, and then leaves no copy behind', async () => {
-  const { store, live, newCompanion, runSchedule, preview, restoreBackupCopy } = await recoveryFixture()
+  const { store, live, newCompanion, runSchedule, preview, restoreBackupCopy, localRecovery } = await recoveryFixture()
   const agentId = await newCompanion()
   expect(await live.running.isAtWork()).toBe(false)
+  localRecovery.patienceMs = 300
   await runSchedule(agentId, '!silent')
   await eventually(async () => expect(await live.running.isAtWork(agentId)).toBe(true))
   const { token } = await preview(await plantSnapshot(store, [['memory/a.md', 'memory', 'A']]))
@@ -191,6 +192,31 @@ test('a restore cuts off no reply, whoever asked for it, and then leaves no copy
   const { agents } = await live.connection.ensureClient()
   expect([(await agents.list({ limit: 10 })).length, store.pins()]).toEqual([1, []])
   expect(await live.running.isAtWork(agentId)).toBe(true)
+})
+
+test('a restore waits for a reply that began after its copy, and reads the copy back beside another', async () => {
+  const fixture = await recoveryFixture()
+  const { live, fences, localRecovery, send, say, wordsIn } = fixture
+  const agentId = await fixture.newCompanion()
+  const other = await fixture.newCompanion()
+  await say(agentId, '!say One.')
+  const snapshot = await fixture.backUp(agentId)
+
+  const fence = fences.fenceAgentForRecovery.bind(fences)
+  vi.spyOn(fences, 'fenceAgentForRecovery').mockImplementationOnce(id => {
+    fence(id)
+    void send(other, '!pause 2500\n!say Waited for.')
+  })
+  const stopped = localRecovery.withLocalRecoveryRuntimeStopped.bind(localRecovery)
+  vi.spyOn(localRecovery, 'withLocalRecoveryRuntimeStopped').mockImplementationOnce(async (...args) => {
+    expect(await live.running.isAtWork(other)).toBe(true)
+    await stopped(...args)
+    expect((await wordsIn(`main:${other}`)).at(-1)).toBe('Waited for.')
+    await send(other, '!silent')
+  })
+  const { copy } = await fixture.restore(snapshot)
+  expect(await wordsIn(`main:${copy}`)).toEqual(await wordsIn(`main:${agentId}`))
+  expect(await live.running.isAtWork(other)).toBe(true)
 })
 
 test('a token serves once, and only for the snapshot and the folder that were previewed', async () => {
