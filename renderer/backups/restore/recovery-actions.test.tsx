@@ -69,3 +69,12 @@ test('an unfinished handover is shown at once, goes on unless something was left
   expect(shown()).toContain('Journal j: rolled-back · rollback')
   expect(shown()).not.toMatch(/Request guarded rollback|Confirm guarded/)
 })
+
+test('a copy that its companion has left behind says how to get a newer one', async () => {
+  await openScreen(<RecoveryActions receiptId="r" onHandover={() => {}} />, {
+    getRecoveryReceipt: () => receipt,
+    previewRecoveryHandover: () => Promise.reject(new Error('Source changed since the recovered snapshot')),
+  })
+  await press('Preview guarded handover')
+  expect(shown()).toMatch(/Source changed since the recovered snapshot\. The companion was used.*back it up again/)
+})

@@ -14,6 +14,10 @@ import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
 import { coverageText } from './wording.ts'
 
+const SOURCE_CHANGED = 'Source changed since the recovered snapshot'
+const NEEDS_NEW_COPY =
+  'The companion was used after this backup: back it up again, restore that backup, and hand over to the new copy.'
+
 interface RecoveryActionsProps {
   receiptId: string
   /** Of an unfinished handover to this copy. */
@@ -55,7 +59,8 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     setMessage(null)
     await action().catch(async failure => {
       const reason = requestFailure(failure).replace(/(?<![.!?])$/, '.')
-      const text = `${reason} No automatic retry. Inspect the journal for partial or unknown outcomes.`
+      const isOutdated = reason.startsWith(SOURCE_CHANGED) && !journal?.steps.length
+      const text = `${reason}${isOutdated ? ` ${NEEDS_NEW_COPY}` : ''} No automatic retry. Inspect the journal for partial or unknown outcomes.`
       setMessage({ text, isFailure: true })
       // It tells how far the steps got. When it can't be read either, the first failure says more.
       if (journal) await bridge.getRecoveryHandover(journal.id).then(setJournal, () => {})

@@ -30,11 +30,13 @@ test.each<[Locked, RegExp]>([
   expect(get()).toMatchObject({ agentSettingsOpen: false, settingsOpen: true, settingsTab: 'backups' })
 })
 
-test('a copy that was opened by hand says what it goes without, and how it gets it', async () => {
+test('a copy that was opened by hand says what it goes without, and what comes back', async () => {
   const { show } = await openScreen(<PresenceView />, {
     listAgents: () => [sampleAgent('anna', { openedByHand: true })],
   })
-  screen.getByText(/no tools, schedules or bots.*back it up, restore that backup, and hand over/)
+  screen.getByText(
+    /no tools, schedules or bots\. Its tools come back.*and hand over.*Schedules and bots don't come along/,
+  )
   await after(() => show(<ChatDock />))
   screen.getByRole('textbox')
   await press('No tools, schedules or bots')

@@ -4,8 +4,8 @@ import { Disclosure } from '../disclosure.tsx'
 import { InlineNotice } from './notice.tsx'
 
 const WHAT_IS_MISSING = 'This restored copy was opened by hand, so it has no tools, schedules or bots.'
-const HOW_IT_GETS_THEM =
-  'It gets them through a copy of its own, which keeps all that was said: in Settings → Backups, back it up, restore that backup, and hand over to the new copy with everything approved.'
+const WHAT_TO_DO =
+  "Its tools come back through a copy of its own, which keeps all that was said: in Settings → Backups, back it up, restore that backup, and hand over to the new copy with everything approved. Schedules and bots don't come along; set them up again on the new copy."
 
 const useIsOpenedByHand = () =>
   useAppStore(({ agents, agentId }) => agents.find(({ id }) => id === agentId)?.openedByHand === true)
@@ -28,7 +28,7 @@ export function OpenedByHand() {
         </Button>
       }
     >
-      {WHAT_IS_MISSING} {HOW_IT_GETS_THEM}
+      {WHAT_IS_MISSING} {WHAT_TO_DO}
     </InlineNotice>
   )
 }
@@ -39,7 +39,7 @@ export const OpenedByHandLine = () =>
     <Disclosure summary="No tools, schedules or bots">
       {() => (
         <p className="ml-[22px] text-quiet text-sm leading-normal">
-          {WHAT_IS_MISSING} {HOW_IT_GETS_THEM}
+          {WHAT_IS_MISSING} {WHAT_TO_DO}
         </p>
       )}
     </Disclosure>
