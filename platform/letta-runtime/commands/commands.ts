@@ -70,7 +70,7 @@ async function compactNow({ runtime, loop }: Call): Promise<string> {
     if (!summary) return 'There is nothing to summarise yet.'
     for (const record of store.messageRecords(summary)) loop.say(record)
     await compilePrompt(store, scope, agent, await store.retrieveConversation(scope), window)
-    return 'The earlier part of this chat is now a summary. Nothing is lost: it can still be searched.'
+    return 'The earlier part of this chat is now a summary. Nothing of it is lost.'
   })
 }
 

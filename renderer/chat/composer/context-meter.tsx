@@ -1,5 +1,6 @@
 import { messageOf } from '../../../ground/message-of.ts'
 import { composerKey } from '../../store/composer/composer.ts'
+import { summarisedWordsAre } from '../../store/history/summarised-words.ts'
 import { resolveModel, selectModel } from '../../store/model-choice.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../../ui/overlays/menu.tsx'
@@ -24,6 +25,7 @@ export function ContextMeter() {
   const listed = useAppStore(
     state => resolveModel(selectModel(state, composerKey(state)), state.models)?.model.contextWindow,
   )
+  const originals = useAppStore(state => summarisedWordsAre('The originals', state))
   const store = useStoreApi()
   if (!shown || !chat) return null
 
@@ -74,9 +76,7 @@ export function ContextMeter() {
             Last reply: {compact(usage.promptTokens)} read, {compact(usage.completionTokens)} written
           </p>
         )}
-        <p className="text-quiet">
-          When it fills up, older messages are summarised to make room. The originals can still be found by searching.
-        </p>
+        <p className="text-quiet">When it fills up, older messages are summarised to make room. {originals}</p>
       </div>
       <MenuSeparator />
       {chat.main ? (

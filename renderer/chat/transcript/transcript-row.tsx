@@ -1,8 +1,10 @@
 // One row of a transcript, in the form that its kind asks for.
 import { memo, type ReactNode, useState } from 'react'
+import { summarisedWordsAre } from '../../store/history/summarised-words.ts'
 import { isChannelTool } from '../../store/rows/channel-calls.ts'
 import type { ShownRow } from '../../store/rows/rows.ts'
 import type { QuestionResponse } from '../../store/sending/question-answers.ts'
+import { useAppStore } from '../../store/use-app-store.tsx'
 import { Chevron, Disclosure, QuietToggle } from '../../ui/disclosure.tsx'
 import { Avatar } from '../../ui/pictures/avatar.tsx'
 import { QuestionCard } from '../approvals/question-card.tsx'
@@ -112,15 +114,18 @@ const Reasoning = ({ text, active }: { text: string; active: boolean }) => (
   </Disclosure>
 )
 
-const ROOM = 'To make room, older messages were summarised. They can still be found by searching.'
-
 function Compaction({ summary }: { summary: string }) {
   const [open, setOpen] = useState(false)
+  const whereabouts = useAppStore(state => summarisedWordsAre('They', state))
   return (
     <div className="py-1">
       <div className="flex items-center gap-[18px]">
         <span aria-hidden className="h-px flex-1 bg-line" />
-        <QuietToggle open={open} onToggle={setOpen} tooltip={ROOM}>
+        <QuietToggle
+          open={open}
+          onToggle={setOpen}
+          tooltip={`To make room, older messages were summarised. ${whereabouts}`}
+        >
           <Chevron open={open} />
           Earlier messages were summarised
         </QuietToggle>

@@ -7,9 +7,9 @@ import { HISTORY_MAX, HISTORY_PAGE } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { wantsHistory, withHistoryPage } from './history-page.ts'
 import { lastMessageOf, passageFrom, placePassage, rowOfMessage, withEarlier, withLater } from './passage.ts'
+import { summarisedWordsAre } from './summarised-words.ts'
 
 const QUOTED_LINES = 12
-const SUMMARISED_MEANWHILE = 'The earlier messages were summarised meanwhile. They can still be found by searching.'
 
 function historyFailure(error: unknown): string {
   const reason = messageOf(error)
@@ -145,7 +145,8 @@ export function historyActions(tools: StoreTools): HistoryActions {
       const { rows } = chat(id)
       // The button goes with them: whoever pressed it is told why.
       if (arrived && rows[0]?.key === first?.key && rows.some(({ kind }) => kind === 'compaction')) {
-        set({ notice: { done: SUMMARISED_MEANWHILE } })
+        const done = `The earlier messages were summarised meanwhile. ${summarisedWordsAre('They', get())}`
+        set({ notice: { done } })
       }
     },
 
