@@ -25,6 +25,7 @@ async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: 
 test.each<[string, (tries: number) => object]>([
   ['Read', () => ({ file_path: 'missing.txt' })],
   ['Bash', tries => ({ command: 'date +%s%N; false', description: `Try ${'again '.repeat(tries)}` })],
+  ['Bash', () => ({ command: 'date "+%T 1 failed in 0.%Ns, (node:$$)"; mktemp -u; exit 1' })],
 ])(
   'a call of %s that fails again and again is told so, and then ends the turn with a sentence',
   async (tool, input) => {
@@ -52,6 +53,16 @@ test('a turn goes on while something new comes between the same calls', async ()
     { mode: 'unrestricted' },
   )
   expect(textOf(await client.say(chat, 'Try until it works'))).toBe('Done.')
+})
+
+test('waiting for something that gets further is no repeated failure', async () => {
+  const command =
+    'echo . >> count; echo "$(wc -l < count) of 12 checks passed in 0.$(date +%N)s at $(date +%T.%N)"; test $(wc -l < count) = 12'
+  const { client, chat } = await chatWith(
+    request => (lastMessage(request).includes('12 of 12') ? 'Done.' : { tool: 'Bash', input: { command } }),
+    { mode: 'unrestricted' },
+  )
+  expect(textOf(await client.say(chat, 'Wait for the checks'))).toBe('Done.')
 })
 
 test('a question that ends without a word after a tool says so', async () => {

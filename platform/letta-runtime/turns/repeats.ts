@@ -34,10 +34,8 @@ export class Repeats {
     const reached = !result.isError || said.includes(UNCONFIRMED)
     if (name === CHANNEL_TOOL && reached && !call.arguments.emoji)
       this.sent.add(JSON.stringify(whatCounts(call.arguments, tool)))
-    const mark = hash(
-      'sha256',
-      JSON.stringify([name, whatCounts(call.arguments, tool), result.isError ? withoutNumbers(said) : said]),
-    )
+    const counting = result.isError ? result.content.map(withoutPassing) : result.content
+    const mark = hash('sha256', JSON.stringify([name, whatCounts(call.arguments, tool), counting]))
     const first = this.seen.get(mark)
     if (first === undefined) this.inARow = 0
     if (first === undefined || first === this.answer) {
@@ -63,5 +61,25 @@ function whatCounts(input: Record<string, unknown>, tool: Tool | undefined): [st
     .sort(([one], [other]) => (one < other ? -1 : 1))
 }
 
-/** A failure may tell its time, its process or a name made up for it. */
-const withoutNumbers = (text: string) => text.replace(/\w+/g, word => (/\d/.test(word) ? '0' : word))
+/**
+ * What a failure may tell anew each time: the time, how long it took, its process, a name made up for it. Any other
+ * number may say how far something has come.
+ */
+const PASSING = new RegExp(
+  [
+    // 12:03:44.5 and 12:03, but no line and column behind a file's name
+    String.raw`(?<![\d:.])\d{1,2}:\d{2}(?::\d{2}(?:[.,]\d+)?|(?![\d:]))`,
+    // 0.123s, 3 min 4 s, 0m0.004s
+    String.raw`(?<![\d.])(?:\d+(?:[.,]\d+)?\s?(?:[nµu]s|ms|s|sec(?:ond)?s?|m|min(?:ute)?s?|h|hours?)(?![a-z])\s?)+`,
+    // Since 1970, in seconds or smaller parts
+    String.raw`(?<!\d)1\d{9}(?:\d{3}){0,3}(?:\.\d+)?(?!\d)`,
+    String.raw`\bpid[ :=#]{0,2}\d+|(?:\bprocess |\(node:)\d{3,}(?!\d| of|/)|\bline \d+: +\d+(?= )`,
+    String.raw`\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`,
+    String.raw`[\\/]te?mp[\\/]+[\w.-]+|\btmp[._-]?\w{6,}`,
+    String.raw`(?=[a-z\d]{8})[a-z]*\d+[a-z]+\d+[a-z\d]*`,
+  ].join('|'),
+  'gi',
+)
+
+const withoutPassing = (part: ToolResult['content'][number]) =>
+  part.type === 'text' ? part.text.replace(PASSING, '0') : part
