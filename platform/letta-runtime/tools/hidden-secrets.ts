@@ -7,6 +7,8 @@ const LONGEST_WORD = 15
 const isOrdinary = (value: string) =>
   value.length < SHORTEST || (value.length <= LONGEST_WORD && /^\p{L}(?:\p{Ll}+|\p{Lu}+)$/u.test(value))
 
+const LONGEST_PATH = 1_000
+
 /** Less than this of a value that was cut off tells nothing of it. */
 const SHORTEST_PIECE = 4
 
@@ -21,28 +23,45 @@ const formsOf = (value: string) => [
 
 const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
+/** To the end of the name that a piece of a text is in. */
+function pathAround(text: string, at: number, piece: string): string {
+  const [before = ''] = /[^\s"'`<>()|:;,=]*$/.exec(text.slice(Math.max(0, at - LONGEST_PATH), at)) ?? []
+  const end = at + piece.length
+  const [after = ''] = /^[^\s"'`<>()|:;,=/\\]*/.exec(text.slice(end, end + LONGEST_PATH)) ?? []
+  return before + piece + after.replace(/\.+$/, '')
+}
+
 const shown = (name: string | undefined) => `[secret ${name}]`
 const SHOWN = /\[secret ([^\]\n]{1,300})\]/g
 
 export class HiddenSecrets {
-  readonly #given: string[]
+  readonly #given: Map<string, string>
   /** The name of each, by all that it may be written as; the longest first. */
   readonly #names: Map<string, string>
+  /** Those of them that aren't to be shown. */
+  readonly #hidden: Map<string, string>
   readonly #all: RegExp | null
+  readonly #isPlace: (text: string) => boolean
 
-  constructor(values: Record<string, string>) {
-    this.#given = Object.keys(values)
-    const hidden = Object.entries(values).filter(([, value]) => !isOrdinary(value.trim()))
-    const names = hidden.flatMap(([name, value]) => formsOf(value).map(form => [form, name] as const))
+  /** `isPlace`: a file or folder is called so. That is no secret, and nobody finds it under another name. */
+  constructor(values: Record<string, string>, isPlace: (text: string) => boolean = () => false) {
+    this.#isPlace = isPlace
+    this.#given = new Map(Object.entries(values).map(([name, value]) => [name, value.trim()]))
+    const kept = Object.entries(values).filter(([, value]) => !isOrdinary(value.trim()))
+    const open = new Set(kept.filter(([, value]) => isPlace(value.trim())).map(([name]) => name))
+    const names = kept.flatMap(([name, value]) => formsOf(value).map(form => [form, name] as const))
     this.#names = new Map(names.filter(([form]) => !isOrdinary(form)).sort(([a], [b]) => b.length - a.length))
-    const patterns = [...this.#names.keys()].map(literally)
+    this.#hidden = new Map([...this.#names].filter(([, name]) => !open.has(name)))
+    const patterns = [...this.#hidden.keys()].map(literally)
     this.#all = patterns.length > 0 ? new RegExp(patterns.join('|'), 'g') : null
   }
 
   /** `cut`: where more of the text was cut away, a piece of a secret may be left. */
   hide(text: string, cut: { start?: boolean; end?: boolean } = {}): string {
     if (!this.#all) return text
-    let hidden = text.replace(this.#all, form => shown(this.#names.get(form)))
+    let hidden = text.replace(this.#all, (form, at) =>
+      this.#isPlace(pathAround(text, at, form)) ? form : shown(this.#hidden.get(form)),
+    )
     if (cut.end) {
       const [name, length] = this.#longestPiece((form, size) => hidden.endsWith(form.slice(0, size)))
       if (length > 0) hidden = hidden.slice(0, -length) + shown(name)
@@ -56,7 +75,7 @@ export class HiddenSecrets {
 
   #longestPiece(isThere: (form: string, size: number) => boolean): [name: string, length: number] {
     let longest: [string, number] = ['', 0]
-    for (const [form, name] of this.#names) {
+    for (const [form, name] of this.#hidden) {
       for (let size = form.length - 1; size >= SHORTEST_PIECE && size > longest[1]; size--) {
         if (isThere(form, size)) longest = [name, size]
       }
@@ -85,13 +104,20 @@ export class HiddenSecrets {
     })
   }
 
+  /** A path goes nowhere, so the value itself may stand in it. */
+  restorePath(path: string): string {
+    const restored = path.replace(SHOWN, (words, name) => this.#given.get(name) ?? words)
+    this.refuseNames(restored)
+    return restored
+  }
+
   /**
    * Fails where a text would put a secret's name, as it was shown, in the place of its value. What holds these words
    * already, may go on holding them.
    */
   refuseNames(text: string, isThere: (words: string) => boolean = () => false): void {
     for (const [words, name = ''] of text.matchAll(SHOWN)) {
-      const isKnown = this.#given.includes(name)
+      const isKnown = this.#given.has(name)
       // One that was taken away since, and not just words in brackets.
       const wasKnown = /^[A-Z][A-Z\d_]*$/.test(name)
       if (!(isKnown || wasKnown) || isThere(words)) continue

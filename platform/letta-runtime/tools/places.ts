@@ -15,6 +15,15 @@ export const pathFrom = (cwd: string, path: string) =>
     path.replace(/^~(?=$|[\\/])/, () => personsHome()),
   )
 
+/** Whether a text is a name on the way to the working folder or the home, or leads to a file from there. */
+export function isNameOfPlace(text: string, cwd: string): boolean {
+  const names = (path: string) => `/${path}/`.replace(/[\\/]+/g, '/')
+  const folders = [cwd, personsHome()]
+  return [...folders, ...folders.map(realPath)].some(
+    folder => names(folder).includes(names(text)) || existsSync(pathFrom(folder, text)),
+  )
+}
+
 /** What a place depends on. */
 export type Reach = Pick<ToolContext, 'agentId' | 'cwd' | 'memory' | 'stateFolder' | 'onlyConversation' | 'onlyRoom'>
 

@@ -416,8 +416,11 @@ async function runCall(
   reached: Promise<unknown>,
 ): Promise<void> {
   const asked = exchange.tools.find(({ name }) => name === call.name)
-  const finish = (result: ToolResult) =>
-    append(exchange, [toolResult(exchange.store, call, repeats.note(call, asked, result))])
+  const finish = async (result: ToolResult) => {
+    const isHidden = asked && hidesSecrets(asked, call, result)
+    const content = isHidden ? (await exchange.contextFor(call).secrets()).hideIn(result.content) : result.content
+    await append(exchange, [toolResult(exchange.store, call, repeats.note(call, asked, { ...result, content }))])
+  }
   let ready: ReadyCall | Refusal
   try {
     ready = await readyCall(exchange, call, given, reached)
@@ -445,7 +448,6 @@ async function runCall(
   } finally {
     exchange.executing(call.id, call.name, false)
   }
-  result = { ...result, content: (await context.secrets()).hideIn(result.content) }
   result = { ...result, content: await withSmallerPictures(result.content, exchange.signal) }
   exchange.signal.throwIfAborted()
   await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)
@@ -477,7 +479,10 @@ async function readyCall(
   let known: KnownInput
   try {
     known = knownInput(tool, call.arguments)
-    if (!given?.result) await refuseSecretNames(tool, known.input, context)
+    if (!given?.result) {
+      await refuseSecretNames(tool, known.input, context)
+      known.input = await withWholePaths(tool, known.input, context)
+    }
   } catch (error) {
     return failed(failureText(error))
   }
@@ -507,6 +512,29 @@ async function refuseSecretNames(tool: Tool, input: Input, context: ToolContext)
   const counting = Object.entries(input).filter(([argument]) => !tool.besides?.includes(argument))
   const secrets = await context.secrets()
   secrets.refuseNames(JSON.stringify(counting))
+}
+
+/** A command may have shown a folder under a secret's name. */
+async function withWholePaths(tool: Tool, input: Input, context: ToolContext): Promise<Input> {
+  if (!tool.path) return input
+  const secrets = await context.secrets()
+  const isPath = (argument: string) => tool.name === 'Glob' || /^(?:file_path|path|glob)$/.test(argument)
+  const whole = Object.entries(input).map(([argument, value]) => [
+    argument,
+    isPath(argument) && typeof value === 'string' ? secrets.restorePath(value) : value,
+  ])
+  return Object.fromEntries(whole)
+}
+
+/** Their results name files, which are to be found by these names. What they tell of a file's text is hidden already. */
+const LISTS = ['Glob', 'Grep', 'LS']
+
+/** The memory's tools hide nothing: what stands there was put there to be known. */
+function hidesSecrets(tool: Tool, call: ToolCallPart, { isError }: ToolResult): boolean {
+  if (isElsewhere(tool)) return true
+  // A result names the path, of which the model had written a part as it was shown.
+  const isNew = tool.path !== undefined && JSON.stringify(call.arguments).includes('[secret ')
+  return isNew && (isError === true || !LISTS.includes(tool.name))
 }
 
 const failed = (text: string): ToolResult => ({ content: [{ type: 'text', text }], isError: true })

@@ -1,7 +1,7 @@
 // What a model does that has lost its way, and what the runtime lets it do.
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { decode } from 'jpeg-js'
 import { PNG } from 'pngjs'
@@ -159,13 +159,10 @@ test('a secret stays in its file when something else than the tools for files wo
     { tool: 'Bash', input: { command: 'cat > .env <<EOF\nTOKEN=[secret TOKEN]\nPORT=1\nEOF' } },
     { tool: 'files__write', input: { path: '.env', content: 'TOKEN=[secret TOKEN]' } },
     { tool: 'files__read', input: { path: '.env' } },
-    { tool: 'Memory', input: { path: 'keys.md' } },
     { tool: 'Bash', input: { command: 'echo "TOKEN=$TOKEN" > .env', description: 'Writes [secret TOKEN]' } },
   ]
   const { client, chat, asked } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
   writeFileSync(join(client.folder, '.env'), env)
-  const note = { path: 'keys.md', content: `---\nname: keys\ndescription: Keys\n---\nShop: ${value}\n` }
-  await client.request('write_memory_file', { agent_id: chat.agent_id, ...note })
   const set = { TOKEN: value, DB_USER: 'postgres' }
   await client.request('secret_apply', { agent_id: chat.agent_id, set, unset: [] })
   const tool = (name: string) => ({ name, description: '', parameters: { type: 'object' } })
@@ -186,11 +183,47 @@ test('a secret stays in its file when something else than the tools for files wo
     refused,
     refused,
     'TOKEN=[secret TOKEN]\nDB_USER=postgres\n',
-    expect.stringContaining('Shop: [secret TOKEN]'),
     '(no output)',
   ])
   expect(JSON.stringify(asked)).not.toContain(value)
   expect(readFileSync(join(client.folder, '.env'), 'utf8')).toBe(`TOKEN=${value}\n`)
+})
+
+test('settings that name a folder or stand in the memory lead nobody astray', async () => {
+  const shop = 'https://tea.example'
+  const steps = [
+    { tool: 'Bash', input: { command: 'pwd; ls clients; find clients -name "a*.txt"; echo $CLIENT/x' } },
+    { tool: 'Glob', input: { pattern: 'clients/[secret CLIENT]/*' } },
+    { tool: 'Grep', input: { pattern: 'Hello', path: 'clients/[secret CLIENT]' } },
+    { tool: 'Write', input: { file_path: 'clients/[secret CLIENT]/b.txt', content: 'Hi' } },
+    { tool: 'Edit', input: { file_path: 'clients/[secret CLIENT]/b.txt', old_string: 'Hi', new_string: 'Ho' } },
+    { tool: 'Read', input: { file_path: 'clients/[secret CLIENT]/c.txt' } },
+    { tool: 'Write', input: { file_path: '[secret GONE]/b.txt', content: 'Hi' } },
+    { tool: 'Memory', input: { path: 'shop.md' } },
+  ]
+  const { client, chat, asked } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
+  const folder = join(client.folder, 'clients/acme-web-2')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'a.txt'), 'Hello')
+  const content = `---\nname: shop\ndescription: The shop\n---\nTell customers: ${shop}/tea\n`
+  await client.request('write_memory_file', { agent_id: chat.agent_id, path: 'shop.md', content })
+  const set = { PROJECT: basename(dirname(client.folder)), CLIENT: 'acme-web-2', SHOP: shop }
+  await client.request('secret_apply', { agent_id: chat.agent_id, set, unset: [] })
+  await client.say(chat, 'Go')
+  const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
+  expect(results).toEqual([
+    `${client.folder}\n[secret CLIENT]\nclients/acme-web-2/a.txt\n[secret CLIENT]/x`,
+    'clients/acme-web-2/a.txt',
+    'clients/acme-web-2/a.txt:1: Hello',
+    `Wrote 2 characters to ${folder}/b.txt.`,
+    `Edited ${folder}/b.txt.`,
+    expect.stringContaining(`${folder}/c.txt`),
+    expect.stringMatching(/^Nothing was done: .* no secret of yours any more/),
+    content,
+  ])
+  expect(JSON.stringify(asked[0]!.messages[0])).toContain(`Tell customers: ${shop}/tea`)
+  expect(readdirSync(join(client.folder, 'clients'))).toEqual(['acme-web-2'])
+  expect(readFileSync(join(folder, 'b.txt'), 'utf8')).toBe('Ho')
 })
 
 test('a command ends with a runtime that is killed', async () => {

@@ -10,6 +10,7 @@ import type { Agent, Conversation } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
+import { isNameOfPlace } from '../tools/places.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
 import { type Skill, skillsFor, skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
@@ -82,7 +83,8 @@ export async function newExchange(
     conversationId: chat.conversation_id,
     store,
     forGuest: place.guest !== undefined,
-    secrets: async () => new HiddenSecrets(await store.secretValues(agent.id)),
+    secrets: async () =>
+      new HiddenSecrets(await store.secretValues(agent.id), text => isNameOfPlace(text, reach().cwd)),
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),
     seen,

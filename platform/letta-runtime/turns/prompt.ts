@@ -2,7 +2,6 @@
 import { hash } from 'node:crypto'
 import { DEFAULT_PROMPT } from '../default-prompt.ts'
 import type { Agent, Chat, CompiledPrompt, Conversation, Store } from '../store/store.ts'
-import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { coreMemory } from './core-memory.ts'
 import { instructionsFor } from './small-models.ts'
 import { type Surroundings, surroundingsText } from './surroundings.ts'
@@ -25,10 +24,8 @@ export async function systemPrompt(
 ): Promise<string> {
   const compiled = await readyPrompt(store, chat, agent, conversation, window, seen)
   if (hasOwnInstructions(conversation)) return compiled
-  const secrets = await store.secretValues(agent.id)
-  // A note may hold a value too.
-  const shown = new HiddenSecrets(secrets).hide(compiled)
-  return `${shown}\n\n${surroundingsText({ ...surroundings, secrets: Object.keys(secrets).sort() })}`
+  const secrets = await store.secretNames(agent.id)
+  return `${compiled}\n\n${surroundingsText({ ...surroundings, secrets })}`
 }
 
 /** For somebody whom the person neither allowed nor approved: no note but the core, and no secret's name. */
@@ -42,8 +39,7 @@ export async function strangersPrompt(
   const own = ownPart(agent, conversation, window)
   if (hasOwnInstructions(conversation)) return own
   const core = coreMemory(await store.memory(agent.id).notes(), window, true)
-  const all = [own, core, surroundingsText({ ...surroundings, secrets: [] })].filter(Boolean).join('\n\n')
-  return new HiddenSecrets(await store.secretValues(agent.id)).hide(all)
+  return [own, core, surroundingsText({ ...surroundings, secrets: [] })].filter(Boolean).join('\n\n')
 }
 
 async function readyPrompt(
