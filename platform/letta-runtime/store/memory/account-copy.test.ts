@@ -8,7 +8,13 @@ import { mergeAccountCopy, REMOTE_MAIN } from './account-copy.ts'
 /** Null deletes the file. */
 type Files = Record<string, string | null>
 
-const BASE = { 'tea.md': 'one\n2\n3\n4\nfive\n', 'me.png': '\0me', 'list.md': '- a' }
+const BASE = {
+  'tea.md': 'one\n2\n3\n4\nfive\n',
+  'me.png': '\0me',
+  'list.md': '- a',
+  'windows.md': 'one\r\n2\r\n',
+  'windows-list.md': '- a\r\n',
+}
 const FIRST_LINE = { 'tea.md': 'ONE\n2\n3\n4\nfive\n' }
 
 function diverged(here: Files, there: Files): string {
@@ -93,6 +99,15 @@ test('where both sides contradict each other, the other version becomes a note t
     /^---\nname: tea \(other version\)\ndescription: The other version of tea\.md, .*\n---\n\nONE\n2\n3\n4\nFIVE\n$/,
   )
   expect(files['new-other-version-2.md']).toMatch(/\n---\n\nTheirs\n$/)
+})
+
+test('no note ever holds git’s marks, whatever its line ends and its words are', async () => {
+  const marked = `${'<'.repeat(99)} ours\nONE\n`
+  const mine = { 'windows.md': 'uno\r\n2\r\n', 'windows-list.md': '- a\r\n- b\r\n', ...FIRST_LINE }
+  const theirs = { 'windows.md': 'ONE\r\n2\r\n', 'windows-list.md': '- a\r\n- c', 'tea.md': marked }
+  const files = await merged(mine, theirs)
+  expect(files).toMatchObject({ ...mine, 'windows-list.md': '- a\r\n- b\r\n- c\r\n' })
+  expect(files['windows-other-version.md']).toContain(theirs['windows.md'])
 })
 
 test('a change that nobody has committed only delays it, and a merge that was left is begun anew', async () => {

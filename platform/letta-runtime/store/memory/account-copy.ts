@@ -12,9 +12,11 @@ export const REMOTE_MAIN = 'refs/remotes/origin/main'
 /** Longer than any line that a note would hold, so that a note about git's marks isn't taken for them. */
 const MARK = 99
 const CONTRADICTIONS = new RegExp(
-  `^<{${MARK}}.*\\n([\\s\\S]*?)^\\|{${MARK}}.*\\n([\\s\\S]*?)^={${MARK}}\\r?\\n([\\s\\S]*?)^>{${MARK}}.*\\n`,
+  // Not ".*": the marks end as the note's lines do, and "." stops at a carriage return.
+  `^<{${MARK}}[^\\n]*\\n([\\s\\S]*?)^\\|{${MARK}}[^\\n]*\\n([\\s\\S]*?)^={${MARK}}\\r?\\n([\\s\\S]*?)^>{${MARK}}[^\\n]*\\n`,
   'm',
 )
+const ANY_MARK = new RegExp(`^[<|=>]{${MARK}}`, 'm')
 
 interface Entry {
   mode: string
@@ -132,6 +134,8 @@ async function mergeFile(
     isWhole &&= both !== null
     text += (both?.map(line => `${line}\n`).join('') ?? mine) + rest
   }
+  // Whatever wasn't understood is no text for a note: both versions stay as they are.
+  if (ANY_MARK.test(text)) return { sha: own.sha, isWhole: false }
   return { sha: await store(folder, text), isWhole }
 }
 
