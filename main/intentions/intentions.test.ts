@@ -204,6 +204,17 @@ test('on Ruror Oviva a check-in after a restart can be stopped, and the chat sta
   expect(runtime()).toBe(ofCheckIn)
 })
 
+test('on Ruror Oviva a check-in waits until its chat is this desktop’s', async () => {
+  const room = await roomFixture('cloud')
+  const { status } = await room.switchOn()
+  await room.keepDue('The interview')
+  await room.intentions.tickIntentions()
+  expect(await room.view()).toMatchObject({ status, items: [{ dispatch: 'not-requested', attemptCount: 0 }] })
+  await room.say(room.wren, '!say Hello.')
+  await room.intentions.tickIntentions()
+  expect((await room.view()).items).toMatchObject([{ dispatch: 'delivered', attemptCount: 1 }])
+})
+
 test('another account that is chosen during a check-in hears nothing of it', async () => {
   const room = await roomFixture('cloud')
   const { live, intentions, cloud, settings, wren, main } = room

@@ -4,7 +4,7 @@ import { projectHistory } from '../chat/history/chat-rows.ts'
 import type { MessageRoad } from '../chat/message-road.ts'
 import type { AudienceChannels } from './audience/audience.ts'
 import { validateConversation } from './audience/conversation-check.ts'
-import { checkIn } from './check-in/check-in.ts'
+import { checkIn, whyHeld } from './check-in/check-in.ts'
 import type { Intentions, IntentionsRuntimeHooks } from './intentions.ts'
 import { classifierTransport } from './noticing/classifier-transport.ts'
 import { decodeIntentionsPage } from './turn/senders.ts'
@@ -28,6 +28,7 @@ export const runtimeHooks = (
   capture: classifierTransport(road.live),
   isBusy: async ({ agentId, conversationId }) =>
     road.live.isHeld(conversationId) || (await road.live.running.isAtWork(agentId)),
+  isElsewhere: async ({ conversationId }) => (await whyHeld(road, conversationId)) !== null,
   invoke: claim => checkIn(road, intentions, claim),
 
   isFenced({ agentId }) {

@@ -13,7 +13,7 @@ import {
   showFinalRows,
 } from '../../chat/turn/live-transcript.ts'
 import { STOP_GRACE_MS } from '../../chat/turn/stop-turn.ts'
-import { admissionOwner } from '../../execution/owner/ownership.ts'
+import { AdmissionUnsettled, admissionOwner } from '../../execution/owner/ownership.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { LiveTranscript } from '../../live/turn.ts'
 import { runtimeIdle } from '../../runtime/control-probes.ts'
@@ -31,27 +31,38 @@ const CUT_OFF = 'The connection ended during this follow-up. It is not sent agai
 
 export async function checkIn(road: MessageRoad, intentions: Intentions, claim: FollowupClaim): Promise<InvokeResult> {
   const { scope } = claim.followup
-  await assertOwnedByDesktop(road, scope.conversationId)
+  await assertRunsHere(road, scope.conversationId)
   await intentions.assertFollowupScope(scope)
-  if (road.execution.states.executionTarget()) {
-    throw new Error(
-      'Timed follow-ups run on this computer only. They are paused while replies are set to run on another computer.',
-    )
-  }
   if (await road.live.running.isAtWork(scope.agentId)) throw new Error('Conversation is busy.')
   return new CheckIn(road, intentions, claim).run()
 }
 
+/** Why a check-in can't run on this computer for now; null when it can. */
+export async function whyHeld(road: MessageRoad, chatId: string): Promise<string | null> {
+  const held = road.live.connection.cloudLink ? await whyNotOwned(road, chatId) : null
+  if (held !== null || !road.execution.states.executionTarget()) return held
+  return 'Timed follow-ups run on this computer only. They are paused while replies are set to run on another computer.'
+}
+
 /** On Ruror Oviva another computer may have the chat. */
-async function assertOwnedByDesktop({ live, execution }: MessageRoad, chatId: string): Promise<void> {
-  if (!live.connection.cloudLink) return
+async function whyNotOwned({ live, execution }: MessageRoad, chatId: string): Promise<string | null> {
   const view = await execution.getConversationExecution(chatId)
   const isHere = view.provenance === 'desktop' && execution.states.conversationTarget(chatId).kind === 'desktop'
   if (!isHere || view.followsOwner || view.status === 'blocked') {
-    throw new Error('Follow-up held: this conversation is not owned by the desktop.')
+    return 'Follow-up held: this conversation is not owned by the desktop.'
   }
-  const owner = await admissionOwner(live, chatId)
-  if (owner && owner !== view.desktopConnectionId) throw new Error('Follow-up held: execution ownership changed.')
+  try {
+    const owner = await admissionOwner(live, chatId)
+    return owner && owner !== view.desktopConnectionId ? 'Follow-up held: execution ownership changed.' : null
+  } catch (failure) {
+    if (failure instanceof AdmissionUnsettled) return failure.message
+    throw failure
+  }
+}
+
+async function assertRunsHere(road: MessageRoad, chatId: string): Promise<void> {
+  const held = await whyHeld(road, chatId)
+  if (held !== null) throw new Error(held)
 }
 
 class CheckIn {
@@ -127,7 +138,7 @@ class CheckIn {
     }
     await this.#intentions.assertFollowupScope(scope)
     this.#assertMaySend()
-    await assertOwnedByDesktop(this.#road, this.#chatId)
+    await assertRunsHere(this.#road, this.#chatId)
     this.#assertMaySend()
     fences.assertRecoveryAutomationAdmission(scope.agentId)
 

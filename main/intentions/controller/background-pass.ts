@@ -136,7 +136,8 @@ export class BackgroundPass {
   }
 
   async #mustWait(scope: FollowupScope): Promise<boolean> {
-    return this.#parts.hooks.isFenced(scope) || (await this.#parts.hooks.isBusy(scope))
+    const { hooks } = this.#parts
+    return hooks.isFenced(scope) || (await hooks.isBusy(scope)) || (await hooks.isElsewhere(scope))
   }
 
   /** After every wait. */

@@ -23,6 +23,7 @@ function controlled(policy: Partial<FollowupPolicy> = {}, history: ObservedMessa
   const hooks = {
     assertScope: vi.fn<Hooks['assertScope']>(async () => {}),
     isBusy: vi.fn(async () => false),
+    isElsewhere: vi.fn(async () => false),
     isFenced: () => false,
     isArchived: async () => false,
     readPage: vi.fn<Hooks['readPage']>(async (_scope, { after, limit }) => ({
@@ -115,6 +116,7 @@ type Fixture = ReturnType<typeof controlled>
 
 test.for<[string, (fixture: Fixture) => unknown, string, number]>([
   ['the chat is busy', ({ hooks }) => hooks.isBusy.mockResolvedValueOnce(true), 'claimed', 1],
+  ['the chat goes elsewhere', ({ hooks }) => hooks.isElsewhere.mockResolvedValueOnce(true), 'claimed', 1],
   ['the pass grows stale', ({ clock }) => clock.advance(60_001), 'claimed', 1],
   ['check-ins are switched off', ({ choose }) => choose({ proactive: false }), 'failed', 0],
   ['the send fails', ({ hooks }) => hooks.invoke.mockRejectedValueOnce(new Error('Lost.')), 'unknown', 1],

@@ -26,6 +26,8 @@ export interface IntentionsControllerHooks {
   assertScope(scope: FollowupScope): Promise<void>
   /** Whether anything works for the companion, whoever asked for it. */
   isBusy(scope: FollowupScope): Promise<boolean>
+  /** Whether the chat's replies run elsewhere, or may: a check-in runs on this computer only. */
+  isElsewhere(scope: FollowupScope): Promise<boolean>
   /** Whether recovery keeps the companion from working by itself. */
   isFenced(scope: FollowupScope): boolean
   /** Nobody would read a check-in there. */
