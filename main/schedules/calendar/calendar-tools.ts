@@ -1,6 +1,6 @@
 // What a companion can do with a calendar that the person has shared with it.
-import { localMidnight, localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
-import type { CalendarEventInput, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
+import { localDate, localMidnight, localZone, parseDateTime, validCalendarDate } from '../../../bridge/calendar-time.ts'
+import type { CalendarEvent, CalendarEventInput, CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import type { Clock } from '../../system/clock.ts'
 import { type AgentTool, errorResult, type ToolLender, textResult } from '../../tools/agent-tool.ts'
@@ -71,7 +71,12 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
     if (args.all_day === false && args.start === undefined && stored.allDay) {
       throw new Error('This event has only a date. Give its start with a time like 2026-10-14T15:00.')
     }
-    const { title, revision } = calendar.saveEvent({ ...stored, ...givenFields(args), revision: seen }, agentId)
+    const fields = givenFields(args)
+    const hasHour = !stored.allDay && !validCalendarDate(stored.start)
+    if (hasHour && fields.start !== undefined && validCalendarDate(fields.start)) {
+      Object.assign(fields, movedTo(fields.start, fields.end, stored, args.all_day === true))
+    }
+    const { title, revision } = calendar.saveEvent({ ...stored, ...fields, revision: seen }, agentId)
     return `Updated "${title}" (now revision ${revision}).`
   }
 
@@ -143,6 +148,33 @@ function givenFields(args: Args): Partial<CalendarEventInput> {
   }
   return fields
 }
+
+/** A timed event that is given another date keeps its hour and its length, unless it shall be a whole day. */
+function movedTo(date: string, end: CalendarEventInput['end'], stored: CalendarEvent, allDay: boolean) {
+  const start = atHourOf(stored.start, date)
+  const keptEnd = stored.end ? start + parseDateTime(stored.end) - parseDateTime(stored.start) : null
+  if (allDay) {
+    // An end at midnight is no part of the day that begins there.
+    const lastDay = keptEnd && localDate(Math.max(start, keptEnd - 1))
+    return { start: date, end: end ?? (lastDay && localDate(localMidnight(lastDay, 1))), allDay }
+  }
+  return { start: iso(start), end: end === undefined ? keptEnd && iso(keptEnd) : endOn(end, date, stored), allDay }
+}
+
+function endOn(end: CalendarEventInput['end'], date: string, stored: CalendarEvent) {
+  if (!end || !validCalendarDate(end)) return end
+  if (stored.end) return iso(atHourOf(stored.end, end))
+  // From a model that fills in every field, the event's own date as its end says nothing more.
+  return end === date ? null : end
+}
+
+/** When the computer's clock shows the same time on another date. */
+function atHourOf(time: string, date: string): number {
+  const [year, month, day] = date.split('-').map(Number) as [number, number, number]
+  return new Date(parseDateTime(time)).setFullYear(year, month - 1, day)
+}
+
+const iso = (moment: number) => new Date(moment).toISOString()
 
 function describe(occurrence: CalendarOccurrence): string {
   const { id, revision, readOnly, sourceName, title, start, end, allDay, location, reminderMinutes } = occurrence

@@ -142,6 +142,22 @@ test.each(['America/New_York', 'Asia/Tokyo'])('for a companion in %s a date is t
   expect(await call('update', { ...timed, start: '2026-12-28T09:00' })).toMatch(/^Updated/)
 })
 
+test.each<[string, object, string, string | null]>([
+  ['stays at its hour', { all_day: false }, '2026-12-31T20:00', '2026-12-31T22:00'],
+  ['stays so without being told', {}, '2026-12-31T20:00', '2026-12-31T22:00'],
+  ['ends at its hour', { end: '2027-01-01', all_day: false }, '2026-12-31T20:00', '2027-01-01T22:00'],
+  ['becomes a whole day when asked', { all_day: true }, '2026-12-31', '2027-01-01'],
+])('an event that a companion moves to another date %s', async (_, args, start, end) => {
+  const { call, add, written } = sharedCalendar()
+  liveIn('America/New_York')
+  const { id } = add('Dinner', '2026-12-30T20:00', { end: '2026-12-30T22:00' })
+  expect(await call('update', { id, revision: 1, start: '2026-12-31', ...args })).toMatch(/^Updated/)
+  const [moved] = written().events
+  const allDay = !start.includes('T')
+  expect(moved!.allDay).toBe(allDay)
+  expect(bounds(moved!.start, moved!.end, allDay)).toEqual(bounds(start, end, allDay))
+})
+
 test('a companion lists, adds, changes and deletes while it may', async () => {
   const { calendar, file, add, written, call } = sharedCalendar()
 
