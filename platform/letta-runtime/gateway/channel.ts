@@ -6,6 +6,7 @@ import { Bot } from './bot.ts'
 import { type Account, Accounts, tokenOf } from './kept/accounts.ts'
 import { Inbox } from './kept/inbox.ts'
 import { Pairings } from './kept/pairings.ts'
+import { Retold } from './kept/retold.ts'
 import { Routes } from './kept/routes.ts'
 import { mayHear } from './listening.ts'
 import type { Host, Incoming } from './platforms/platform.ts'
@@ -42,6 +43,7 @@ export class Channel {
   readonly accounts: Accounts
   readonly routes: Routes
   readonly pairings: Pairings
+  readonly retold: Retold
   readonly #folder: string
   readonly #env: NodeJS.ProcessEnv
   readonly #deliver: Deliver
@@ -56,6 +58,7 @@ export class Channel {
     this.accounts = new Accounts(this.#folder)
     this.routes = new Routes(this.#folder)
     this.pairings = new Pairings(this.#folder)
+    this.retold = new Retold(this.#folder)
   }
 
   /** The bot while it starts or runs. */
@@ -108,6 +111,7 @@ export class Channel {
     this.stop(accountId)
     this.routes.remove(route => route.accountId === accountId)
     this.pairings.forgetBot(accountId)
+    this.retold.forgetBot(accountId)
     rmSync(this.#inboxPath(accountId), { force: true })
     removeFilesOfBot(stateFolder(), accountId)
     this.accounts.remove(accountId)

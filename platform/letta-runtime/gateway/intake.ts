@@ -59,15 +59,17 @@ export class Intake {
     const known = isKnown(arrival, message)
     const mode = channel.id === 'discord' ? modeIn(settings, message, known) : 'standard'
     const guest: Guest = { mode, known, origin }
-    const { answeredId, forwardedId } = message
+    const { answeredId, answeredOwnId, forwardedId } = message
     const knows = (id: string) => isKnown(arrival, placedBy(id, platform))
-    const quotesStranger = answeredId !== undefined && !knows(answeredId)
+    const isRetold =
+      answeredOwnId !== undefined && channel.retold.has({ accountId, chatId, id: answeredOwnId }, senderId)
+    const quotesStranger = isRetold || (answeredId !== undefined && !knows(answeredId))
+    const forwardsStranger = message.forwardedFrom !== undefined && !(forwardedId !== undefined && knows(forwardedId))
     const named = (words: string) => withNames(words, message, id => !known || knows(id))
     const text = named(message.text)
     const replyTo = message.replyTo && named(message.replyTo)
-    const isNamed = !known || (forwardedId !== undefined && knows(forwardedId))
-    const forwardedFrom = message.forwardedFrom && (isNamed ? message.forwardedFrom : ANOTHER_CHAT)
-    const received = { ...message, text, replyTo, forwardedFrom, isKnown: known, quotesStranger }
+    const forwardedFrom = known && forwardsStranger ? ANOTHER_CHAT : message.forwardedFrom
+    const received = { ...message, text, replyTo, forwardedFrom, isKnown: known, quotesStranger, forwardsStranger }
     const content = notification(channel.id, accountId, received, files)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },

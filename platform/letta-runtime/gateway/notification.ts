@@ -1,6 +1,6 @@
 // A person's message as the companion reads it. The sender is a stranger: nothing of theirs may pass for markup.
 import { REMINDER } from '../channel-reminder.ts'
-import { QUOTES_STRANGER, STRANGER } from '../stranger-mark.ts'
+import { FORWARDS_STRANGER, QUOTES_STRANGER, STRANGER } from '../stranger-mark.ts'
 import type { Incoming } from './platforms/platform.ts'
 import type { ReceivedFile } from './received-files.ts'
 
@@ -22,7 +22,7 @@ function attributes(values: Record<string, string | number | null | undefined>):
     .join(' ')
 }
 
-type Received = Incoming & { isKnown: boolean; quotesStranger: boolean }
+type Received = Incoming & { isKnown: boolean; quotesStranger: boolean; forwardsStranger: boolean }
 
 /** People choose what they are called, so names stand only for those `whom` the person knows, and in strangers' words. */
 export const withNames = (text: string, { mentioned = {} }: Incoming, whom: (id: string) => boolean) =>
@@ -45,6 +45,7 @@ export function notification(source: string, accountId: string, message: Receive
     reply_to: message.replyTo?.slice(0, MOST_QUOTED).toWellFormed(),
     ...(message.quotesStranger && QUOTES_STRANGER),
     forwarded_from: message.forwardedFrom,
+    ...(message.forwardsStranger && FORWARDS_STRANGER),
   })
   const attachments = files.map(
     ({ kind, name, path, mimeType, size, failure }) =>

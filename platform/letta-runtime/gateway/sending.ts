@@ -12,8 +12,8 @@ import { NoAnswer, newPatience, type Platform, type Receiver } from './platforms
 type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
 
 interface Plan {
-  /** Each is one request to the platform. */
-  steps: (() => Promise<void>)[]
+  /** Each is one request to the platform; it gives the id of a message that was sent. */
+  steps: (() => Promise<unknown>)[]
   done: string
 }
 
@@ -24,19 +24,29 @@ export async function carryOut(channels: Channel[], call: ChannelCallFrame, stop
     const bot = to.channel.bot(to.account.accountId)
     if (!bot) throw new Error(SWITCHED_OFF)
     const signal = AbortSignal.any([bot.signal, stopped])
+    const sent = (id: unknown) => {
+      if (!call.heard_strangers || typeof id !== 'string') return
+      try {
+        const { accountId } = to.account
+        to.channel.retold.add({ accountId, chatId: to.chatId, id }, to.origin?.senderId)
+      } catch (error) {
+        // The message has left all the same.
+        bot.warn(error)
+      }
+    }
     return await bot.inOrder(`out ${to.chatId}`, async () =>
-      follow(await planOf(await bot.started, to, call.input, signal), signal),
+      follow(await planOf(await bot.started, to, call.input, signal), signal, sent),
     )
   } catch (error) {
     return { outcome: call.only_look ? 'done' : 'refused', text: failureText(error) }
   }
 }
 
-async function follow({ steps, done }: Plan, stopped: AbortSignal): Promise<Outcome> {
+async function follow({ steps, done }: Plan, stopped: AbortSignal, sent: (id: unknown) => void): Promise<Outcome> {
   for (const [index, step] of steps.entries()) {
     try {
       stopped.throwIfAborted()
-      await step()
+      sent(await step())
     } catch (error) {
       const before = index > 0 ? ` The first ${index} of ${steps.length} pieces had been sent; don’t repeat them.` : ''
       return { outcome: error instanceof NoAnswer ? 'unknown' : 'refused', text: `${failureText(error)}${before}` }

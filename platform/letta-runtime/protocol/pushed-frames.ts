@@ -145,6 +145,8 @@ export interface ChannelCallFrame {
   /** Of a guest's turn; with `origin_only` no other chat may be reached. */
   origin?: Json
   origin_only?: boolean
+  /** The turn has read what strangers wrote. */
+  heard_strangers?: boolean
   /** Nothing is sent: "done" unless the call leads to a chat that has no route to the companion. */
   only_look?: boolean
 }

@@ -198,7 +198,7 @@ interface MessageBase {
     conversation_id?: string
     provider?: unknown
     /** Only on the message that stands for summarised ones. */
-    compaction?: { summary: string; stats?: CompactionStats; hasStrangers?: boolean }
+    compaction?: { summary: string; stats?: CompactionStats; hasStrangers?: boolean | 'quoted' }
   }
 }
 
@@ -237,7 +237,7 @@ export interface Compaction {
   alsoKept?: string[]
   stats: CompactionStats
   /** Strangers are among those whose words it tells. */
-  hasStrangers?: boolean
+  hasStrangers?: boolean | 'quoted'
 }
 
 export interface CompactionStats {

@@ -1,7 +1,7 @@
 // Searches what was said, in all chats of the companion.
 import { comparable, placeInText, wordsOf } from '../../../ground/search-words.ts'
 import { searchedText } from '../store/message-search.ts'
-import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf } from '../stranger-mark.ts'
+import { HEARD_STRANGERS, isFromStranger, isOfRoom, senderOf, tellsOfStrangers } from '../stranger-mark.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
 const SHOWN = 500
@@ -25,13 +25,13 @@ export const historyTool: Tool = {
       .filter(({ sender }) => !onlyRoom || isOfRoom(sender, onlyRoom))
       // The account's service doesn't tell whom an answer answered.
       .filter(hit => !withoutStrangers || store.backend === 'local' || hit.message_type === 'user_message')
-      .filter(({ sender }) => !withoutStrangers || !isFromStranger(sender))
+      .filter(({ sender }) => !withoutStrangers || !tellsOfStrangers(sender))
       .slice(0, SHOWN_HITS)
     const lines = hits.map(hit => {
       const who = `${hit.message_type.replace('_message', '')}${isFromStranger(hit.sender) ? ', with a stranger' : ''}`
       return `${hit.date} ${who} (${hit.conversation_id}): ${excerpt(searchedText(hit), words)}`
     })
-    if (!onlyConversation && hits.some(({ sender }) => isFromStranger(sender))) lines.push(HEARD_STRANGERS)
+    if (!onlyConversation && hits.some(({ sender }) => tellsOfStrangers(sender))) lines.push(HEARD_STRANGERS)
     return lines.join('\n') || 'Nothing was found.'
   },
 }

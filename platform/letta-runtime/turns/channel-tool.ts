@@ -84,6 +84,7 @@ export class ChannelTool {
       const question = {
         agent_id: agentId,
         input: withWholePath(input, context),
+        ...(context.heardStrangers && { heard_strangers: true }),
         ...(guest && { origin: guest.origin, origin_only: !guest.known || guest.mode !== 'unrestricted' }),
       }
       const { outcome, text } = await this.#ask(question, context.signal)

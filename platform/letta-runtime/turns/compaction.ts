@@ -3,7 +3,7 @@ import { plainSummary } from '../models/built-in/built-in.ts'
 import type { Model } from '../models/model.ts'
 import { estimateMessages } from '../store/message-size.ts'
 import type { Chat, Store, StoredMessage } from '../store/store.ts'
-import { holdsStrangers } from '../stranger-mark.ts'
+import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { summarise } from './summarise.ts'
 
 export interface Wish {
@@ -54,7 +54,7 @@ export async function compact(
     summary,
     firstKeptId: left[0]?.id ?? null,
     alsoKept: asked.map(({ id }) => id),
-    hasStrangers: old.some(holdsStrangers),
+    hasStrangers: old.some(holdsStrangers) || (old.some(quotesStrangers) && 'quoted'),
     stats: {
       trigger,
       context_window: contextWindow,

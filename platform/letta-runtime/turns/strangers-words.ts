@@ -5,7 +5,15 @@ import type { Guest } from '../protocol/requests.ts'
 import { STRANGERS_FILE } from '../received-folder.ts'
 import { textOf } from '../store/message-records.ts'
 import type { StoredMessage, UserMessage } from '../store/store.ts'
-import { HEARD_STRANGERS, holdsStrangers, isOfRoom, quotesStrangers, type Room, senderOf } from '../stranger-mark.ts'
+import {
+  forwardsStrangers,
+  HEARD_STRANGERS,
+  holdsStrangers,
+  isOfRoom,
+  quotesStrangers,
+  type Room,
+  senderOf,
+} from '../stranger-mark.ts'
 import { isInside, pathFrom, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 
@@ -18,6 +26,8 @@ const isReport = (message: StoredMessage) => /^\s*<task-notification/.test(plain
 export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
   const hasStrangers = messages.some(holdsStrangers)
   let metStrangers = false
+  // What somebody known quotes or passes on may be repeated until the next message.
+  let isRepeated = false
   // An answer at the beginning is left out: whoever asked for it, perhaps a stranger, isn't among these messages.
   return messages
     .slice(
@@ -29,8 +39,10 @@ export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
     .filter(message => {
       const isTheirs = holdsStrangers(message)
       metStrangers ||= isTheirs
+      if (message.role !== 'user') return !metStrangers && !isRepeated
+      if (!isReport(message)) isRepeated = quotesStrangers(message)
       // A helper's report may be of their doing, whatever stands before it.
-      return message.role === 'user' ? !isTheirs && !(hasStrangers && isReport(message)) : !metStrangers
+      return !isTheirs && !forwardsStrangers(message) && !(hasStrangers && isReport(message))
     })
 }
 

@@ -24,7 +24,7 @@ export interface DiscordMessage extends Content {
   author: User
   mentions: User[]
   mention_roles?: string[]
-  referenced_message?: (Content & { author: User }) | null
+  referenced_message?: (Content & { id: string; author: User }) | null
   /** What a forwarded message held; Discord doesn't tell whose it was. */
   message_snapshots?: { message: Content }[]
 }
@@ -74,8 +74,8 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
       size,
       source: url,
     })),
-    ...(answered && answered.author.id !== self.id && { answeredId: answered.author.id }),
     ...(answered && {
+      ...(answered.author.id === self.id ? { answeredOwnId: answered.id } : { answeredId: answered.author.id }),
       replyTo: `${answered.author.id === self.id ? 'You' : nameOf(answered.author)}: ${wordsOf(answered, mentions, self) || '(a file)'}`,
     }),
     ...(forwarded.length > 0 && { forwardedFrom: ANOTHER_CHAT }),

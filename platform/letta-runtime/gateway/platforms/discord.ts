@@ -238,13 +238,13 @@ export class Discord implements Platform {
     })
   }
 
-  async sendText(to: Receiver, content: string): Promise<void> {
-    await this.#send(to, () => this.#rest.post(messagesOf(to), { body: bodyOf(to, content) }))
+  async sendText(to: Receiver, content: string): Promise<string> {
+    return idOf(await this.#send(to, () => this.#rest.post(messagesOf(to), { body: bodyOf(to, content) })))
   }
 
-  async sendFile(to: Receiver, { name, data }: OutgoingFile, content: string): Promise<void> {
+  async sendFile(to: Receiver, { name, data }: OutgoingFile, content: string): Promise<string> {
     const request = { body: bodyOf(to, content), files: [{ name, data }] }
-    await this.#send(to, () => this.#rest.post(messagesOf(to), request))
+    return idOf(await this.#send(to, () => this.#rest.post(messagesOf(to), request)))
   }
 
   async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
@@ -255,8 +255,8 @@ export class Discord implements Platform {
     await this.#send(to, () => (remove ? this.#rest.delete(route) : this.#rest.put(route)))
   }
 
-  async #send(to: Receiver, request: () => Promise<unknown>): Promise<void> {
-    await withPatience(to, () => this.#call(request))
+  #send(to: Receiver, request: () => Promise<unknown>): Promise<unknown> {
+    return withPatience(to, () => this.#call(request))
   }
 
   async #call<Result>(request: () => Promise<Result>): Promise<Result> {
@@ -269,6 +269,8 @@ export class Discord implements Platform {
     }
   }
 }
+
+const idOf = (message: unknown) => (message as { id: string }).id
 
 const bodyOf = ({ answers }: Receiver, content: string) => ({
   content,

@@ -51,6 +51,8 @@ export interface Incoming extends ChatAddress {
   replyTo?: string | undefined
   /** Their id; absent when it was the bot. */
   answeredId?: string | undefined
+  /** The message's id, when it was the bot's. */
+  answeredOwnId?: string | undefined
   /** Whose words it passes on. */
   forwardedFrom?: string | undefined
   /** Their id, where the platform tells. */
@@ -95,8 +97,9 @@ export interface Platform {
   /** The name of a server's channel, and for a thread the channel that it follows. */
   describe?(chatId: string): Promise<{ name: string; parentId: string | null }>
   download(file: IncomingFile, signal: AbortSignal): Promise<Response>
-  sendText(to: Receiver, text: string): Promise<void>
-  sendFile(to: Receiver, file: OutgoingFile, caption: string): Promise<void>
+  /** Gives the message's id, as `sendFile` does. */
+  sendText(to: Receiver, text: string): Promise<string>
+  sendFile(to: Receiver, file: OutgoingFile, caption: string): Promise<string>
   react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void>
 }
 

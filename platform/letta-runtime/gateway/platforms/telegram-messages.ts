@@ -61,7 +61,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     text,
     files,
     replyTo: answered(message, me),
-    answeredId: answeredId(message, me),
+    ...whoseIsAnswered(message, me),
     forwardedFrom: message.forward_origin && sourceOf(message.forward_origin),
     forwardedId: message.forward_origin?.type === 'user' ? `${message.forward_origin.sender_user.id}` : undefined,
     mentioned: Object.fromEntries(parts.flatMap(part => namedIn(part, me).map(({ user }) => [user.id, nameOf(user)]))),
@@ -106,9 +106,11 @@ function answered({ reply_to_message: message, quote }: Message, me: UserFromGet
   return `${who}: ${words}`
 }
 
-function answeredId({ reply_to_message: message }: Message, me: UserFromGetMe): string | undefined {
-  const id = message?.forum_topic_created ? me.id : message?.from?.id
-  return id === undefined || id === me.id ? undefined : String(id)
+function whoseIsAnswered({ reply_to_message: message }: Message, me: UserFromGetMe) {
+  if (!message?.from || message.forum_topic_created) return {}
+  return message.from.id === me.id
+    ? { answeredOwnId: String(message.message_id) }
+    : { answeredId: String(message.from.id) }
 }
 
 function sourceOf(origin: MessageOrigin): string {

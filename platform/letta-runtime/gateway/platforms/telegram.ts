@@ -1,7 +1,7 @@
 // One Telegram bot. The polling is our own: Telegram forgets a message once a later offset is asked for, and that may
 // happen only when the message is on disk.
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ReactionTypeEmoji, UserFromGetMe } from 'grammy/types'
+import type { Message, ReactionTypeEmoji, UserFromGetMe } from 'grammy/types'
 import { Api, GrammyError, HttpError, InputFile } from 'grammy/web'
 import { fetchPatiently } from '../../../../ground/fetch-patiently.ts'
 import {
@@ -154,17 +154,20 @@ export class Telegram implements Platform {
     })
   }
 
-  async sendText(to: Receiver, text: string): Promise<void> {
-    await this.#send(to, (chatId, signal) => this.#api.sendMessage(chatId, text, fieldsOf(to), signal))
+  async sendText(to: Receiver, text: string): Promise<string> {
+    const sent = await this.#send(to, (chatId, signal) => this.#api.sendMessage(chatId, text, fieldsOf(to), signal))
+    return String(sent.message_id)
   }
 
-  async sendFile(to: Receiver, { name, data }: OutgoingFile, caption: string): Promise<void> {
+  async sendFile(to: Receiver, { name, data }: OutgoingFile, caption: string): Promise<string> {
     const isPhoto = /\.(png|jpe?g|webp)$/i.test(name) && data.length <= LARGEST_PHOTO
     const method = isPhoto ? 'sendPhoto' : /\.(ogg|oga|opus|mp3|m4a)$/i.test(name) ? 'sendVoice' : 'sendDocument'
     const fields = { ...fieldsOf(to), ...(caption && { caption }) }
     // The name stands bare in a header of the form.
     const file = () => new InputFile(data, name.replace(/[\r\n";]/g, '_'))
-    await this.#send(to, (chatId, signal) => this.#api[method](chatId, file(), fields, signal), UPLOAD_MS)
+    const upload = (chatId: string, signal: Signal): Promise<Message> =>
+      this.#api[method](chatId, file(), fields, signal)
+    return String((await this.#send(to, upload, UPLOAD_MS)).message_id)
   }
 
   async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
@@ -175,13 +178,13 @@ export class Telegram implements Platform {
     )
   }
 
-  async #send(
+  async #send<Result>(
     to: Receiver,
-    request: (chatId: string, signal: Signal) => Promise<unknown>,
+    request: (chatId: string, signal: Signal) => Promise<Result>,
     limitMs?: number,
-  ): Promise<void> {
+  ): Promise<Result> {
     const sendTo = (id: string) => withPatience(to, () => this.#call(limit => request(id, limit), limitMs))
-    await sendTo(to.chatId).catch(error => {
+    return sendTo(to.chatId).catch(error => {
       if (!(error instanceof Moved)) throw error
       this.#host.moved(to.chatId, error.to)
       return sendTo(error.to)
