@@ -65,7 +65,7 @@ export function createChannels({ live, program, installedAt }: Needs) {
   const bots: DiscordBots = { ...common, reader, helpers: () => live.higherRooms.chatModeHelpers }
   const maintenance = new DiscordMaintenance(bots)
   const retries = new StartRetries(bots)
-  const { setupChannel, setOnChannelsUsed } = new BotSetup(bots)
+  const { setupChannel, setOnChannelsUsed } = new BotSetup(bots, areAllHome)
 
   const logged = (step: string, work: Promise<void>) =>
     work.catch(error => console.warn(`[channels] ${step}: ${messageOf(error)}`))
@@ -73,7 +73,8 @@ export function createChannels({ live, program, installedAt }: Needs) {
 
   /** Calls off the look that waits. */
   let lookAgain = () => {}
-  async function settleBots(): Promise<void> {
+  /** False: as `reconcileBotOwners` says it. */
+  async function settleBots(): Promise<boolean> {
     lookAgain()
     let isSettled = true
     // Before, for the bots that already answer; after, for those that have just found their owner.
@@ -90,9 +91,17 @@ export function createChannels({ live, program, installedAt }: Needs) {
         settling = settleBots()
       })
     }
+    return isSettled
   }
 
-  let settling = Promise.resolve()
+  let settling = Promise.resolve(true)
+  async function areAllHome(): Promise<boolean> {
+    const last = settling
+    if (await last) return true
+    // Whoever waits for it needn't wait for the next look.
+    if (settling === last) settling = settleBots()
+    return settling
+  }
   service.setGatewayEventListener(event => {
     if (!isRecord(event) || event.type !== GATEWAY_READY) return
     maintenance.restart()

@@ -109,6 +109,14 @@ export class BotRecords {
     return here && !transfer ? agentId : null
   }
 
+  /** The bots that have the same token and should run here too: of such only one may. */
+  wantedTwinsOf(accountId: string): string[] {
+    const fingerprint = this.get(accountId)?.tokenFingerprint
+    const isTwin = ({ tokenFingerprint, wanted }: BotOwnershipRecord) => tokenFingerprint === fingerprint && wanted
+    if (!fingerprint) return []
+    return this.all().flatMap(([id, record]) => (id !== accountId && isTwin(record) && this.ownerHere(id) ? [id] : []))
+  }
+
   botsOwnedBy = (agentId: string): string[] =>
     this.all().flatMap(([accountId]) => (this.ownerHere(accountId) === agentId ? [accountId] : []))
 

@@ -13,6 +13,7 @@ import type { StartRetries } from './start-retries.ts'
 const HOLDS = {
   transfer: "was being moved to another companion and the move didn't finish",
   mismatch: "is bound in the runtime to a companion that isn't its recorded owner",
+  twin: 'has the same token as another one that runs here',
   'owner-missing': "is owned by a companion that isn't on this connection",
 }
 
@@ -105,7 +106,7 @@ async function reconcileOneBot(
   const { records } = bots
   const stored = records.get(bot.account_id)
   const followed = await followConnector(pass, bot, entry, stored ?? NO_RECORD)
-  const hold = await holdOf(pass, followed, boundAgentId(entry))
+  const hold = await holdOf(pass, bot.account_id, followed, boundAgentId(entry))
   const { decision, wanted } = hold
     ? ({ decision: isOn(entry) ? 'park' : 'leave', wanted: false } as const)
     : decideBot(followed, connection, entry)
@@ -159,13 +160,16 @@ async function followConnector(
   return { ...NO_RECORD, ...record, connection, agentId: bound, wanted, isLeft: false }
 }
 
-async function holdOf({ connection, companions }: Pass, record: BotOwnershipRecord, bound: string) {
+async function holdOf({ bots, connection, companions }: Pass, id: string, record: BotOwnershipRecord, bound: string) {
   if (record.transfer) return 'transfer'
   if (!record.agentId) return null
   if (bound && bound !== record.agentId) return 'mismatch'
-  return record.connection === connection && (await companions())?.has(record.agentId) === false
-    ? 'owner-missing'
-    : null
+  if (record.connection !== connection) return null
+  const known = await companions()
+  if (known?.has(record.agentId) === false) return 'owner-missing'
+  // The one that is looked at last stays on: the newest.
+  const twins = record.wanted ? bots.records.wantedTwinsOf(id) : []
+  return twins.some(twin => known?.has(bots.records.ownerHere(twin) ?? '') !== false) ? 'twin' : null
 }
 
 function decideBot(

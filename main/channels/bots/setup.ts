@@ -15,10 +15,13 @@ export class BotSetup {
   readonly #bots: Bots
   /** A bot has no queue before it has an id: the fingerprints of the tokens that are being set up keep two apart. */
   readonly #claimingTokens = new Set<string>()
+  readonly #areAllHome: () => Promise<boolean>
   #onChannelsUsed = () => {}
 
-  constructor(bots: Bots) {
+  /** `areAllHome` waits until it is known which bots of earlier sign-ins are at home here; false: that can't be told. */
+  constructor(bots: Bots, areAllHome: () => Promise<boolean>) {
     this.#bots = bots
+    this.#areAllHome = areAllHome
   }
 
   setOnChannelsUsed = (listener: () => void): void => {
@@ -29,9 +32,9 @@ export class BotSetup {
     if (!input.agentId) throw new Error('No companion was named for this bot.')
     const token = textOf(input.config.token).trim()
     if (!token) return this.#create(input)
-    const accounts = await listChannelAccounts(this.#bots, input.channelId, input.agentId)
-    const fingerprint = this.#claimToken(token, accounts)
-    if (typeof fingerprint !== 'string') return this.#refuse(fingerprint)
+    const fingerprint = this.#bots.settings.channelTokenFingerprint(token)
+    const clash = this.#claimToken(fingerprint, await this.#botsWith(fingerprint, input))
+    if (clash) return this.#refuse(clash)
     try {
       return await this.#create(input, fingerprint)
     } finally {
@@ -72,18 +75,27 @@ export class BotSetup {
     })
   }
 
+  async #botsWith(fingerprint: string, { channelId, agentId }: NewBot): Promise<ChannelAccount[]> {
+    const { records } = this.#bots
+    const list = async () =>
+      (await listChannelAccounts(this.#bots, channelId, agentId)).filter(
+        ({ accountId }) => records.get(accountId)?.tokenFingerprint === fingerprint,
+      )
+    const found = await list()
+    if (!found.some(({ connection }) => records.isOfOtherSignIn(connection))) return found
+    if (await this.#areAllHome()) return list()
+    throw new Error(
+      `That's the same bot as "${found[0]!.name}", and whether that one belongs to this account can't be told while the companions can't be listed. Try again in a moment.`,
+    )
+  }
+
   /**
-   * Gives the token's fingerprint, or the bot that has it already. One of an earlier sign-in doesn't count: it may be this
+   * Gives the bot that has the token already. One of an earlier sign-in doesn't count: it may be this
    * very account's, whose companions are all gone, and then nobody could ever free the token. If it is another account's, it
    * stays as it is, and each of the two answers while its account is signed in.
    */
-  #claimToken(token: string, accounts: ChannelAccount[]): string | ChannelAccount {
-    const { settings, records } = this.#bots
-    const fingerprint = settings.channelTokenFingerprint(token)
-    const clash = accounts.find(
-      ({ accountId, connection }) =>
-        records.get(accountId)?.tokenFingerprint === fingerprint && !records.isOfOtherSignIn(connection),
-    )
+  #claimToken(fingerprint: string, accounts: ChannelAccount[]): ChannelAccount | undefined {
+    const clash = accounts.find(({ connection }) => !this.#bots.records.isOfOtherSignIn(connection))
     if (clash) return clash
     if (this.#claimingTokens.has(fingerprint)) {
       throw new Error(
@@ -91,7 +103,7 @@ export class BotSetup {
       )
     }
     this.#claimingTokens.add(fingerprint)
-    return fingerprint
+    return undefined
   }
 
   async #refuse(clash: ChannelAccount): Promise<never> {

@@ -4,7 +4,7 @@
 import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import { toAccount } from './account-view.ts'
-import { channelsOfBot } from './accounts.ts'
+import { channelsOfBot, findAccount } from './accounts.ts'
 import { UNFINISHED_MOVE } from './bot-records.ts'
 import { addressOf, type BotAddress, type Bots, withOwnedBot } from './bots.ts'
 import { channelPermissionPatch } from './permission-mode.ts'
@@ -31,7 +31,14 @@ export function setRecoveryBotRunning(bots: Bots, bot: BotAddress, running: bool
   })
 }
 
-async function turn({ records, gatewayRequest }: Bots, bot: BotAddress, running: boolean, patch: object) {
+async function turn(bots: Bots, bot: BotAddress, running: boolean, patch: object) {
+  const { records, gatewayRequest } = bots
+  const [twin] = running ? records.wantedTwinsOf(bot.account_id) : []
+  if (twin) {
+    const name = (await findAccount(bots, { ...bot, account_id: twin }))?.name
+    // One that the gateway has lost can't run.
+    if (name) throw new Error(`That's the same bot as "${name}", which runs here already. Stop that one first.`)
+  }
   records.change(bot.account_id, { connection: records.connectionKey(), owner: 'tallowmere', wanted: running })
   await gatewayRequest('channel_account_update', { ...bot, patch: { enabled: running, ...patch } })
   // Whoever presses Start wants it here, also where another program had it last.

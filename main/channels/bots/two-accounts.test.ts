@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { ana, answeredWith } from '../../../platform/messengers/fixture/messengers.ts'
@@ -42,9 +43,20 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
   bots.companionIds = () => Promise.reject(new Error('No network.'))
   await signInAtHome()
   expect(await listed('telegram', accountId)).toMatchObject({ here: false, running: false })
+  await expect(setUp('telegram', phone.token)).rejects.toThrow('Try again in a moment')
   bots.companionIds = companionIds
   clock.advance(30_000)
   await soon(() => listed('telegram', accountId)).toMatchObject({ mine: true, running: true })
+
+  // Nor is a bot set up twice while the list is on its way.
+  bots.companionIds = async () => {
+    await wait(1_000)
+    return companionIds()
+  }
+  settings.updateSettings({ apiKey: cloud.createApiKey() })
+  await live.connection.reconnect()
+  await expect(setUp('telegram', phone.token)).rejects.toThrow('already answers for this companion')
+  bots.companionIds = companionIds
 
   // As earlier versions stored it.
   channels.bots.records.change(accountId, { connection: settings.connectionKey() })
@@ -56,6 +68,20 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
   const lost = telegram.newBot()
   const second = await setUp('telegram', telegram.newBot().token, 'open', other)
   const third = await setUp('telegram', lost.token, 'open', other)
+
+  // Two with one token, however they came about.
+  const { records } = channels.bots
+  const { tokenFingerprint = '' } = records.get(second.accountId)!
+  records.change(second.accountId, { tokenFingerprint: records.get(accountId)!.tokenFingerprint! })
+  await restart()
+  const pair = [await listed('telegram', accountId), await listed('telegram', second.accountId)]
+  expect(pair.map(bot => bot!.running).sort()).toEqual([false, true])
+  const off = pair.find(bot => !bot!.running)!
+  await expect(ask.setChannelAccountRunning('telegram', off.accountId, true, off.ownerAgentId!)).rejects.toThrow(
+    'Stop that one first',
+  )
+  records.change(second.accountId, { tokenFingerprint })
+
   const remove = async (agentId: string) => (await live.connection.ensureClient()).agents.delete(agentId)
   await remove(wren)
   await channels.stopBotsForAgent(wren)

@@ -44,8 +44,8 @@ export function notification(source: string, accountId: string, message: Receive
     message_id: message.id,
     reply_to: message.replyTo?.slice(0, MOST_QUOTED).toWellFormed(),
     ...(message.quotesStranger && QUOTES_STRANGER),
-    forwarded_from: message.forwardedFrom,
     ...(message.forwardsStranger && FORWARDS_STRANGER),
+    forwarded_from: message.forwardedFrom,
   })
   const attachments = files.map(
     ({ kind, name, path, mimeType, size, failure }) =>
