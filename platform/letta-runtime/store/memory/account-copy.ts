@@ -16,7 +16,7 @@ const CONTRADICTIONS = new RegExp(
   `^<{${MARK}}[^\\n]*\\n([\\s\\S]*?)^\\|{${MARK}}[^\\n]*\\n([\\s\\S]*?)^={${MARK}}\\r?\\n([\\s\\S]*?)^>{${MARK}}[^\\n]*\\n`,
   'm',
 )
-const ANY_MARK = new RegExp(`^[<|=>]{${MARK}}`, 'm')
+const ANY_MARK = new RegExp(`^([<|=>])\\1{${MARK - 1}}(?!\\1)`, 'm')
 
 interface Entry {
   mode: string

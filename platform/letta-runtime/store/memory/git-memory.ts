@@ -201,7 +201,9 @@ export class GitMemory implements Memory {
       for await (const lock of glob('{*.lock,refs/**/*.lock}', { cwd: repository })) await rm(join(repository, lock))
       const { path, message } = commitIn(note)
       const isThere = path !== undefined && ((await this.#keptPaths()).has(path) || existsSync(join(this.folder, path)))
-      if (isThere) await this.#commitFile(path, message)
+      // Killed before it had written: then a merge's two versions may still lie there.
+      const text = isThere && (await readFile(join(this.folder, path), 'utf8').catch(nullWhenMissing))
+      if (isThere && !(await this.#holdsBothVersions(path, text || ''))) await this.#commitFile(path, message)
       await rm(this.#unfinished)
     })
   }
@@ -321,10 +323,14 @@ export class GitMemory implements Memory {
     }
   }
 
+  async #holdsBothVersions(path: string, content: string): Promise<boolean> {
+    const holdsMarks = /^<{7} /m.test(content) && /^>{7} /m.test(content)
+    return holdsMarks && (await git(this.folder, ['ls-files', '-u', '--', path])) !== ''
+  }
+
   /** Else a change beside them would settle the merge with its marks in the text. */
   async #refuseBothVersions(path: string, content: string): Promise<void> {
-    const holdsMarks = /^<{7} /m.test(content) && /^>{7} /m.test(content)
-    if (!holdsMarks || (await git(this.folder, ['ls-files', '-u', '--', path])) === '') return
+    if (!(await this.#holdsBothVersions(path, content))) return
     throw new Error(
       `${path} holds two versions that a merge left, between lines that begin with <<<<<<< and >>>>>>>. Make one text of them first.`,
     )
