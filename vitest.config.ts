@@ -73,7 +73,6 @@ export default defineConfig({
           setupFiles: 'scripts/as-found.fixture.ts',
           isolate: false,
           // After the others, and fewer at once: each walk has a browser, a main process and a runtime at work.
-          // `npm test` runs a few of them beside the others.
           sequence: { groupOrder: 1 },
           maxWorkers: '50%',
           expect,

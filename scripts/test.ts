@@ -82,7 +82,6 @@ const reporters =
     ? ['--reporter=default']
     : ['--reporter=minimal', '--reporter=./scripts/progress.reporter.ts']
 
-/** Much of a test is waiting for a program, so there are more at once than processors; few of them are walks. */
 function vitest(project: string, share: number): Parameters<typeof startPackage> {
   const workers = process.env.VITEST_MAX_WORKERS ?? String(Math.ceil(availableParallelism() * share))
   const env = sideBySide ? { ...process.env, VITEST_MAX_WORKERS: workers } : process.env
@@ -96,16 +95,15 @@ const checks: [string, boolean, () => boolean][] = [
   ['lint', everything || linted.length > 0, () => runPackage('@biomejs/biome/bin/biome', [...lint, ...linted])],
   ['unused code', everything || onlyChanges, () => runPackage('knip/bin/knip.js', [])],
   ['build', everything || tested.some(isWalk), buildForWalks],
-  ['walks', walks, () => runPackage(...vitest('e2e', 1 / 3))],
 ]
 
-// The longest comes first, and runs beside all others.
+// The longest comes first, and runs beside the others.
 let testsPassed: Promise<boolean> | undefined
 if (tests) {
   console.log('\n── tests')
   // Once for all of them.
   run(process.execPath, [join(root, 'platform/letta-runtime/build.ts')])
-  testsPassed = startPackage(...vitest('!e2e', 5 / 4))
+  testsPassed = startPackage(...vitest('!e2e', 1))
 }
 const failed = checks.flatMap(([name, wanted, check]) => {
   if (!wanted) return []
@@ -113,6 +111,11 @@ const failed = checks.flatMap(([name, wanted, check]) => {
   return check() ? [] : [name]
 })
 if (testsPassed && !(await testsPassed)) failed.push('tests')
+// Alone, and fewer at once: each has a browser, a main process and a runtime at work, and people's patience as its limit.
+if (walks) {
+  console.log('\n── walks')
+  if (!runPackage(...vitest('e2e', 1 / 2))) failed.push('walks')
+}
 if (failed.length > 0) console.error(`\nFailed: ${failed.map(([name]) => name).join(', ')}`)
 else if (noTests) console.log(`\nPassed: ${checks.flatMap(([name, wanted]) => (wanted ? [name] : [])).join(', ')}`)
 if (noTests) console.error(`The tests did not run. ${noTests}`)
