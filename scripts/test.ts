@@ -116,7 +116,7 @@ if (walks) {
   console.log('\n── walks')
   if (!runPackage(...vitest('e2e', 1 / 2))) failed.push('walks')
 }
-if (failed.length > 0) console.error(`\nFailed: ${failed.map(([name]) => name).join(', ')}`)
+if (failed.length > 0) console.error(`\nFailed: ${failed.join(', ')}`)
 else if (noTests) console.log(`\nPassed: ${checks.flatMap(([name, wanted]) => (wanted ? [name] : [])).join(', ')}`)
 if (noTests) console.error(`The tests did not run. ${noTests}`)
 // What didn't run hasn't passed, also for whoever reads only the status.

@@ -196,19 +196,15 @@ test('a restore cuts off no reply, whoever asked for it, and then leaves no copy
 
 test('a restore waits for a reply that began after its copy, and reads the copy back beside another', async () => {
   const fixture = await recoveryFixture()
-  const { live, fences, localRecovery, send, say, wordsIn } = fixture
+  const { live, localRecovery, send, say, wordsIn } = fixture
   const agentId = await fixture.newCompanion()
   const other = await fixture.newCompanion()
   await say(agentId, '!say One.')
   const snapshot = await fixture.backUp(agentId)
 
-  const fence = fences.fenceAgentForRecovery.bind(fences)
-  vi.spyOn(fences, 'fenceAgentForRecovery').mockImplementationOnce(id => {
-    fence(id)
-    void send(other, '!pause 2500\n!say Waited for.')
-  })
   const stopped = localRecovery.withLocalRecoveryRuntimeStopped.bind(localRecovery)
   vi.spyOn(localRecovery, 'withLocalRecoveryRuntimeStopped').mockImplementationOnce(async (...args) => {
+    await send(other, '!pause 1500\n!say Waited for.')
     expect(await live.running.isAtWork(other)).toBe(true)
     await stopped(...args)
     expect((await wordsIn(`main:${other}`)).at(-1)).toBe('Waited for.')
