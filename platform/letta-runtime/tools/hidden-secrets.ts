@@ -104,9 +104,13 @@ export class HiddenSecrets {
     })
   }
 
-  /** A path goes nowhere, so the value itself may stand in it. */
+  /** The value itself stands in a path where a file or folder has that name already: a new one would give it away. */
   restorePath(path: string): string {
-    const restored = path.replace(SHOWN, (words, name) => this.#given.get(name) ?? words)
+    let restored = ''
+    for (const name of path.split(/(?<=[\\/])/)) {
+      const whole = restored + name.replace(SHOWN, (words, secret) => this.#given.get(secret) ?? words)
+      restored = this.#isPlace(whole) ? whole : restored + name
+    }
     this.refuseNames(restored)
     return restored
   }

@@ -1,7 +1,7 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
 import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
 import type { ToolContext } from './tool.ts'
 
@@ -106,16 +106,24 @@ export function shownPath(path: string): string {
 const MOST_LINKS = 40
 
 /** Of what doesn't exist yet, the place where it would be made: a link may lead there too. */
-export function realPath(path: string, links = MOST_LINKS): string {
+export const realPath = (path: string): string => followed(path, { left: MOST_LINKS })
+
+function followed(path: string, links: { left: number }): string {
   try {
     // Only the system's own gives the letter case that the disk has; macOS opens `.LETTA` as `.letta`.
     return realpathSync.native(path)
   } catch {
     const above = dirname(path)
     if (above === path) return path
-    const folder = realPath(above, links)
-    const target = links > 0 ? linkTarget(join(folder, basename(path))) : null
-    return target === null ? join(folder, basename(path)) : realPath(resolve(folder, target), links - 1)
+    const folder = followed(above, links)
+    const target = links.left-- > 0 ? linkTarget(join(folder, basename(path))) : null
+    if (target === null) return join(folder, basename(path))
+    const { root } = parse(target)
+    // Name by name, as the system does it: ".." behind a link leads out of the folder that the link leads to.
+    return target
+      .slice(root.length)
+      .split(sep)
+      .reduce((place, name) => (name === '..' ? dirname(place) : followed(join(place, name), links)), root || folder)
   }
 }
 

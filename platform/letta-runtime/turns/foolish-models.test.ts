@@ -199,6 +199,7 @@ test('settings that name a folder or stand in the memory lead nobody astray', as
     { tool: 'Edit', input: { file_path: 'clients/[secret CLIENT]/b.txt', old_string: 'Hi', new_string: 'Ho' } },
     { tool: 'Read', input: { file_path: 'clients/[secret CLIENT]/c.txt' } },
     { tool: 'Write', input: { file_path: '[secret GONE]/b.txt', content: 'Hi' } },
+    { tool: 'Write', input: { file_path: 'backups/[secret CLIENT].txt', content: 'Hi' } },
     { tool: 'Memory', input: { path: 'shop.md' } },
   ]
   const { client, chat, asked } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
@@ -219,6 +220,8 @@ test('settings that name a folder or stand in the memory lead nobody astray', as
     `Edited ${folder}/b.txt.`,
     expect.stringContaining(`${folder}/c.txt`),
     expect.stringMatching(/^Nothing was done: .* no secret of yours any more/),
+    // A file that isn't there yet would be named by the value.
+    expect.stringMatching(/^Nothing was done: .*\[secret CLIENT\]/),
     content,
   ])
   expect(JSON.stringify(asked[0]!.messages[0])).toContain(`Tell customers: ${shop}/tea`)

@@ -187,7 +187,10 @@ test('"always" for a program here holds for full paths, and for the very call wh
   // A link can wait for a file that isn't there yet, also by way of another, or lead round in a circle.
   symlinkSync('later.md', join(cwd, 'next.md'))
   symlinkSync('../.bash_profile', join(cwd, 'later.md'))
-  symlinkSync('round.md', join(cwd, 'round.md'))
+  symlinkSync('round.md/round.md/round.md', join(cwd, 'round.md'))
+  mkdirSync(join(home, 'far'))
+  symlinkSync('../far', join(cwd, 'far'))
+  symlinkSync('far/../.bash_login', join(cwd, 'last.md'))
   const edits = { items: { properties: { oldText: {}, newText: {} } } }
   const parameters = { properties: { path: {}, name: {}, content: {}, mode: { enum: ['end'] }, edits } }
   const write = (input: object) => foreign('write_file', input, { parameters, changesFiles: true })
@@ -197,7 +200,7 @@ test('"always" for a program here holds for full paths, and for the very call wh
   grant(suggestions)
   expect(write({ path: join(home, 'Mein Text (2).md'), content: 'config', mode: 'end' })).toBeNull()
   expect(write({ path: join(cwd, 'b.md'), edits: [{ oldText: 'a', newText: 'b' }] })).toBeNull()
-  for (const path of ['docs/config', 'todo.md', 'next.md', 'HEAD', 'x', 'round.md'])
+  for (const path of ['docs/config', 'todo.md', 'next.md', 'last.md', 'HEAD', 'x', 'round.md'])
     expect([path, write({ path: join(cwd, path) })]).toEqual([path, ['x', 'round.md'].includes(path) ? null : []])
 
   const unclear = [

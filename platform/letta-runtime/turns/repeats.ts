@@ -76,7 +76,7 @@ const PASSING = new RegExp(
     String.raw`\bpid[ :=#]{0,2}\d+|(?:\bprocess |\(node:)\d{3,}(?!\d| of|/)|\bline \d+: +\d+(?= )`,
     String.raw`\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`,
     String.raw`[\\/]te?mp[\\/]+[\w.-]+|\btmp[._-]?\w{6,}`,
-    String.raw`(?=[a-z\d]{8})[a-z]*\d+[a-z]+\d+[a-z\d]*`,
+    String.raw`(?<![a-z\d])(?=[a-z\d]{8})[a-z]*\d+[a-z]+\d+[a-z\d]*`,
   ].join('|'),
   'gi',
 )
