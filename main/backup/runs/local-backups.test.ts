@@ -154,6 +154,11 @@ test('a run builds on the last sound backup, never on a damaged or an old one', 
   const mended = await run()
   expect([sound.mode, mended.mode, (await sound.check()).ok]).toEqual(['incremental', 'full-history', true])
   expect(mended.entry(chunk)).toEqual(sound.entry(chunk))
+  // One that was checked in another folder says nothing here, and a damaged one still has what was said.
+  settings.updateBackupSettings({ verified: { [agentId]: first.id.replace('20', '19') } })
+  expect((await run()).mode).toBe('incremental')
+  flipByte(store.objectPath((await run()).entry('agent.json').hash))
+  expect((await run()).counts.newMessages).toBe(0)
 })
 
 test('a backup with little new doesn’t read again what hasn’t changed, and a full one does', async () => {

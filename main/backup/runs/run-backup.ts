@@ -49,8 +49,9 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     const log = `[backup] ${sources.agent.name}:`
 
     phase = 'Backup capture'
-    const baselineId = isRoutine ? await baselineFor(settings, store, agentId, signal) : null
-    const mode = baselineId && !isFull ? 'incremental' : 'full'
+    const baseline = isRoutine ? await baselineFor(settings, store, agentId, signal) : null
+    const baselineId = baseline?.id ?? null
+    const mode = baseline?.isSound && !isFull ? 'incremental' : 'full'
     console.log(`${log} ${mode} backup${baselineId ? ` (building on ${baselineId})` : ''}`)
     const header = await collectSnapshot(store, sources, {
       mode,
@@ -92,22 +93,41 @@ export function backupInfo(header: SnapshotHeader): BackupInfo {
   return { id, agentId, agentName, at, counts: counts ?? {}, objects: objects ?? 0, bytes: bytes ?? 0, omissions }
 }
 
+interface Baseline {
+  id: string
+  /** Else a full backup follows, which still finds there what the runtime doesn't list any more. Each piece is proven. */
+  isSound: boolean
+}
+
 /** Checked whole before anything is built on it, so that damage is never carried forward. */
-async function baselineFor(settings: Settings, store: BackupStore, agentId: string, signal: AbortSignal) {
-  const candidate = settings.backupSettings().verified[agentId] ?? (await store.listSnapshots(agentId)).at(-1)?.id
-  const isSound =
-    candidate !== undefined &&
-    ((await store.isStillSound(agentId, candidate, signal)) ||
-      (await store.verify(agentId, candidate, { signal }).catch(() => null))?.ok === true)
-  signal.throwIfAborted()
+async function baselineFor(
+  settings: Settings,
+  store: BackupStore,
+  agentId: string,
+  signal: AbortSignal,
+): Promise<Baseline | null> {
+  const newest = (await store.listSnapshots(agentId)).at(-1)?.id
+  // What was checked last may lie in the folder before this one.
+  const candidates = new Set([settings.backupSettings().verified[agentId], newest])
+  let sound: string | undefined
+  for (const id of candidates) {
+    const passes =
+      id !== undefined &&
+      ((await store.isStillSound(agentId, id, signal)) ||
+        (await store.verify(agentId, id, { signal }).catch(() => null))?.ok === true)
+    signal.throwIfAborted()
+    if (!passes) continue
+    sound = id
+    break
+  }
   const { verified } = settings.backupSettings()
-  const baselineId = isSound ? candidate : undefined
-  if (verified[agentId] !== baselineId) {
-    if (baselineId) verified[agentId] = baselineId
+  if (verified[agentId] !== sound) {
+    if (sound) verified[agentId] = sound
     else delete verified[agentId]
     settings.updateBackupSettings({ verified })
   }
-  return baselineId ?? null
+  const id = sound ?? newest
+  return id === undefined ? null : { id, isSound: sound !== undefined }
 }
 
 function isFullDue({ lastFull }: BackupConfig, agentId: string): boolean {
