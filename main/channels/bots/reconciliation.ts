@@ -25,6 +25,8 @@ interface Pass {
   connection: string
   /** Asked at most once, when a bot first needs it; null when it can't be had. */
   companions(): Promise<Set<string> | null>
+  /** The bots that the gateway has; null when it couldn't be asked for all of them. */
+  there: ReadonlySet<string> | null
 }
 
 const isOn = (entry: GatewayAccount) => entry.enabled === true || entry.running === true
@@ -49,6 +51,7 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
     wasAllRead &&= accounts !== null
     listed.push(...(accounts ?? []).map(account => addressOf(channelId, textOf(account.account_id))))
   }
+  const there = wasAllRead ? new Set(listed.map(({ account_id }) => account_id)) : null
   for (const bot of listed.filter(({ account_id }) => account_id !== '')) {
     const isOnOneChannel = listed.every(
       other => other.account_id !== bot.account_id || other.channel_id === bot.channel_id,
@@ -56,7 +59,7 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
     await bots.withBot(bot.account_id, async () => {
       const entry = isCurrent() && (await freshAccount(bots, bot))
       if (!entry || !isCurrent()) return
-      await reconcileOneBot({ bots, retries, connection, companions }, bot, entry, wasAllRead && isOnOneChannel)
+      await reconcileOneBot({ bots, retries, connection, companions, there }, bot, entry, wasAllRead && isOnOneChannel)
     })
   }
   return areAllHome
@@ -160,7 +163,12 @@ async function followConnector(
   return { ...NO_RECORD, ...record, connection, agentId: bound, wanted, isLeft: false }
 }
 
-async function holdOf({ bots, connection, companions }: Pass, id: string, record: BotOwnershipRecord, bound: string) {
+async function holdOf(
+  { bots, connection, companions, there }: Pass,
+  id: string,
+  record: BotOwnershipRecord,
+  bound: string,
+) {
   if (record.transfer) return 'transfer'
   if (!record.agentId) return null
   if (bound && bound !== record.agentId) return 'mismatch'
@@ -169,7 +177,8 @@ async function holdOf({ bots, connection, companions }: Pass, id: string, record
   if (known?.has(record.agentId) === false) return 'owner-missing'
   // The one that is looked at last stays on: the newest.
   const twins = record.wanted ? bots.records.wantedTwinsOf(id) : []
-  return twins.some(twin => known?.has(bots.records.ownerHere(twin) ?? '') !== false) ? 'twin' : null
+  const runs = (twin: string) => there?.has(twin) !== false && known?.has(bots.records.ownerHere(twin) ?? '') !== false
+  return twins.some(runs) ? 'twin' : null
 }
 
 function decideBot(

@@ -81,6 +81,12 @@ test('two accounts are two homes: a bot is off in the other one, and answers aga
     'Stop that one first',
   )
   records.change(second.accountId, { tokenFingerprint })
+  // One that the gateway has lost keeps nobody off.
+  const on = pair.find(bot => bot!.running)!.accountId
+  records.set('lost', { ...records.get(on)! })
+  await restart()
+  expect(await listed('telegram', on)).toMatchObject({ running: true })
+  records.change('lost', { wanted: false, agentId: undefined })
 
   const remove = async (agentId: string) => (await live.connection.ensureClient()).agents.delete(agentId)
   await remove(wren)

@@ -7,14 +7,15 @@ import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 /** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
 const TOLD = { failed: 2, done: 4 }
 const MOST = { failed: 6, done: 20 }
+const MOST_OF_A_FILE = 3
 
 export class Repeats {
   /** Set once the turn should end. */
   stuckWith: string | null = null
   /** Each call with its result, and the answer that made it first. */
   private readonly seen = new Map<string, number>()
-  /** What people were sent, or may have been. */
-  private readonly sent = new Set<string>()
+  /** How often people were sent something, or may have been. */
+  private readonly sent = new Map<string, number>()
   private answer = 0
   private inARow = 0
 
@@ -22,9 +23,10 @@ export class Repeats {
     this.answer++
   }
 
-  /** Looking again does no harm; but people read each message. */
+  /** Looking again does no harm; but people read each message. A file may be another one by now. */
   wasSent(call: ToolCallPart, tool: Tool): boolean {
-    return call.name === CHANNEL_TOOL && this.sent.has(JSON.stringify(whatCounts(call.arguments, tool)))
+    const times = this.sent.get(JSON.stringify(whatCounts(call.arguments, tool))) ?? 0
+    return call.name === CHANNEL_TOOL && times >= (call.arguments.media ? MOST_OF_A_FILE : 1)
   }
 
   /** The result as the model gets it. */
@@ -32,8 +34,10 @@ export class Repeats {
     const { name } = call
     const said = JSON.stringify(result.content)
     const reached = !result.isError || said.includes(UNCONFIRMED)
-    if (name === CHANNEL_TOOL && reached && !call.arguments.emoji)
-      this.sent.add(JSON.stringify(whatCounts(call.arguments, tool)))
+    if (name === CHANNEL_TOOL && reached && !call.arguments.emoji) {
+      const what = JSON.stringify(whatCounts(call.arguments, tool))
+      this.sent.set(what, (this.sent.get(what) ?? 0) + 1)
+    }
     const counting = result.isError ? result.content.map(withoutPassing) : result.content
     const mark = hash('sha256', JSON.stringify([name, whatCounts(call.arguments, tool), counting]))
     const first = this.seen.get(mark)
