@@ -33,8 +33,7 @@ export function setRecoveryBotRunning(bots: Bots, bot: BotAddress, running: bool
 
 async function turn(bots: Bots, bot: BotAddress, running: boolean, patch: object) {
   const { records, gatewayRequest } = bots
-  const [twin] = running ? records.wantedTwinsOf(bot.account_id) : []
-  if (twin) {
+  for (const twin of running ? records.wantedTwinsOf(bot.account_id) : []) {
     const name = (await findAccount(bots, { ...bot, account_id: twin }))?.name
     // One that the gateway has lost can't run.
     if (name) throw new Error(`That's the same bot as "${name}", which runs here already. Stop that one first.`)

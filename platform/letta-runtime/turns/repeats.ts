@@ -26,7 +26,7 @@ export class Repeats {
   /** Looking again does no harm; but people read each message. A file may be another one by now. */
   wasSent(call: ToolCallPart, tool: Tool): boolean {
     const times = this.sent.get(JSON.stringify(whatCounts(call.arguments, tool))) ?? 0
-    return call.name === CHANNEL_TOOL && times >= (call.arguments.media ? MOST_OF_A_FILE : 1)
+    return call.name === CHANNEL_TOOL && times >= (call.arguments.action === 'upload-file' ? MOST_OF_A_FILE : 1)
   }
 
   /** The result as the model gets it. */
@@ -36,7 +36,7 @@ export class Repeats {
     const reached = !result.isError || said.includes(UNCONFIRMED)
     if (name === CHANNEL_TOOL && reached && !call.arguments.emoji) {
       const what = JSON.stringify(whatCounts(call.arguments, tool))
-      this.sent.set(what, (this.sent.get(what) ?? 0) + 1)
+      this.sent.set(what, result.isError ? MOST_OF_A_FILE : (this.sent.get(what) ?? 0) + 1)
     }
     const counting = result.isError ? result.content.map(withoutPassing) : result.content
     const mark = hash('sha256', JSON.stringify([name, whatCounts(call.arguments, tool), counting]))
