@@ -53,6 +53,8 @@ export class BackupStore extends PinningStore {
   async isStillSound(agentId: string, snapshotId: string, signal?: AbortSignal): Promise<boolean> {
     const { sound } = this.memory
     if (sound?.agentId !== agentId || sound.id !== snapshotId) return false
+    const file = await this.readSnapshotPatiently(agentId, snapshotId).catch(() => null)
+    if (!file) return false
     for (const piece of sound.pieces) {
       signal?.throwIfAborted()
       try {

@@ -102,28 +102,49 @@ export function shownPath(path: string): string {
   return isInside(home, path) ? join('~', relative(home, path)) : path
 }
 
-/** Links that lead to each other have no end. */
+/** Behind more the system opens nothing: links may lead to each other. */
 const MOST_LINKS = 40
 
 /** Of what doesn't exist yet, the place where it would be made: a link may lead there too. */
-export const realPath = (path: string): string => followed(path, { left: MOST_LINKS })
-
-function followed(path: string, links: { left: number }): string {
+export function realPath(path: string): string {
   try {
     // Only the system's own gives the letter case that the disk has; macOS opens `.LETTA` as `.letta`.
     return realpathSync.native(path)
   } catch {
-    const above = dirname(path)
-    if (above === path) return path
-    const folder = followed(above, links)
-    const target = links.left-- > 0 ? linkTarget(join(folder, basename(path))) : null
-    if (target === null) return join(folder, basename(path))
+    return existingPart(withoutLinks(path))
+  }
+}
+
+/** Name by name, as the system does it: ".." behind a link leads out of the folder that the link leads to. */
+function withoutLinks(path: string): string {
+  let { root: place } = parse(path)
+  const ahead = path.slice(place.length).split(sep).reverse()
+  for (let links = 0; ahead.length > 0; ) {
+    const name = ahead.pop()!
+    const next = name === '..' ? dirname(place) : join(place, name)
+    const target = name === '..' ? null : linkTarget(next)
+    if (target === null) {
+      place = next
+      continue
+    }
+    if (++links > MOST_LINKS) return path
     const { root } = parse(target)
-    // Name by name, as the system does it: ".." behind a link leads out of the folder that the link leads to.
-    return target
-      .slice(root.length)
-      .split(sep)
-      .reduce((place, name) => (name === '..' ? dirname(place) : followed(join(place, name), links)), root || folder)
+    if (root) place = root
+    ahead.push(...target.slice(root.length).split(sep).reverse())
+  }
+  return place
+}
+
+/** The same path, of which as much as exists is written as on the disk. */
+function existingPart(path: string): string {
+  const missing: string[] = []
+  for (let place = path; ; place = dirname(place)) {
+    try {
+      return join(realpathSync.native(place), ...missing.reverse())
+    } catch {
+      if (dirname(place) === place) return path
+      missing.push(basename(place))
+    }
   }
 }
 
