@@ -1,7 +1,7 @@
 import type { Locked } from '../../../bridge/records/agents.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
-import { Button } from '../button.tsx'
 import { InlineNotice } from './notice.tsx'
+import { OpenBackups } from './open-backups.tsx'
 
 const WORDS: Record<Locked, string> = {
   copy: 'This is a restored copy, and it stays as it is until you open it. You find it in Settings → Backups, among the restored copies of the companion that it was made from.',
@@ -19,24 +19,6 @@ export const useLocked = () => useAppStore(({ agents, agentId }) => agents.find(
 /** Says of a locked companion where it is opened; nothing of any other. */
 export function LockedCompanion() {
   const locked = useLocked()
-  const openSettings = useAppStore(state => state.openSettings)
-  const setAgentSettingsOpen = useAppStore(state => state.setAgentSettingsOpen)
   if (!locked) return null
-  function openBackups() {
-    setAgentSettingsOpen(false)
-    openSettings('backups')
-  }
-  return (
-    <InlineNotice
-      actions={
-        locked !== 'elsewhere' && (
-          <Button small onClick={openBackups}>
-            Open Backups
-          </Button>
-        )
-      }
-    >
-      {WORDS[locked]}
-    </InlineNotice>
-  )
+  return <InlineNotice actions={locked !== 'elsewhere' && <OpenBackups />}>{WORDS[locked]}</InlineNotice>
 }

@@ -1,7 +1,7 @@
 import { useAppStore } from '../../store/use-app-store.tsx'
-import { Button } from '../button.tsx'
 import { Disclosure } from '../disclosure.tsx'
 import { InlineNotice } from './notice.tsx'
+import { OpenBackups } from './open-backups.tsx'
 
 const WHAT_IS_MISSING = 'This restored copy was opened by hand, so it has no tools, schedules or bots.'
 const WHAT_TO_DO =
@@ -13,21 +13,9 @@ const useIsOpenedByHand = () =>
 /** Says of a copy that was opened by hand what it goes without; nothing of any other companion. */
 export function OpenedByHand() {
   const isOpenedByHand = useIsOpenedByHand()
-  const openSettings = useAppStore(state => state.openSettings)
-  const setAgentSettingsOpen = useAppStore(state => state.setAgentSettingsOpen)
   if (!isOpenedByHand) return null
-  function openBackups() {
-    setAgentSettingsOpen(false)
-    openSettings('backups')
-  }
   return (
-    <InlineNotice
-      actions={
-        <Button small onClick={openBackups}>
-          Open Backups
-        </Button>
-      }
-    >
+    <InlineNotice actions={<OpenBackups />}>
       {WHAT_IS_MISSING} {WHAT_TO_DO}
     </InlineNotice>
   )
