@@ -4,7 +4,7 @@
 import { isRecord } from '../../../ground/is-record.ts'
 import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
 import { safeUrl } from '../backup-error.ts'
-import { REFERENCE_ENDING } from '../store/chat-chunks.ts'
+import { eachReference, REFERENCE_ENDING } from '../store/chat-chunks.ts'
 import {
   type Attachment,
   type AttachmentTransport,
@@ -62,6 +62,8 @@ interface CollectorOptions {
   includePictures: boolean
   /** Stores a piece and gives its name. */
   put(bytes: Uint8Array): Promise<string>
+  /** Whether a piece that an earlier backup has stored can still be read. */
+  isSound?(hash: string): Promise<boolean>
   resolver?: FileResolver | undefined
   transport?: AttachmentTransport | undefined
   signal?: AbortSignal | undefined
@@ -119,6 +121,24 @@ export class AttachmentCollector {
       }
     }
     return Object.fromEntries(members)
+  }
+
+  /** A stored message as a new backup can hold it: one that named a lost piece would never pass its check again. */
+  async withoutLost(line: Buffer, location: string): Promise<Buffer> {
+    if (!line.includes(REFERENCE_ENDING)) return line
+    const message: unknown = JSON.parse(line.toString())
+    const references: [hash: string, holder: Record<string, unknown>, key: string][] = []
+    eachReference(message, (...reference) => references.push(reference))
+    let hasLost = false
+    for (const [hash, holder, key] of references) {
+      if (await this.#options.isSound?.(hash)) continue
+      hasLost = true
+      const name = key.slice(0, -REFERENCE_ENDING.length)
+      delete holder[key]
+      holder[`${name}_tallowmere_omitted`] = true
+      this.inventory.push({ location: `${location}/${name}`, status: 'unresolved-external', reason: 'piece-lost' })
+    }
+    return hasLost ? Buffer.from(`${JSON.stringify(message)}\n`) : line
   }
 
   /** Gives the members that take the attachment's place. */

@@ -20,6 +20,18 @@ export interface CarriedChat {
   lines(from: number, to: number): AsyncGenerator<Buffer>
 }
 
+/** What is known of a chat that can't be built on. */
+export type RememberedChat = Pick<CarriedChat, 'ids' | 'count' | 'lines'>
+
+interface StoredMessage {
+  id: string
+  entry: SnapshotEntry
+  /** Its line within the chunk. */
+  index: number
+}
+
+type ChunksByChat = Map<string | undefined, SnapshotEntry[]>
+
 /** A chat in which nothing has happened since: the next snapshot has the same record and chunks. */
 export interface UnchangedChat {
   entries: SnapshotEntry[]
@@ -30,20 +42,22 @@ export interface UnchangedChat {
 export interface BaselineChat {
   /** Null when anything about it is in doubt: the chat is then read in full. */
   baselineRecord(): Promise<CarriedChat | null>
-  /** Empty when a chunk can't be read. */
-  knownIds(): Promise<IdSet>
+  /**
+   * All messages that can still be read. Where the baseline is damaged, those of the snapshots before it are added, as far
+   * back as one has the whole chat.
+   */
+  remembered(): Promise<RememberedChat>
   /** Null when the chat's record differs in anything, or the baseline had read the chat in full and says so. */
   unchanged(now: BackupConversation): Promise<UnchangedChat | null>
 }
 
+/** `earlier` gives the snapshots before the baseline, the newest first. They are opened only where it is damaged. */
 export function baselineChats(
   store: PieceStore,
   entries: Map<string, SnapshotEntry>,
+  earlier: AsyncIterator<Map<string, SnapshotEntry>, void>,
 ): (chatId: string) => BaselineChat {
-  const chunks = [...entries.values()].filter(
-    ({ kind, path }) => kind === 'conversation' && path.startsWith('conversations/'),
-  )
-  const chunksByChat = Map.groupBy(chunks, ({ path }) => path.split('/')[1])
+  const snapshots = [Promise.resolve<ChunksByChat | null | undefined>(chunksByChat(entries))]
 
   const idsOf = async ({ hash }: SnapshotEntry) => chunkIds(await store.getObject(hash))
 
@@ -88,10 +102,34 @@ export function baselineChats(
     return carried.count === count && carried.lastId === lastMessageId ? carried : null
   }
 
-  async function knownIds(chatId: string): Promise<IdSet> {
-    const known = new IdSet()
-    for (const entry of chunksByChat.get(chatId) ?? []) for (const id of await idsOf(entry)) known.add(id)
-    return known
+  async function remembered(chatId: string): Promise<RememberedChat> {
+    let messages: StoredMessage[] = []
+    for (let back = 0, isWhole = false; !isWhole; back++) {
+      snapshots[back] ??= earlier.next().then(({ value }) => (value ? chunksByChat(value) : undefined))
+      const chunks = await snapshots[back]
+      if (chunks === undefined) break
+      isWhole = chunks !== null
+      const found: StoredMessage[] = []
+      for (const entry of chunks?.get(chatId) ?? []) {
+        const ids = await idsOf(entry).catch(() => null)
+        if (ids) found.push(...ids.map((id, index) => ({ id, entry, index })))
+        else isWhole = false
+      }
+      messages = merged(found, messages)
+    }
+    const ids = new IdSet()
+    const each = messages.filter(({ id }) => ids.add(id))
+    return { ids, count: each.length, lines: (from, to) => linesOfMessages(each.slice(from, to)) }
+  }
+
+  async function* linesOfMessages(messages: StoredMessage[]): AsyncGenerator<Buffer> {
+    let chunk: SnapshotEntry | undefined
+    let lines: Buffer[] = []
+    for (const { entry, index } of messages) {
+      if (entry !== chunk) lines = await Array.fromAsync(linesIn([{ entry, count: Infinity }], 0, Infinity))
+      chunk = entry
+      yield lines[index]!
+    }
   }
 
   async function unchanged({ main: isMain = false, ...now }: BackupConversation): Promise<UnchangedChat | null> {
@@ -107,7 +145,29 @@ export function baselineChats(
 
   return chatId => ({
     baselineRecord: () => baselineRecord(chatId).catch(() => null),
-    knownIds: () => knownIds(chatId).catch(() => new IdSet()),
+    remembered: () => remembered(chatId),
     unchanged: now => unchanged(now).catch(() => null),
   })
+}
+
+/** Null for a snapshot that couldn't be opened. */
+function chunksByChat(entries: Map<string, SnapshotEntry>): ChunksByChat | null {
+  if (entries.size === 0) return null
+  const chunks = [...entries.values()].filter(
+    ({ kind, path }) => kind === 'conversation' && path.startsWith('conversations/'),
+  )
+  return Map.groupBy(chunks, ({ path }) => path.split('/')[1])
+}
+
+/** Both are parts of one row. What only the earlier has goes where it was said. */
+function merged(earlier: StoredMessage[], later: StoredMessage[]): StoredMessage[] {
+  const places = new Map(earlier.map(({ id }, index) => [id, index]))
+  let next = 0
+  const row = later.flatMap(message => {
+    const place = places.get(message.id) ?? earlier.length
+    const before = earlier.slice(next, place)
+    next = Math.max(next, place + 1)
+    return [...before, message]
+  })
+  return [...row, ...earlier.slice(next)]
 }

@@ -10,7 +10,7 @@ import { BackupSourceError, type SourceContext } from '../source-error.ts'
 import type { BackupConversation, BackupMessagePage } from '../sources/backup-sources.ts'
 import { COMPONENT_IDENTITY, chatRecordPath, chunkPath } from '../store/chat-chunks.ts'
 import type { AttachmentCollector } from './attachment-collector.ts'
-import type { BaselineChat, CarriedChat, UnchangedChat } from './baseline-chats.ts'
+import type { BaselineChat, CarriedChat, RememberedChat, UnchangedChat } from './baseline-chats.ts'
 import type { CaptureOptions, CaptureSources } from './capture-sources.ts'
 import { readPageWithRetry } from './page-retries.ts'
 import type { SnapshotDraft } from './snapshot-draft.ts'
@@ -35,7 +35,7 @@ export interface ChatCaptureTools extends Pick<CaptureOptions, 'pageRetryDelaysM
 interface BegunChat {
   chat: BackupConversation
   tools: ChatCaptureTools
-  begun: { reading: ChatReading; known: IdSet; before: CarriedChat | null } | { unchanged: UnchangedChat }
+  begun: { reading: ChatReading; before: RememberedChat } | { unchanged: UnchangedChat }
 }
 
 export async function beginChat(chat: BackupConversation, tools: ChatCaptureTools): Promise<BegunChat> {
@@ -44,10 +44,10 @@ export async function beginChat(chat: BackupConversation, tools: ChatCaptureTool
   const { baseline, buildsOn } = tools
   const unchanged = buildsOn && tools.recordsTellOfMessages ? await baseline.unchanged(chat) : null
   if (unchanged) return { chat, tools, begun: { unchanged } }
-  const before = await baseline.baselineRecord()
-  const known = before?.ids ?? (await baseline.knownIds())
-  const reading = new ChatReading(chat, tools, known, before, buildsOn !== undefined)
-  return { chat, tools, begun: { known, before, reading } }
+  const sound = await baseline.baselineRecord()
+  const before = sound ?? (await baseline.remembered())
+  const reading = new ChatReading(chat, tools, before, buildsOn ? sound : null)
+  return { chat, tools, begun: { before, reading } }
 }
 
 export async function captureChat({ chat, tools, begun }: BegunChat) {
@@ -57,7 +57,7 @@ export async function captureChat({ chat, tools, begun }: BegunChat) {
     for (const entry of begun.unchanged.entries) draft.carry(entry)
     return { count: begun.unchanged.count, newMessages: 0, isCarried: true }
   }
-  const { known, before } = begun
+  const { before } = begun
   let { reading } = begun
   if (!chat.context) {
     draft.note(
@@ -70,7 +70,7 @@ export async function captureChat({ chat, tools, begun }: BegunChat) {
     const which = reading.kind === 'main' ? 'main chat' : 'a named chat'
     console.log(`[backup] ${which}: the last backup's final message is gone from Letta; reading this chat in full`)
     draft.drop(reading.chunks.map(({ path }) => path))
-    reading = new ChatReading(chat, tools, known, before, false)
+    reading = new ChatReading(chat, tools, before, null)
     await reading.readToEnd()
   }
 
@@ -104,14 +104,14 @@ const isSummary = (row: Row) => row.message_type === 'summary_message'
  * go on from there. What is missing elsewhere was deleted.
  */
 class UnlistedMessages {
-  readonly #baseline: CarriedChat
+  readonly #baseline: RememberedChat
   readonly #isSummarisedAfter: (id: string) => Promise<boolean>
   readonly #given: [from: number, to: number][] = []
   /** The index behind the last message that was met. */
   #next = 0
   #isSummarised: boolean | undefined
 
-  constructor(baseline: CarriedChat, isSummarisedAfter: (id: string) => Promise<boolean>) {
+  constructor(baseline: RememberedChat, isSummarisedAfter: (id: string) => Promise<boolean>) {
     this.#baseline = baseline
     this.#isSummarisedAfter = isSummarisedAfter
   }
@@ -130,8 +130,8 @@ class UnlistedMessages {
     const to = index < 0 ? count : index
     if (index >= from) this.#next = index + 1
     if (to <= from) return
-    if (from > 0) this.#isSummarised ??= isSummary(row) || (await this.#isSummarisedAfter(id))
-    if (from > 0 && !this.#isSummarised) return
+    this.#isSummarised ??= isSummary(row) || (await this.#isSummarisedAfter(id))
+    if (!this.#isSummarised) return
     this.#given.push([from, to])
     this.#next = Math.max(this.#next, to)
     yield* lines(from, to)
@@ -156,25 +156,18 @@ class ChatReading {
   readonly #unlisted: UnlistedMessages | null
   readonly #firstPage: Promise<BackupMessagePage>
 
-  /** `before`: the chat as the baseline has it. Only what is new is read if it is built on. */
-  constructor(
-    chat: BackupConversation,
-    tools: ChatCaptureTools,
-    known: IdSet,
-    before: CarriedChat | null,
-    isBuiltOn: boolean,
-  ) {
-    const carried = isBuiltOn ? before : null
+  /** `before`: the chat as it is known. Only what is new is read if it is carried on. */
+  constructor(chat: BackupConversation, tools: ChatCaptureTools, before: RememberedChat, carried: CarriedChat | null) {
     this.#chat = chat
     this.#tools = tools
     this.kind = chat.main === true || isMainChatId(chat.id) ? 'main' : 'named'
     this.isCarried = carried !== null
-    this.#known = known
+    this.#known = before.ids
     this.count = carried?.count ?? 0
     this.lastId = carried?.lastId
     this.identity = carried?.identity
     this.#carried = carried
-    this.#unlisted = before && !carried ? new UnlistedMessages(before, id => this.#isSummarisedAfter(id)) : null
+    this.#unlisted = !carried ? new UnlistedMessages(before, id => this.#isSummarisedAfter(id)) : null
     this.#firstPage = this.#readPage(this.#contextOf(0, this.count), this.lastId)
     this.#firstPage.catch(() => {})
   }
@@ -258,8 +251,7 @@ class ChatReading {
       if (this.#unlisted && this.identity === undefined) {
         if (this.#unlisted.hasGiven(id)) continue
         for await (const line of this.#unlisted.before(row, id)) {
-          this.count++
-          await this.#addLine(line)
+          await this.#addLine(await attachments.withoutLost(line, `${this.#chat.id}/message/${this.count++}`))
         }
       }
       const lifted = await attachments.lift(row, `${this.#chat.id}/message/${this.count++}`)

@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs'
+import { symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MessageRecord } from '#letta-client'
@@ -61,17 +61,19 @@ test('a chat is cut into chunks, carried over, and read anew when its last messa
   expect([(await fourth.json(META)).capture.mode, (await fourth.check()).ok]).toEqual(['full-history', true])
 })
 
+const summary = (id: string) => ({ id, message_type: 'summary_message', summary: 'They talked.' }) as MessageRecord
+const ids = (rows: MessageRecord[]) => rows.map(({ id }) => id)
+
+async function idsOf(snapshot: Awaited<ReturnType<typeof capture>>) {
+  const { chunks } = await snapshot.json(META)
+  const texts = await Promise.all(chunks.map(({ path }: { path: string }) => snapshot.read(path)))
+  return texts.flatMap(text => [...text.toString().matchAll(/^\{"id":"(\w+)"/gm)].map(([, id]) => id))
+}
+
 test('a full backup goes on with the words before a summary, which the backend no longer lists', async () => {
   const store = newStore()
   const all = [picture('one'), ...messages(1100)]
-  const summary = (id: string) => ({ id, message_type: 'summary_message', summary: 'They talked.' }) as MessageRecord
   const first = await capture(store, playedSources(all))
-  const idsOf = async (snapshot: typeof first) => {
-    const { chunks } = await snapshot.json(META)
-    const texts = await Promise.all(chunks.map(({ path }: { path: string }) => snapshot.read(path)))
-    return texts.flatMap(text => [...text.toString().matchAll(/^\{"id":"(\w+)"/gm)].map(([, id]) => id))
-  }
-  const ids = (rows: MessageRecord[]) => rows.map(({ id }) => id)
 
   // The task at hand stays word for word, so there is a gap behind it as well.
   const listed = [...all.slice(700, 701), ...all.slice(1000), summary('s1'), row('a')]
@@ -88,6 +90,32 @@ test('a full backup goes on with the words before a summary, which the backend n
   const fourth = await capture(store, playedSources([all[0]!, summary('s3')]), { mode: 'incremental' })
   expect(await idsOf(fourth)).toEqual([...ids(all), 's1', 'a', 'b', 's2', 'c', 's3'])
   for (const snapshot of [second, third, fourth]) expect((await snapshot.check()).ok).toBe(true)
+})
+
+test.each<[string, RegExp | null, from: number, until?: number]>([
+  ['the record of a chat', /meta.json$/, 602],
+  ['its last words', /0003.jsonl$/, 601],
+  ['words that every backup shares', /0001.jsonl$/, 0, 500],
+  ['a picture', /^attachments.[0-9a-f]+$/, 602],
+  ['the list of all that it holds', null, 601],
+])('after damage to %s, a backup still finds what was said before a summary', async (_, damaged, from, until) => {
+  const store = newStore()
+  const all = [picture('one'), ...messages(600)]
+  const first = await capture(store, playedSources(all))
+  const more = [...all, ...messages(1, 600)]
+  const { id, entries } = await capture(store, playedSources(more), { mode: 'incremental' })
+  if (damaged) flipByte(store.objectPath([...entries, ...first.entries].find(({ path }) => damaged.test(path))!.hash))
+  else truncateSync(join(store.snapshotsDir(AGENT), `${id}.json`), 2000)
+  const next = await capture(store, playedSources([summary('s1'), row('a')]), { baselineId: id })
+  expect(await idsOf(next)).toEqual([...ids(more.toSpliced(from, (until ?? 602) - from)), 's1', 'a'])
+  expect(await next.check()).toMatchObject({ ok: true })
+})
+
+test('what was deleted in a chat without a summary stays deleted', async () => {
+  const store = newStore()
+  await capture(store, playedSources(messages(9)))
+  const left = [...messages(3, 2), ...messages(2, 6)]
+  expect(await idsOf(await capture(store, playedSources(left)))).toEqual(ids(left))
 })
 
 test('no part of a message is lost where a page ends inside it, nor a message behind a short page', async () => {

@@ -41,6 +41,11 @@ export async function collectSnapshot(
       attachmentSizes.set(hash, bytes.length)
       return hash
     },
+    isSound: hash =>
+      store.checkObject(hash).then(
+        () => true,
+        () => false,
+      ),
   })
 
   await draft.putJson('agent.json', 'agent', agent)
@@ -90,6 +95,14 @@ export async function collectSnapshot(
   return store.writeSnapshot({ ...header, ...recordedNotes(draft.notes), app: options.app }, draft.entries)
 }
 
+/** The entries of the snapshots before the one that a capture builds on, the newest first. */
+async function* earlierEntries(store: SnapshotStore, agentId: string, baselineId: string | null | undefined) {
+  if (baselineId === null) return
+  const ids = (await store.listSnapshots(agentId)).map(({ id }) => id)
+  const before = baselineId === undefined ? ids.slice(0, -1) : ids.filter(id => id !== baselineId)
+  for (const id of before.reverse()) yield store.latestEntries(agentId, id)
+}
+
 async function captureChats(
   store: SnapshotStore,
   draft: SnapshotDraft,
@@ -98,7 +111,7 @@ async function captureChats(
   { mode, baselineId, onProgress, ...paging }: CaptureOptions,
 ) {
   const entries = await store.latestEntries(sources.agent.id, baselineId)
-  const baselineOf = baselineChats(store, entries)
+  const baselineOf = baselineChats(store, entries, earlierEntries(store, sources.agent.id, baselineId))
   const buildsOn = mode === 'incremental' && entries.size > 0 ? { id: baselineId ?? null } : undefined
   const chats = await sources.listConversations()
   const counts = { conversations: chats.length, messages: 0, newMessages: 0, carried: 0 }
