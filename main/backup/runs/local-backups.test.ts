@@ -1,7 +1,7 @@
 // Backups of a companion of this computer, from files that the running runtime wrote.
 
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, readFileSync, rmSync, utimesSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, rmSync, truncateSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../platform/eventually.fixture.ts'
@@ -158,7 +158,14 @@ test('a run builds on the last sound backup, never on a damaged or an old one', 
   settings.updateBackupSettings({ verified: { [agentId]: first.id.replace('20', '19') } })
   expect((await run()).mode).toBe('incremental')
   flipByte(store.objectPath((await run()).entry('agent.json').hash))
-  expect((await run()).counts.newMessages).toBe(0)
+  const last = await run()
+  expect(last.counts.newMessages).toBe(0)
+  const fileOf = ({ id }: { id: string }) => join(store.snapshotsDir(agentId), `${id}.json`)
+  truncateSync(fileOf(last), 5000)
+  const next = await run()
+  expect([next.mode, next.counts.messages]).toEqual(['incremental', last.counts.messages])
+  flipByte(fileOf(next), 5000)
+  expect(await run()).toMatchObject({ mode: 'full-history', counts: { ...next.counts, newMessages: 0 } })
 })
 
 test('a backup with little new doesn’t read again what hasn’t changed, and a full one does', async () => {
