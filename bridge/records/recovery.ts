@@ -184,6 +184,10 @@ export interface ManualRecoveryOpening {
 }
 
 /** What a restore has done before it has done anything. */
+/** Such a restore was only refused, and can be confirmed again. */
+export const madeNothing = ({ ok, destinationAgentId, allocationUnknown }: RestoreResult) =>
+  !ok && !destinationAgentId && !allocationUnknown
+
 export const nothingRestored = (): RestoreResult => ({
   ok: false,
   sourceUntouched: true,

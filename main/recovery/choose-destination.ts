@@ -51,7 +51,7 @@ export async function chooseDestination(
 async function assertNothingRuns({ live, localRecovery }: DestinationNeeds): Promise<void> {
   const waitMs = Math.min(START_PATIENCE_MS, localRecovery.patienceMs)
   if (await live.running.restsWithin(waitMs, undefined, passingWork.signal)) return
-  throw new Error(`${BUSY} Nothing was restored. Preview this backup again once they have ended.`)
+  throw new Error(`${BUSY} Nothing was restored. Try again once they have ended.`)
 }
 
 type OnAllocated = (id: string) => void

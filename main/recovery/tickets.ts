@@ -23,6 +23,23 @@ export class Tickets<Subject> {
     return subject
   }
 
+  /** Spends the token only if something came of it: after a failure or a refusal the person can confirm again. */
+  async use<Result>(
+    token: string,
+    work: (subject: Subject | undefined) => Promise<Result>,
+    isRefusal: (result: Result) => boolean = () => false,
+  ): Promise<Result> {
+    const subject = this.take(token)
+    let isSpent = false
+    try {
+      const result = await work(subject)
+      isSpent = !isRefusal(result)
+      return result
+    } finally {
+      if (subject !== undefined && !isSpent) this.keep(token, subject)
+    }
+  }
+
   #dropExpired(): void {
     const now = Date.now()
     for (const [token, { expires }] of this.#open) if (expires < now) this.#open.delete(token)

@@ -15,6 +15,12 @@ import type { ReceiptStore } from './receipts.ts'
 
 const MAX_OPEN_PREVIEWS = 50
 
+interface OpenPreview {
+  receiptId: string
+  receiptDigest: string
+  identity: string
+}
+
 interface Needs {
   gate: MutationGate
   fences: RecoveryFences
@@ -25,7 +31,7 @@ interface Needs {
 }
 
 export function manualRecovery({ gate, fences, settings, identity, receipts, observer }: Needs) {
-  const manualPending = new Tickets<{ receiptId: string; receiptDigest: string; identity: string }>()
+  const manualPending = new Tickets<OpenPreview>()
 
   /** Fails unless the copy is fenced, rests, and is what it was when its receipt was made. */
   async function inspectManual(receipt: RecoveryReceipt): Promise<void> {
@@ -66,21 +72,22 @@ export function manualRecovery({ gate, fences, settings, identity, receipts, obs
   }
 
   const confirmManualRecoveryCopy = (token: string): Promise<ManualRecoveryOpening> =>
-    gate.recoveryOperation(async () => {
-      const previewed = manualPending.take(token)
-      if (!previewed) throw new Error('Manual recovery preview expired or was already used.')
-      const receipt = receipts.get(previewed.receiptId)
-      if (
-        identity.recoveryConnectionIdentity() !== previewed.identity ||
-        jsonDigest(receipt) !== previewed.receiptDigest
-      ) {
-        throw new Error('Recovery receipt or account changed; preview again.')
-      }
-      await inspectManual(receipt)
-      await open(receipt)
-      const destinationAgentId = receipt.target.agentId
-      return { receiptId: receipt.id, destinationAgentId, manualOnly: true, exclusiveMigration: false }
-    })
+    gate.recoveryOperation(() => manualPending.use(token, confirmOpening))
+
+  async function confirmOpening(previewed: OpenPreview | undefined): Promise<ManualRecoveryOpening> {
+    if (!previewed) throw new Error('Manual recovery preview expired or was already used.')
+    const receipt = receipts.get(previewed.receiptId)
+    if (
+      identity.recoveryConnectionIdentity() !== previewed.identity ||
+      jsonDigest(receipt) !== previewed.receiptDigest
+    ) {
+      throw new Error('Recovery receipt or account changed; preview again.')
+    }
+    await inspectManual(receipt)
+    await open(receipt)
+    const destinationAgentId = receipt.target.agentId
+    return { receiptId: receipt.id, destinationAgentId, manualOnly: true, exclusiveMigration: false }
+  }
 
   /** A failure leaves fence and selection as they were: a copy that is in use already must not be locked by it. */
   async function open(receipt: RecoveryReceipt): Promise<void> {

@@ -45,9 +45,12 @@ test.for<[string, Partial<RestoreDestination>, object, pins: number]>([
 
 test("a restore doesn't trust its preview", async () => {
   let free = 2 ** 40
-  const { store, execute, written } = await previewed({ freeBytes: async () => free })
+  const { execute } = await previewed({ freeBytes: async () => free })
   free = 0
   expect((await execute()).error).toMatch(/^There isn't enough free space/)
+  // A refusal leaves the preview as it is, and the copy that follows uses it up.
+  free = 2 ** 40
+  expect((await execute()).ok).toBe(true)
   expect((await execute()).error).toMatch(/^Restore plan expired or does not match/)
 
   const changed = await previewed({})
@@ -57,7 +60,7 @@ test("a restore doesn't trust its preview", async () => {
 
   const other = await previewed({})
   expect((await executeRestore(other.store, other.token, { ...other.destination })).ok).toBe(false)
-  expect([written, store.pins(), changed.store.pins(), other.store.pins()].flat()).toEqual([])
+  expect([changed.written, changed.store.pins(), other.store.pins()].flat()).toEqual([])
 })
 
 test('staging that stays is told, and spoils no success', async () => {

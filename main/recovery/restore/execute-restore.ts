@@ -1,14 +1,14 @@
 // Carries out a plan. It never changes the source, never deletes what it has made, and never tries again by itself: a
 // copy that failed stays where it is, and the result says what exists.
 
-import { nothingRestored, type RestoreResult } from '../../../bridge/records/recovery.ts'
+import { madeNothing, nothingRestored, type RestoreResult } from '../../../bridge/records/recovery.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { passingWork } from '../passing-work.ts'
 import { carryChatsOver } from './carry-chats.ts'
 import { CopyFailure, type NewCopy, type RestoreDestination, type SharedRepository } from './destination.ts'
-import { takeOffer } from './offers.ts'
+import { offerAgain, type RestoreOffer, takeOffer } from './offers.ts'
 import { prepareSteps } from './plan/prepare-restore.ts'
 import type { PreparedRestore } from './plan/prepared-restore.ts'
 import type { Progress } from './progress.ts'
@@ -26,8 +26,9 @@ export async function executeRestore(
 ): Promise<RestoreResult> {
   const result = nothingRestored()
   let run: RestoreRun | undefined
+  let offer: RestoreOffer | undefined
   try {
-    const offer = takeOffer(token, store, destination)
+    offer = takeOffer(token, store, destination)
     const prepared = await prepareSteps(offer, 'execute', progress)
     const { plan } = prepared
     run = { destination, prepared, choices: offer.choices, progress, result }
@@ -46,7 +47,10 @@ export async function executeRestore(
     Object.assign(result, { ok: true, contextCoverage, gitAncestry, restoredParts, activeContextRehydrated })
   } catch (error) {
     recordFailure(result, error, run?.prepared)
-    if (!result.destinationAgentId && !result.allocationUnknown) releasePin(store, result)
+    if (madeNothing(result)) {
+      releasePin(store, result)
+      if (offer) offerAgain(token, offer)
+    }
   }
   if (run) await removeStaging(run)
   return result

@@ -8,6 +8,7 @@ import { flipByte, plantSnapshot, writeFile } from '../../backup/fixture/store.t
 import { readOwned } from '../../backup/native/capture-native-state.ts'
 import { fingerprint } from '../../backup/native/native-archive.ts'
 import { canonicalSnapshotView } from '../../backup/store/portable-view.ts'
+import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { Commands } from '../../commands/commands.ts'
 import { snapshotDataFingerprint } from '../copies/data-fingerprint.ts'
 import { gitIn, recoveryFixture } from '../fixture/recovery.ts'
@@ -86,8 +87,7 @@ test('a companion comes back whole and locked, is opened by hand, goes on, and i
   expect((await wordsIn(copied(chat.id))).at(-1)).toContain('Four.')
 
   // A confirmation that comes too late doesn't lock what is in use.
-  await expect(fixture.confirmManualRecoveryCopy(token)).rejects.toThrow(CHANGED)
-  await expect(fixture.confirmManualRecoveryCopy(token)).rejects.toThrow('expired or was already used')
+  for (const _ of [1, 2]) await expect(fixture.confirmManualRecoveryCopy(token)).rejects.toThrow(CHANGED)
   expect(fences.isManualOnlyRecovery(copy)).toBe(true)
 
   const again = await restore(await backUp(copy))
@@ -181,7 +181,8 @@ test('folders that this computer would refuse halfway through are told by the pr
 })
 
 test('a restore cuts off no reply, whoever asked for it, and then leaves no copy behind', async () => {
-  const { store, live, newCompanion, runSchedule, preview, restoreBackupCopy, localRecovery } = await recoveryFixture()
+  const { store, live, newCompanion, runSchedule, preview, restoreBackupCopy, localRecovery, road } =
+    await recoveryFixture()
   const agentId = await newCompanion()
   expect(await live.running.isAtWork()).toBe(false)
   localRecovery.patienceMs = 300
@@ -192,6 +193,9 @@ test('a restore cuts off no reply, whoever asked for it, and then leaves no copy
   const { agents } = await live.connection.ensureClient()
   expect([(await agents.list({ limit: 10 })).length, store.pins()]).toEqual([1, []])
   expect(await live.running.isAtWork(agentId)).toBe(true)
+  await stopTurn(road, `main:${agentId}`)
+  localRecovery.patienceMs = 30_000
+  expect((await restoreBackupCopy(token)).ok).toBe(true)
 })
 
 test('a restore waits for a reply that began after its copy, and reads the copy back beside another', async () => {
@@ -227,11 +231,12 @@ test('a token serves once, and only for the snapshot and the folder that were pr
   )
   flipByte(piece)
   await expect(restoreBackupCopy(token)).rejects.toThrow(/damaged|decrypted/)
-  await expect(restoreBackupCopy(token)).rejects.toThrow('Recovery preview expired or was already used.')
   const blocked = await preview(snapshot)
   expect(blocked.blockers).toHaveLength(1)
   await expect(restoreBackupCopy(blocked.token)).rejects.toThrow('Recovery preview expired or was already used.')
   flipByte(piece)
+  expect((await restoreBackupCopy(token)).ok).toBe(true)
+  await expect(restoreBackupCopy(token)).rejects.toThrow('Recovery preview expired or was already used.')
 
   const late = await preview(snapshot)
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 15 * 60_000 + 1)
@@ -243,7 +248,7 @@ test('a token serves once, and only for the snapshot and the folder that were pr
   await expect(preview(snapshot)).rejects.toThrow('Too many recovery previews are open.')
   backupFolder.adoptBackupFolder(temporaryFolder())
   await expect(restoreBackupCopy(open[0]!.token)).rejects.toThrow('The recovery destination or backup folder changed.')
-  expect(store.pins()).toEqual([])
+  expect(store.pins()).toHaveLength(1)
 })
 
 test('a copy whose receipt is not saved is no success, and stays locked', async () => {

@@ -8,7 +8,7 @@ import { prepareSteps, type RestoreSubject } from './plan/prepare-restore.ts'
 import type { ConversionChoices } from './plan/prepared-restore.ts'
 import type { Progress } from './progress.ts'
 
-type RestoreOffer = RestoreSubject & { snapshotIdentity: string }
+export type RestoreOffer = RestoreSubject & { snapshotIdentity: string }
 
 const offers = new Tickets<RestoreOffer>()
 
@@ -27,6 +27,9 @@ export async function previewRestoreAsync(
   offers.keep(plan.token, { ...subject, snapshotIdentity: plan.snapshotIdentity })
   return plan
 }
+
+/** After a restore that made nothing. */
+export const offerAgain = (token: string, offer: RestoreOffer) => offers.keep(token, offer)
 
 /** `store` and `destination` must be the very objects that the plan was made for. */
 export function takeOffer(token: string, store: BackupStore, destination: RestoreDestination): RestoreOffer {

@@ -3,11 +3,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AppEvent } from '../../../bridge/events.ts'
-import type {
-  ContextCoverage,
-  RecoveryCapability,
-  RestorePlan,
-  RestoreResult,
+import {
+  type ContextCoverage,
+  madeNothing,
+  type RecoveryCapability,
+  type RestorePlan,
+  type RestoreResult,
 } from '../../../bridge/records/recovery.ts'
 import type { RestoreOptions } from '../../../bridge/requests/recovery.ts'
 import type { RecoveryConnectionReference } from '../../backup/connection-identity.ts'
@@ -88,22 +89,23 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
   }
 
   const restoreBackupCopy = (token: string): Promise<RestoreResult> =>
-    gate.recoveryOperation(async () => {
-      const preview = previews.take(token)
-      if (!preview) throw new Error('Recovery preview expired or was already used. Preview this snapshot again.')
-      if (bindingNow() !== preview.binding) {
-        throw new Error(
-          'The recovery destination or backup folder changed. Preview this snapshot again; nothing was restored.',
-        )
-      }
-      const source = await describeSource(preview.store, preview.plan)
-      const progress = progressFor('restore', send)
-      const result = await executeRestore(preview.store, token, preview.destination, progress)
-      if (result.destinationAgentId) fences.fenceAgentForRecovery(result.destinationAgentId)
-      if (!result.ok || !result.destinationAgentId) return result
-      progress('verify')
-      return readBackAndRecord(preview, source, result, result.destinationAgentId)
-    })
+    gate.recoveryOperation(() => previews.use(token, preview => restoreFrom(preview, token), madeNothing))
+
+  async function restoreFrom(preview: OpenPreview | undefined, token: string): Promise<RestoreResult> {
+    if (!preview) throw new Error('Recovery preview expired or was already used. Preview this snapshot again.')
+    if (bindingNow() !== preview.binding) {
+      throw new Error(
+        'The recovery destination or backup folder changed. Preview this snapshot again; nothing was restored.',
+      )
+    }
+    const source = await describeSource(preview.store, preview.plan)
+    const progress = progressFor('restore', send)
+    const result = await executeRestore(preview.store, token, preview.destination, progress)
+    if (result.destinationAgentId) fences.fenceAgentForRecovery(result.destinationAgentId)
+    if (!result.ok || !result.destinationAgentId) return result
+    progress('verify')
+    return readBackAndRecord(preview, source, result, result.destinationAgentId)
+  }
 
   async function readBackAndRecord(
     preview: OpenPreview,

@@ -99,6 +99,20 @@ test('on Ruror Oviva a failure says what may be left there', async () => {
   expect(shown()).not.toContain('Trying again makes a new copy')
 })
 
+test('a restore that was refused is confirmed again, after a new preview where the old one no longer holds', async () => {
+  const { replies } = await previewOf({}, { restoreBackupCopy: refuses('A reply is running.') })
+  await press('Restore local copy')
+  expect(shown()).toContain('A reply is running.')
+  replies.restoreBackupCopy = refuses('Recovery preview expired or was already used. Preview this snapshot again.')
+  await press('Restore local copy')
+  expect(shown()).toContain('expired')
+  await press('Preview again')
+  expect(shown()).not.toContain('expired')
+  replies.restoreBackupCopy = () => ({ ...restored, ok: false })
+  await press('Restore local copy')
+  expect(isOff('Restore local copy')).toBe(true)
+})
+
 test("a blocked conversion tells what it would change and what it would lose, and can't be confirmed", async () => {
   const conversion = {
     ...{ chats: 1, messages: 1200, bytes: 2048, historyParts: 2, synthesized: [], notes: [] },

@@ -1,6 +1,12 @@
 import { useEffect, useRef } from 'react'
 import type { BackupNote } from '../../../bridge/records/backup-notes.ts'
-import type { GitAncestry, RecoveryProgress, RestorePlan, RestoreResult } from '../../../bridge/records/recovery.ts'
+import {
+  type GitAncestry,
+  madeNothing,
+  type RecoveryProgress,
+  type RestorePlan,
+  type RestoreResult,
+} from '../../../bridge/records/recovery.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { useInnerPart } from '../../ui/keyboard/use-inner-part.ts'
@@ -13,6 +19,7 @@ import { Fold, Heading, Lines, List } from './lists.tsx'
 import { RecoveryActions } from './recovery-actions.tsx'
 import { RecoveryProgressLine, restoreSteps } from './recovery-progress-line.tsx'
 import { RestoreOutcome } from './restore-outcome.tsx'
+import { needsNewPreview } from './use-restore.ts'
 import { compromises, coverageText, INERT_ANCESTRY } from './wording.ts'
 
 const DESTINATIONS: Record<string, string> = { cloud: 'Ruror Oviva', local: 'This computer' }
@@ -48,6 +55,8 @@ export function RecoveryPreview({
   const changes = conversion ? compromises(conversion) : []
   const onCloud = backend === 'cloud'
   const confirmLabel = onCloud ? 'Restore copy on Ruror Oviva' : 'Restore local copy'
+  const isSpent = result !== null && !madeNothing(result)
+  const isOutdated = result !== null && !isSpent && needsNewPreview(result)
   const isRestoring = busy && !result && progress?.phase === 'restore'
   // It appears below a list that may be long, and then grows at its end.
   const section = useRef<HTMLElement>(null)
@@ -106,8 +115,8 @@ export function RecoveryPreview({
       {result && <RestoreOutcome result={result} onCloud={onCloud} withoutChats={lacksChats(plan)} />}
       {result?.ok && result.receiptId && <RecoveryActions receiptId={result.receiptId} onHandover={onHandover} />}
       <div ref={buttons} className="mt-1 flex scroll-mb-8 flex-wrap gap-2">
-        <Button small look="first" disabled={busy || result !== null || blockers.length > 0} onClick={onConfirm}>
-          {busy ? 'Working…' : confirmLabel}
+        <Button small look="first" disabled={busy || isSpent || blockers.length > 0} onClick={onConfirm}>
+          {busy ? 'Working…' : isOutdated ? 'Preview again' : confirmLabel}
         </Button>
         <Button small disabled={busy} onClick={onClose}>
           Close preview

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import {
+  madeNothing,
   nothingRestored,
   type RecoveryProgress,
   type RestorePlan,
@@ -36,7 +37,8 @@ export function useRestore(agentId: string, act: Act) {
   }
 
   async function confirm(): Promise<void> {
-    if (!plan || result || plan.blockers.length > 0) return
+    if (!plan || (result && !madeNothing(result)) || plan.blockers.length > 0) return
+    if (result && needsNewPreview(result)) return preview(plan.snapshotId)
     setProgress(null)
     await act('restore', async () => {
       const end = await restoring.run(() => bridge.restoreBackupCopy(plan.token), { shownFor: plan })
@@ -66,5 +68,8 @@ export function useRestore(agentId: string, act: Act) {
     close,
   }
 }
+
+/** The preview was too old, or no longer true. */
+export const needsNewPreview = ({ error }: RestoreResult) => /preview (this snapshot )?again/i.test(error ?? '')
 
 const failedResult = (error: string): RestoreResult => ({ ...nothingRestored(), error })
