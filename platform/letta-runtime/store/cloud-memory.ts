@@ -52,7 +52,7 @@ export class CloudMemory implements Memory {
       this.#toldPending = !(await this.#contains(REMOTE_MAIN, 'HEAD'))
       return { ...(await this.#local.list()), sync_pending: this.#toldPending }
     })
-  notes = () => this.#read(() => this.#local.notes())
+  notes: Memory['notes'] = choose => this.#read(() => this.#local.notes(choose))
   attached = () => this.#attached.copies()
   read = (path: string) => this.#read(() => this.#local.read(path))
   history: Memory['history'] = query => this.#read(() => this.#local.history(query))

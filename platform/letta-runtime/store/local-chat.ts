@@ -212,8 +212,7 @@ export class LocalChat {
     }
     if (reader.isFull) {
       const active = await this.#activeIds(await this.record())
-      for (const { entry } of await this.transcript.summaries())
-        if (active.has(entry.message.id)) reader.take(entry.message)
+      for (const { entry } of await this.transcript.summaries(active)) reader.take(entry.message)
     }
     return reader.context()
   }
@@ -361,10 +360,11 @@ export class LocalChat {
 
   /** In order. A record without active ids means that all are. */
   async #activeIds(record: ConversationFile): Promise<ReadonlySet<string>> {
+    if (this.#active?.of === record) return this.#active.ids
     const listed = record.in_context_message_ids
-    if (listed.length === 0) return new Set((await this.transcript.places()).keys())
-    if (this.#active?.of !== record) this.#active = { of: record, ids: new Set(listed) }
-    return this.#active.ids
+    const ids = new Set(listed.length > 0 ? listed : (await this.transcript.places()).keys())
+    this.#active = { of: record, ids }
+    return ids
   }
 
   #withActive(record: ConversationFile, in_context_message_ids: string[]): ConversationFile {

@@ -293,8 +293,11 @@ export interface Memory {
   readonly folder: string
   /** `sync_pending`: commits wait here for the account. */
   list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean; sync_pending?: boolean }>
-  /** What the companion itself keeps: no imported conversations, however many there are. */
-  notes(): Promise<Note[]>
+  /**
+   * What the companion itself keeps: no imported conversations, however many there are. Only the files that `choose`
+   * gives are read.
+   */
+  notes(choose?: (files: NoteFile[]) => NoteFile[]): Promise<Note[]>
   /** The further repositories that an agent of an account may read, each as a fresh copy on this computer. */
   attached?(): Promise<AttachedCopy[]>
   /** Before the agent works in it: a repository that was made elsewhere, as by a restore, may name no author. */
@@ -333,6 +336,8 @@ export interface MemoryEntry {
   size: number
   references: string[]
 }
+
+export type NoteFile = Pick<MemoryEntry, 'relative_path' | 'kind'>
 
 export interface Note extends Omit<MemoryEntry, 'size' | 'references'> {
   /** As its front matter has it. */

@@ -78,7 +78,7 @@ export class Transcript {
         end = await this.size()
         for await (const block of this.#blocksForward(from)) {
           for (const line of block) {
-            const id = quickMessageId(line.bytes) ?? parseEntry(line.bytes)?.message.id
+            const id = messageIdOf(line.bytes)
             if (id !== undefined) places.set(id, line.at)
           }
         }
@@ -105,15 +105,20 @@ export class Transcript {
     this.#lastEntryId = null
   }
 
-  /** The summaries, newest first; nothing else is looked at. */
-  async summaries(): Promise<Line[]> {
+  /** The summaries among these messages, newest first. What stands before the first of them isn't looked at. */
+  async summaries(ids: ReadonlySet<string>): Promise<Line[]> {
+    const left = new Set(ids)
     const lines: Line[] = []
-    for await (const block of this.#blocksForward(0)) {
-      lines.push(
-        ...entriesOf(block.filter(({ bytes }) => bytes.subarray(0, SUMMARY_START.length).equals(SUMMARY_START))),
-      )
+    for await (const block of this.#blocksBackward()) {
+      for (const line of block) {
+        const id = messageIdOf(line.bytes)
+        // The first entry of a message that turns up is its latest.
+        if (id === undefined || !left.delete(id)) continue
+        if (line.bytes.subarray(0, SUMMARY_START.length).equals(SUMMARY_START)) lines.push(...entriesOf([line]))
+        if (left.size === 0) return lines
+      }
     }
-    return lines.reverse()
+    return lines
   }
 
   /** From the line that begins at `from` to the end of the file. */
@@ -123,6 +128,11 @@ export class Transcript {
 
   /** From the line before `end` to the beginning of the file. */
   async *backward(end?: number): AsyncGenerator<Line> {
+    for await (const block of this.#blocksBackward(end)) yield* entriesOf(block)
+  }
+
+  /** The lines of each block in that order too. */
+  async *#blocksBackward(end?: number): AsyncGenerator<RawLine[]> {
     let position = end ?? (await this.size())
     if (position === 0) return
     const file = await open(this.#path, 'r')
@@ -135,7 +145,7 @@ export class Transcript {
         // The first line may have begun in an earlier block.
         const whole = start === 0 ? 0 : bytes.indexOf(NEW_LINE) + 1
         if (whole > 0 || start === 0) {
-          yield* entriesOf(splitLines(bytes, whole, start).reverse())
+          yield splitLines(bytes, whole, start).reverse()
           rest = bytes.subarray(0, whole)
           size = BLOCK
         } else {
@@ -327,6 +337,8 @@ function isObject(bytes: Buffer): boolean {
 
 const LINE_START =
   /^\{"type":"message","id":"[!#-[\]-~]*","parentId":(?:null|"[!#-[\]-~]*"),"timestamp":"[!#-[\]-~]*","message":\{"id":"([!#-[\]-~]+)"/
+
+const messageIdOf = (line: Buffer) => quickMessageId(line) ?? parseEntry(line)?.message.id
 
 /** The message's id without parsing a line that may hold megabytes of pictures. */
 function quickMessageId(line: Buffer): string | undefined {

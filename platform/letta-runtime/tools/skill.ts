@@ -73,9 +73,9 @@ export class Skills {
 
 function inFolder(folder: string, source: Skill['source']): Skill[] {
   try {
-    return readdirSync(folder)
-      .sort()
-      .flatMap(name => skillAt(join(folder, name), source))
+    // A link may lead to a skill; a file never does, and there may be hundreds.
+    const names = readdirSync(folder, { withFileTypes: true }).flatMap(item => (item.isFile() ? [] : item.name))
+    return names.sort().flatMap(name => skillAt(join(folder, name), source))
   } catch {
     return []
   }
@@ -83,6 +83,7 @@ function inFolder(folder: string, source: Skill['source']): Skill[] {
 
 function skillAt(folder: string, source: Skill['source']): Skill[] {
   const path = join(folder, 'SKILL.md')
+  if (!existsSync(path)) return []
   try {
     // A repository may bring one that is a link to any other file.
     if (basename(realPath(path)).toLowerCase() !== 'skill.md') return []

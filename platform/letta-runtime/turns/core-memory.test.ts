@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { estimateTokens } from '../store/message-size.ts'
 import type { Note } from '../store/store.ts'
-import { coreMemory } from './core-memory.ts'
+import { coreMemory, filesOfPrompt } from './core-memory.ts'
 
 const note = (relative_path: string, length: number): Note => ({
   relative_path,
@@ -25,4 +25,14 @@ test('a core memory beyond its budget leaves room for the chat, names what is mi
   expect(estimateTokens(small)).toBeLessThan(2_000)
   expect(small).toMatch(/<memory_file path="persona\.md">\nabc/)
   expect(coreMemory([note('MEMORY.md', 400), note('tea.md', 400)], 128_000)).not.toContain('there is room')
+})
+
+test('of thousands of notes only those are read that a prompt can show', () => {
+  const many = Array.from({ length: 1000 }, (_, number) => note(`people/${1000 + number}.md`, 400))
+  const rooted = [note('MEMORY.md', 400), note('history/index.md', 4), ...many, note('skills/tea/SKILL.md', 4)]
+  for (const notes of [rooted, [note('system/human.md', 400), ...many]]) {
+    const chosen = filesOfPrompt(notes) as Note[]
+    expect(chosen).toHaveLength(201)
+    expect(coreMemory(chosen, 128_000)).toBe(coreMemory(notes, 128_000))
+  }
 })

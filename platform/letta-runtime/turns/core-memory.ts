@@ -1,6 +1,6 @@
 // What of a companion's memory stands in its prompt: the notes of the core whole, of all others the names.
 import { estimateTokens } from '../store/message-size.ts'
-import type { Note } from '../store/store.ts'
+import type { Note, NoteFile } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
 import { memoryShare } from './small-models.ts'
 
@@ -11,24 +11,37 @@ const MOST_LISTED = 200
 /** Who the companion is, and with whom: of these at least a part is always there. */
 const IDENTITY = /^(?:system\/)?(?:MEMORY|persona|human|relationship)\.md$/
 
-const isHistory = ({ relative_path }: Note) => relative_path.startsWith('history/')
+const isHistory = ({ relative_path }: NoteFile) => relative_path.startsWith('history/')
 
 const listed = ({ relative_path, description }: Note) =>
   `- ${relative_path}${description ? `: ${description.slice(0, 300).toWellFormed()}` : ''}`
 
-/** `window`: how much the model takes, in tokens. `coreOnly` leaves out what lies beside the core, even its names. */
-export function coreMemory(notes: Note[], window: number, coreOnly = false): string {
-  const texts = notes.filter(note => note.kind === 'markdown' && !note.relative_path.startsWith('skills/'))
-  const isRooted = texts.some(note => note.relative_path === 'MEMORY.md')
-  const isCore = ({ relative_path }: Note) =>
+/** The core, and of all others those that can be listed. */
+function partsOf<File extends NoteFile>(files: File[]): { core: File[]; others: File[] } {
+  const texts = files.filter(({ kind, relative_path }) => kind === 'markdown' && !relative_path.startsWith('skills/'))
+  const isRooted = texts.some(({ relative_path }) => relative_path === 'MEMORY.md')
+  const isCore = ({ relative_path }: NoteFile) =>
     isRooted ? !relative_path.includes('/') : relative_path.startsWith('system/')
-  const budget = memoryShare(window)
-  const core = texts.filter(isCore)
-  const shown = shownOf(core, budget)
   const others = texts
-    .filter(note => !coreOnly && !isCore(note))
+    .filter(file => !isCore(file))
     // The index of an imported history takes only the room that the companion's own notes leave.
     .sort((one, other) => Number(isHistory(one)) - Number(isHistory(other)))
+  return { core: texts.filter(isCore), others: others.slice(0, MOST_LISTED) }
+}
+
+/** All that `coreMemory` needs to be given, so that the thousands of others needn't be read for each message. */
+export function filesOfPrompt(files: NoteFile[]): NoteFile[] {
+  const { core, others } = partsOf(files)
+  return [...core, ...others]
+}
+
+/** `window`: how much the model takes, in tokens. `coreOnly` leaves out what lies beside the core, even its names. */
+export function coreMemory(notes: Note[], window: number, coreOnly = false): string {
+  const parts = partsOf(notes)
+  const { core } = parts
+  const others = coreOnly ? [] : parts.others
+  const budget = memoryShare(window)
+  const shown = shownOf(core, budget)
   if (core.length === 0 && others.length === 0) return ''
   return [
     '<memory>',

@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto'
 import { DEFAULT_PROMPT } from '../default-prompt.ts'
 import type { Agent, Chat, CompiledPrompt, Conversation, Store } from '../store/store.ts'
-import { coreMemory } from './core-memory.ts'
+import { coreMemory, filesOfPrompt } from './core-memory.ts'
 import { instructionsFor } from './small-models.ts'
 import { type Surroundings, surroundingsText } from './surroundings.ts'
 
@@ -38,7 +38,7 @@ export async function strangersPrompt(
 ): Promise<string> {
   const own = ownPart(agent, conversation, window)
   if (hasOwnInstructions(conversation)) return own
-  const core = coreMemory(await store.memory(agent.id).notes(), window, true)
+  const core = coreMemory(await store.memory(agent.id).notes(filesOfPrompt), window, true)
   return [own, core, surroundingsText({ ...surroundings, secrets: [] })].filter(Boolean).join('\n\n')
 }
 
@@ -82,7 +82,7 @@ export const memoryMark = async (store: Store, agent: Agent, conversation: Conve
   hash('sha256', await coreOf(store, agent, conversation, window))
 
 const coreOf = async (store: Store, agent: Agent, conversation: Conversation, window: number) =>
-  hasOwnInstructions(conversation) ? '' : coreMemory(await store.memory(agent.id).notes(), window)
+  hasOwnInstructions(conversation) ? '' : coreMemory(await store.memory(agent.id).notes(filesOfPrompt), window)
 
 /** The instructions, and who the companion is. */
 function ownPart(agent: Agent, conversation: Conversation, window: number): string {

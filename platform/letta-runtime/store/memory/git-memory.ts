@@ -12,6 +12,7 @@ import type {
   MemoryStatus,
   NewAgent,
   Note,
+  NoteFile,
   ReviewInventory,
   ReviewOutcome,
   ReviewProposal,
@@ -59,8 +60,8 @@ export class GitMemory implements Memory {
 
   listLocal = () => this.list()
 
-  notes(): Promise<Note[]> {
-    return this.#notes.read()
+  notes(choose?: (files: NoteFile[]) => NoteFile[]): Promise<Note[]> {
+    return this.#notes.read(choose)
   }
 
   async read(path: string): Promise<string> {

@@ -1,7 +1,7 @@
-// The notes of one memory. Every message asks for all of them, so a file is only read again when it has changed.
+// The notes of one memory. Every message asks for some of them, so a file is only read again when it has changed.
 import { lstatSync, readdirSync, readFileSync, type Stats } from 'node:fs'
 import { join, posix } from 'node:path'
-import type { Note } from '../store.ts'
+import type { Note, NoteFile } from '../store.ts'
 import { takingTurns } from '../taking-turns.ts'
 import { contentOf, isImported, kindOf, LARGEST_TEXT, textOf, unlessGone } from './memory-files.ts'
 
@@ -16,30 +16,43 @@ interface Known {
 
 const markOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => [ino, size, mtimeMs, ctimeMs].join()
 
+const byPath = (one: NoteFile, other: NoteFile) => (one.relative_path < other.relative_path ? -1 : 1)
+
 export class KnownNotes {
   readonly #folder: string
-  #known = new Map<string, Known>()
+  readonly #known = new Map<string, Known>()
 
   constructor(folder: string) {
     this.#folder = folder
   }
 
   /** In the order of their paths. Imported conversations are none. */
-  async read(): Promise<Note[]> {
-    const now = new Map<string, Known>()
-    const folders = ['']
+  async read(choose = (files: NoteFile[]) => files): Promise<Note[]> {
     const othersGoOn = takingTurns()
+    const files = await this.#files(othersGoOn)
+    const notes: Note[] = []
+    for (const { relative_path } of choose(files)) {
+      const known = unlessGone(() => this.#look(relative_path))
+      if (known) notes.push(known.note)
+      await othersGoOn()
+    }
+    const paths = new Set(files.map(file => file.relative_path))
+    for (const path of this.#known.keys()) if (!paths.has(path)) this.#known.delete(path)
+    return notes.sort(byPath)
+  }
+
+  async #files(othersGoOn: () => Promise<void>): Promise<NoteFile[]> {
+    const files: NoteFile[] = []
+    const folders = ['']
     for (const below of folders) {
       for (const item of unlessGone(() => readdirSync(join(this.#folder, below), { withFileTypes: true })) ?? []) {
         const path = posix.join(below, item.name)
         if (item.isDirectory() && item.name !== '.git' && !isImported(path)) folders.push(path)
-        const known = item.isFile() && unlessGone(() => this.#look(path))
-        if (known) now.set(path, known)
-        await othersGoOn()
+        if (item.isFile()) files.push({ relative_path: path, kind: kindOf(path) })
       }
+      await othersGoOn()
     }
-    this.#known = now
-    return [...now].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, { note }]) => note)
+    return files.sort(byPath)
   }
 
   #look(path: string): Known {
@@ -52,6 +65,8 @@ export class KnownNotes {
     const isSure = Date.now() - Math.max(stats.mtimeMs, stats.ctimeMs) > SURE_AFTER_MS
     const isText = kind === 'markdown' || (kind === 'other' && stats.size <= LARGEST_TEXT)
     const text = isText ? textOf(readFileSync(file)) : null
-    return { mark, isSure, note: { relative_path: path, kind, ...contentOf(kind, text) } }
+    const now = { mark, isSure, note: { relative_path: path, kind, ...contentOf(kind, text) } }
+    this.#known.set(path, now)
+    return now
   }
 }
