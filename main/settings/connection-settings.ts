@@ -88,7 +88,7 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
     configOf,
     getConnectionConfig,
     /** Without opening a secret: lists ask it for each of thousands of chats. */
-    isOnOwnServer: () => (file.load().backend ?? getConnectionConfig().backend) === 'remote',
+    isOnOwnServer: () => (file.load().backend ?? env('LETTA_BACKEND').toLowerCase()) === 'remote',
     getLettaCredential: () => credentialOf(file.load()),
 
     /** Stores a sign-in, or forgets it. */

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { eventually } from '../../../platform/eventually.fixture.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { settingsFixture } from '../../settings/fixture/settings.ts'
 import { jsonDigest } from '../../system/sha256.ts'
@@ -23,10 +24,9 @@ test('a folder is set up on one computer and opened on another with its code', a
   expect(() => here.backups.adoptBackupFolder(join(root, '..'))).toThrow('Pick an empty folder')
   const first = here.backups.adoptBackupFolder(root).recoveryCode!
   expect(here.backups.adoptBackupFolder(root)).toEqual({ recoveryCode: null, needsRecoveryCode: false })
-  expect(await here.backups.getBackupSettingsInfo()).toMatchObject({
-    folder: root,
-    ready: true,
-    sizeOnDisk: expect.any(Number),
+  await eventually(async () => {
+    const info = await here.backups.getBackupSettingsInfo()
+    expect(info).toMatchObject({ folder: root, ready: true, sizeOnDisk: expect.any(Number) })
   })
   const { storeId } = here.backups.openStore()
   expect(readFileSync(here.ringPath, 'utf8')).not.toContain(here.keys.backupKeyFor(storeId)!.toString('base64'))

@@ -9,7 +9,8 @@ import { BackupStore } from '../store/backup-store.ts'
 import { markerPath } from '../store/folder-keys.ts'
 import type { BackupKeyRing } from './backup-keys.ts'
 
-const MEASURE_MS = 200
+/** The tab asks again for what took longer. */
+const MEASURE_MS = 50
 
 const isBackupFolder = (folder: string) => existsSync(markerPath(folder))
 

@@ -161,7 +161,8 @@ export class SnapshotStore extends PieceStore {
 
   async failedChecks(agentId: string): Promise<Set<string>> {
     const folder = this.snapshotsDir(agentId)
-    const marked = namesIn(folder).filter(name => existsSync(this.failedCheckPath(join(folder, name))))
+    const names = new Set(namesIn(folder))
+    const marked = [...names].filter(name => name.endsWith('.json') && names.has(this.failedCheckPath(name)))
     return new Set((await this.listSnapshotsIn(folder, undefined, marked)).map(({ header }) => header.id))
   }
 
