@@ -57,10 +57,12 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
     says(`I greet her. [Called MessageChannel with ${JSON.stringify({ ...call, message: 'Copied.' })}]`),
     chatStream([{ content: 'Once upon a' }], 'length'),
   ]
+  let greetings = 0
   const { url, chats } = await playProvider({
-    '/v1/models': listOf({ id: 'circling', meta: { n_ctx: 32_768 } }, { id: 'gemma', meta: { n_ctx: 32_768 } }),
+    '/v1/models': listOf(...['circling', 'flooding', 'gemma'].map(id => ({ id, meta: { n_ctx: 32_768 } }))),
     '/chat/completions'({ body }) {
-      if (body.model === 'circling') return chatStream([chatCall('', 'MessageChannel', call)], 'tool_calls')
+      const next = body.model === 'flooding' ? { ...call, message: `Hello ${++greetings}` } : call
+      if (body.model !== 'gemma') return chatStream([chatCall('', 'MessageChannel', next)], 'tool_calls')
       return body.tools ? refusal(400, 'gemma does not support tools') : (answers.shift() ?? says('Once more.'))
     },
   })
@@ -71,13 +73,23 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
   const choose = (model: string) =>
     person.request('agent_update', { agent_id: chat.agent_id, body: { model: `llama-cpp/${model}` } })
 
-  await choose('circling')
-  bot.write(ana, 'Hello')
-  await soon(() => chats().length).toBeGreaterThan(7)
-  expect(JSON.stringify(chats().at(-1)!.body.messages)).toContain('You have sent this very message')
+  const sent = [call.message]
+  for (const [model, told] of [
+    ['circling', 'You have sent this very message'],
+    ['flooding', 'as many messages to this chat as one turn may'],
+  ] as const) {
+    await choose(model)
+    const from = person.frames.length
+    bot.write(ana, 'Hello')
+    expect(await person.frame(({ type }) => type === 'turn_finished', from)).toMatchObject({ success: true })
+    expect(JSON.stringify(chats().at(-1)!.body.messages)).toContain(told)
+    expect(JSON.stringify(await person.history(chat))).not.toContain('No answer came')
+    if (model === 'circling') expect(chats()).toHaveLength(3)
+    else for (let count = 1; count <= 15; count++) sent.push(`Hello ${count}`)
+    expect(bot.textsIn(ana.id)).toEqual(sent)
+  }
 
   await choose('gemma')
-  const sent = [call.message]
   for (const text of [call.message, 'Copied.', 'Once upon a…\n\n(The answer was cut off here.)', 'Once more.']) {
     bot.write(ana, 'And now?')
     sent.push(text)

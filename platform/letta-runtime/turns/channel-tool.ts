@@ -18,6 +18,10 @@ export const UNCONFIRMED =
 export const SENT_ALREADY =
   'You have sent this very message in this turn, so it wasn’t sent again. If you have nothing else to say or do, end your turn.'
 
+/** The result of a send that would be one too many. */
+export const SENT_ENOUGH =
+  'This wasn’t sent: you have sent as many messages to this chat as one turn may. End your turn now. What is still to be said can wait until somebody writes again.'
+
 /** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
 const GATEWAY_PATIENCE_MS = 30_000
 

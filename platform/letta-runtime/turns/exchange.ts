@@ -21,7 +21,7 @@ import { type KnownInput, knownInput } from '../tools/arguments.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
-import { CHANNEL_TOOL, SENT_ALREADY, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
@@ -127,9 +127,11 @@ export async function converse(exchange: Exchange): Promise<void> {
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
       if (isSent) return
-      if (repeats.stuckWith)
+      const { stuck } = repeats
+      if (stuck?.isSent) return
+      if (stuck)
         throw new ModelFailure(
-          `${exchange.model.name} went on calling ${repeats.stuckWith} with the same result, and was stopped.`,
+          `${exchange.model.name} went on calling ${stuck.name} with the same result, and was stopped.`,
         )
     }
   } finally {
@@ -416,6 +418,8 @@ async function runCall(
   reached: Promise<unknown>,
 ): Promise<void> {
   const asked = exchange.tools.find(({ name }) => name === call.name)
+  const refusal = asked && !given?.result && repeats.refusal(call, asked, exchange.contextFor(call).cwd)
+  if (refusal) return append(exchange, [toolResult(exchange.store, call, failed(refusal))])
   const finish = async (result: ToolResult) => {
     const isHidden = asked && hidesSecrets(asked, call, result)
     const content = isHidden ? (await exchange.contextFor(call).secrets()).hideIn(result.content) : result.content
@@ -435,7 +439,6 @@ async function runCall(
     return
   }
   const { tool, input, context, note } = ready
-  if (repeats.wasSent(call, tool)) return finish(failed(SENT_ALREADY))
   let result: ToolResult
   exchange.executing(call.id, call.name, true)
   try {

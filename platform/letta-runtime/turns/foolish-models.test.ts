@@ -1,5 +1,5 @@
 // What a model does that has lost its way, and what the runtime lets it do.
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -25,7 +25,7 @@ async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: 
 test.each<[string, (tries: number) => object]>([
   ['Read', () => ({ file_path: 'missing.txt' })],
   ['Bash', tries => ({ command: 'date +%s%N; false', description: `Try ${'again '.repeat(tries)}` })],
-  ['Bash', () => ({ command: 'date "+%T 1 failed in 0.%Ns, (node:$$)"; mktemp -u; exit 1' })],
+  ['Bash', () => ({ command: 'date "+%T 1 failed in 0.%Ns, (node:$$), at 5min%N"; mktemp -u; exit 1' })],
 ])(
   'a call of %s that fails again and again is told so, and then ends the turn with a sentence',
   async (tool, input) => {
@@ -40,6 +40,68 @@ test.each<[string, (tries: number) => object]>([
     expect(JSON.stringify(asked.at(-1)!.messages)).toContain('You have made this very call before')
   },
 )
+
+test.each([1, 3])('what a model adds again and again is added once, with %i such calls in each answer', async count => {
+  const calls = [
+    { tool: 'calendar_add', input: { title: 'Dentist', start: '2027-01-04T09:00' } },
+    { tool: 'memory_insert', input: { path: 'human.md', text: 'Has a dog.' } },
+    { tool: 'Edit', input: { file_path: 'list.md', old_string: '# List', new_string: '# List\n- Milk' } },
+  ]
+  for (const [index, call] of calls.entries()) {
+    const { client, chat, asked } = await chatWith(() => Array(count).fill(call), { mode: 'unrestricted' })
+    writeFileSync(join(client.folder, 'list.md'), '# List\n')
+    const parameters = { type: 'object', properties: { title: { type: 'string' }, start: { type: 'string' } } }
+    const tools = [{ name: 'calendar_add', description: 'Adds', parameters }]
+    await client.request('runtime_external_tools_update', { runtime: chat, tools })
+    let events = 0
+    client.socket.on('message', data => {
+      const frame = JSON.parse(String(data))
+      if (frame.type !== 'external_tool_call') return
+      const content = [{ type: 'text', text: `Added "Dentist" (id ${randomUUID()}, revision ${++events}).` }]
+      client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+    })
+    const frames = await client.say(chat, 'Go')
+    expect(frames.at(-1)).toMatchObject({ success: false, error: expect.stringContaining(call.tool) })
+    expect(asked.length).toBeLessThan(5)
+    expect(JSON.stringify(asked.at(-1)!.messages)).toContain('You have made this very call in this turn already')
+    const results = (await client.history(chat)).filter(({ status }: Json) => status === 'success')
+    expect(results).toHaveLength(1)
+    expect(events).toBe(index === 0 ? 1 : 0)
+  }
+})
+
+test('what may come to something else is done again in the same words', async () => {
+  const edit = (from: string, to: string) => ({
+    tool: 'Edit',
+    input: { file_path: 'a.txt', old_string: from, new_string: to },
+  })
+  const look = { tool: 'Bash', input: { command: 'cat a.txt' } }
+  const page = { tool: 'next_page', input: {} }
+  const steps = [[edit('one', 'two'), look], [edit('two', 'one'), look], [edit('one', 'two'), look], page, page, page]
+  const { client, chat } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
+  writeFileSync(join(client.folder, 'a.txt'), 'one')
+  await client.request('runtime_external_tools_update', {
+    runtime: chat,
+    tools: [{ name: 'next_page', description: 'Turns the page', parameters: { type: 'object' } }],
+  })
+  let pages = 0
+  client.socket.on('message', data => {
+    const frame = JSON.parse(String(data))
+    if (frame.type !== 'external_tool_call') return
+    const content = [{ type: 'text', text: `Page ${++pages}` }]
+    client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+  })
+  expect(textOf(await client.say(chat, 'Go'))).toBe('Done.')
+  const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
+  expect(results.filter((text: string) => !text.startsWith('Edited'))).toEqual([
+    'two',
+    'one',
+    'two',
+    'Page 1',
+    'Page 2',
+    'Page 3',
+  ])
+})
 
 test('a turn goes on while something new comes between the same calls', async () => {
   let steps = 0

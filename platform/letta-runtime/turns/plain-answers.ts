@@ -5,7 +5,7 @@ import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { AssistantMessage, StoredMessage, TextPart, ToolCallPart } from '../store/store.ts'
-import { CHANNEL_TOOL, SENT_ALREADY } from './channel-tool.ts'
+import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH } from './channel-tool.ts'
 
 /** The last line of a schedule that reports through a bot. */
 const REPORT = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
@@ -49,7 +49,9 @@ export function asCall(
 export function asPlainTalk(messages: StoredMessage[]): StoredMessage[] {
   const unsaid = new Set(
     messages.flatMap(message =>
-      message.role === 'toolResult' && plainText(message).startsWith(SENT_ALREADY) ? message.toolCallId : [],
+      message.role === 'toolResult' && [SENT_ALREADY, SENT_ENOUGH].some(why => plainText(message).startsWith(why))
+        ? message.toolCallId
+        : [],
     ),
   )
   return messages.flatMap((message): StoredMessage[] => {

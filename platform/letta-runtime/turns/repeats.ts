@@ -1,59 +1,144 @@
-// Notices a model that goes in circles: calls that were made before, in the same words and with the same result.
+// Notices a model that goes in circles, and keeps it from doing the same again and again.
+//
+// One rule says which call isn't made: one that the turn has made before in the same words, when it could only leave the
+// same once more. What it answers says nothing of that, since most answers have a new id or time in them. So
+// - what adds something (an entry, a note, a message, a question to the person) is made once;
+// - what changes files or notes is made again after something new was changed, which it may undo;
+// - a command is so too, or in a later answer: by then its model has read what it came to, and may be waiting.
+// All else may be made again, such as "next page" or a look. Its result tells whether anything came of it.
 import { hash } from 'node:crypto'
+import { statSync } from 'node:fs'
 import type { ToolCallPart } from '../store/store.ts'
+import { pathFrom } from '../tools/places.ts'
 import type { Tool, ToolResult } from '../tools/tool.ts'
-import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
 /** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
 const TOLD = { failed: 2, done: 4 }
 const MOST = { failed: 6, done: 20 }
-const MOST_OF_A_FILE = 3
+/** Answers in a row that bring nothing but calls which aren't made. */
+const MOST_REFUSED = 2
+/** In one chat on Telegram or Discord: a long answer in pieces, but no flood. */
+const MOST_MESSAGES = 15
+
+const DONE_ALREADY =
+  'You have made this very call in this turn already, so it wasn’t made again. If more of the same is wanted, put all of it into one call; if not, go on or end your turn.'
+
+interface Made {
+  call: ToolCallPart
+  answer: number
+  /** How much the turn had changed by then. */
+  changes: number
+}
 
 export class Repeats {
-  /** Set once the turn should end. */
-  stuckWith: string | null = null
+  /** Set while the turn should end. `isSent`: people have got what the model goes on sending. */
+  stuck: { name: string; isSent: boolean } | null = null
+  /** By its words. */
+  private readonly made = new Map<string, Made>()
+  /** Calls that changed something, each counted once. */
+  private changes = 0
+  /** Messages, by the chat that they went to. */
+  private readonly sent = new Map<string, number>()
   /** Each call with its result, and the answer that made it first. */
   private readonly seen = new Map<string, number>()
-  /** How often people were sent something, or may have been. */
-  private readonly sent = new Map<string, number>()
   private answer = 0
   private inARow = 0
+  /** The answers in a row that had a call refused. */
+  private refused = new Set<number>()
 
   nextAnswer(): void {
     this.answer++
   }
 
-  /** Looking again does no harm; but people read each message. A file may be another one by now. */
-  wasSent(call: ToolCallPart, tool: Tool): boolean {
-    const times = this.sent.get(JSON.stringify(whatCounts(call.arguments, tool))) ?? 0
-    return call.name === CHANNEL_TOOL && times >= (call.arguments.action === 'upload-file' ? MOST_OF_A_FILE : 1)
+  /** Why the call isn't made, for the model. To be asked in the order of the calls, and before any of them has ended. */
+  refusal(call: ToolCallPart, tool: Tool, cwd: string): string | undefined {
+    const isMessage = call.name === CHANNEL_TOOL
+    const words = JSON.stringify([call.name, whatCounts(call.arguments, tool), isMessage && fileSent(call, cwd)])
+    const before = this.made.get(words)
+    const chat = chatOf(call)
+    const sent = this.sent.get(chat) ?? 0
+    let why: string | undefined
+    if (before && this.isNeedless(before, tool)) why = isMessage ? SENT_ALREADY : DONE_ALREADY
+    else if (isMessage && sent >= MOST_MESSAGES) why = SENT_ENOUGH
+    if (why) {
+      this.refused.add(this.answer)
+      if (this.refused.size >= MOST_REFUSED) this.stuck = { name: call.name, isSent: isMessage }
+      return why
+    }
+    if (!before && tool.kind !== 'look') this.changes++
+    this.made.set(words, { call, answer: this.answer, changes: this.changes })
+    if (isMessage) this.sent.set(chat, sent + 1)
+    return undefined
+  }
+
+  private isNeedless({ call, answer, changes }: Made, { kind }: Tool): boolean {
+    if (addsSomething(call)) return true
+    if (changes < this.changes) return false
+    return kind === 'edit' || kind === 'memory' || (kind === 'run' && answer === this.answer)
   }
 
   /** The result as the model gets it. */
   note(call: ToolCallPart, tool: Tool | undefined, result: ToolResult): ToolResult {
     const { name } = call
-    const said = JSON.stringify(result.content)
-    const reached = !result.isError || said.includes(UNCONFIRMED)
-    if (name === CHANNEL_TOOL && reached && !call.arguments.emoji) {
-      const what = JSON.stringify(whatCounts(call.arguments, tool))
-      this.sent.set(what, result.isError ? MOST_OF_A_FILE : (this.sent.get(what) ?? 0) + 1)
-    }
+    if (result.isError && !JSON.stringify(result.content).includes(UNCONFIRMED)) this.forget(call)
     const counting = result.isError ? result.content.map(withoutPassing) : result.content
     const mark = hash('sha256', JSON.stringify([name, whatCounts(call.arguments, tool), counting]))
     const first = this.seen.get(mark)
-    if (first === undefined) this.inARow = 0
+    if (first === undefined) {
+      this.inARow = 0
+      this.refused.clear()
+      this.stuck = null
+    }
     if (first === undefined || first === this.answer) {
       this.seen.set(mark, this.answer)
       return result
     }
     this.inARow++
     const kind = result.isError ? 'failed' : 'done'
-    if (this.inARow >= MOST[kind]) this.stuckWith = name
+    if (this.inARow >= MOST[kind]) this.stuck = { name, isSent: false }
     if (this.inARow < TOLD[kind]) return result
     const text =
       '[You have made this very call before, with this very result. Making it again changes nothing: do something else, or tell the person what is in the way.]'
     return { ...result, content: [...result.content, { type: 'text', text }] }
   }
+
+  /** It came to nothing, and may be tried again. */
+  private forget(call: ToolCallPart): void {
+    for (const [words, made] of this.made) {
+      if (made.call !== call) continue
+      this.made.delete(words)
+      if (call.name === CHANNEL_TOOL) this.sent.set(chatOf(call), this.sent.get(chatOf(call))! - 1)
+    }
+  }
+}
+
+const chatOf = ({ arguments: { channel, account_id, chat_id } }: ToolCallPart) =>
+  JSON.stringify([channel, account_id, chat_id])
+
+/** A file may be another one by now. */
+function fileSent({ arguments: { media } }: ToolCallPart, cwd: string): unknown {
+  if (typeof media !== 'string') return undefined
+  try {
+    const { mtimeMs, size } = statSync(pathFrom(cwd, media))
+    return [mtimeMs, size]
+  } catch {
+    return undefined
+  }
+}
+
+const ADDS =
+  /(?:^|_)(?:add|append|ask|book|buy|comment|create|insert|invite|order|pay|post|publish|reply|send|submit)(?:_|$)/
+const LOOKS = /(?:^|_)(?:check|count|fetch|find|get|list|look|read|search|show|status|view)(?:_|$)/
+
+/** Of somebody else's tool only its name tells, or an argument such as `mode`. */
+function addsSomething({ name, arguments: input }: ToolCallPart): boolean {
+  // Whoever reacts in the same way again changes nothing.
+  if (name === CHANNEL_TOOL) return !input.emoji
+  const own = name.slice(name.lastIndexOf('__') + 1).replace(/(?<=[a-z\d])(?=[A-Z])/g, '_')
+  const words = own.toLowerCase().replaceAll('-', '_')
+  if (LOOKS.test(words)) return false
+  return ADDS.test(words) || Object.values(input).some(value => value === 'append' || value === 'create')
 }
 
 /** A call stays the same whatever is said of it. */
@@ -71,6 +156,10 @@ function whatCounts(input: Record<string, unknown>, tool: Tool | undefined): [st
  */
 const PASSING = new RegExp(
   [
+    // Names come first, since one may begin like a time: 5min81x4
+    String.raw`\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`,
+    String.raw`[\\/]te?mp[\\/]+[\w.-]+|\btmp[._-]?\w{6,}`,
+    String.raw`(?<![a-z\d])(?=[a-z\d]{8})[a-z]*\d+[a-z]+\d+[a-z\d]*`,
     // 12:03:44.5 and 12:03, but no line and column behind a file's name
     String.raw`(?<![\d:.])\d{1,2}:\d{2}(?::\d{2}(?:[.,]\d+)?|(?![\d:]))`,
     // 0.123s, 3 min 4 s, 0m0.004s
@@ -78,9 +167,6 @@ const PASSING = new RegExp(
     // Since 1970, in seconds or smaller parts
     String.raw`(?<!\d)1\d{9}(?:\d{3}){0,3}(?:\.\d+)?(?!\d)`,
     String.raw`\bpid[ :=#]{0,2}\d+|(?:\bprocess |\(node:)\d{3,}(?!\d| of|/)|\bline \d+: +\d+(?= )`,
-    String.raw`\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`,
-    String.raw`[\\/]te?mp[\\/]+[\w.-]+|\btmp[._-]?\w{6,}`,
-    String.raw`(?<![a-z\d])(?=[a-z\d]{8})[a-z]*\d+[a-z]+\d+[a-z\d]*`,
   ].join('|'),
   'gi',
 )
