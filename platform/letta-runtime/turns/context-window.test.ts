@@ -99,6 +99,28 @@ test('a talk of very short messages outgrows no small model, and is summarised o
   expect(summarised[1]! - summarised[0]!).toBeGreaterThan(8)
 })
 
+test('a short chat stays word for word however often it goes from a large model to a small one and back', async () => {
+  const counting = (asked: Asked) => {
+    const usage = { prompt_tokens: tokensOf(asked), completion_tokens: 3, total_tokens: tokensOf(asked) + 3 }
+    return chunks(piece({ content: 'Noted.' }), piece({}, 'stop'), { choices: [], usage })
+  }
+  const { client, chatWith, chats } = await connected('llama-cpp', '', {
+    '/v1/models': listOf({ id: 'large', meta: { n_ctx: 131_072 } }, { id: 'small', meta: { n_ctx: 4_096 } }),
+    '/chat/completions': counting,
+  })
+  const chat = await chatWith('large')
+  await client.request('agent_update', { agent_id: chat.agent_id, body: { system: `I am Fern.\n\n${words(6_500)}` } })
+  for (const model of ['large', 'small', 'large', 'small']) {
+    await client.open(chat, { execution_settings: { model: `llama-cpp/${model}` } })
+    await client.say(chat, 'My dog is called Bello.')
+  }
+  const [large, small] = chats().map(tokensOf) as [number, number]
+  expect(large).toBeGreaterThan(4_096)
+  expect(small).toBeLessThan(3_000)
+  expect(deltasOf(client.frames, 'summary_message')).toEqual([])
+  expect(chats().filter(isSummary)).toEqual([])
+})
+
 test('a long chat that moves to a small model is summarised in pieces that fit', async () => {
   const { client, chats } = await connected('llama-cpp', '', refusing({ size: 8_192 }))
   const chat = await client.newChat()

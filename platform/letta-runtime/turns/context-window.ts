@@ -151,19 +151,41 @@ export class ContextRoom {
 
   /** In tokens, as the model last counted them, and a guess for what came after. */
   private get taken(): number {
-    const { messages } = this
-    const counted = lastCounted(messages)
-    return counted < 0
-      ? estimateMessages(messages)
-      : readFor(messages[counted]!) + estimateMessages(messages.slice(counted))
+    const { messages, lastCount } = this
+    if (!lastCount) return estimateMessages(messages)
+    // Instructions and tools may be others by now.
+    const { read, fixed, index } = lastCount
+    return read + (this.fixed - fixed) * this.rate + estimateMessages(messages.slice(index))
   }
 
   /** The model's tokens for one of ours, as its last answer has shown. */
   private get rate(): number {
+    const { messages, lastCount } = this
+    if (!lastCount) return 1
+    const { read, fixed, index } = lastCount
+    return Math.max(1, read / (fixed + estimateMessages(messages.slice(0, index))))
+  }
+
+  /**
+   * What this model had read before its last answer, in its tokens, and in ours what of that were instructions and tools.
+   * Another model got others and counts otherwise, and what was counted before a summary says nothing.
+   */
+  private get lastCount(): { index: number; read: number; fixed: number } | undefined {
     const { messages } = this
-    const counted = lastCounted(messages)
-    if (counted < 0) return 1
-    return Math.max(1, readFor(messages[counted]!) / (this.fixed + estimateMessages(messages.slice(0, counted))))
+    const { provider, name } = this.exchange.model
+    const summarised = messages.findLast(message => message.metadata?.compaction)?.timestamp ?? 0
+    const index = messages.findLastIndex(
+      message =>
+        message.role === 'assistant' &&
+        message.timestamp > summarised &&
+        message.provider === provider &&
+        message.model === name &&
+        Number(message.usage?.input) > 0 &&
+        Number(message.usage.overhead) > 0,
+    )
+    if (index < 0) return undefined
+    const { usage } = messages[index] as AssistantMessage
+    return { index, read: Number(usage.input), fixed: Number(usage.overhead) }
   }
 
   private async countFixed(): Promise<void> {
@@ -218,13 +240,4 @@ export async function readAgain(exchange: Exchange, window: number): Promise<voi
     0,
     now.findIndex(({ id }) => id === began),
   )
-}
-
-/** How many tokens the model had read before this answer. */
-const readFor = (message: StoredMessage) => Number((message as AssistantMessage).usage?.input) || 0
-
-/** The last answer before which the model has counted; what it counted before a summary says nothing. */
-function lastCounted(messages: StoredMessage[]): number {
-  const summarised = messages.findLast(message => message.metadata?.compaction)?.timestamp ?? 0
-  return messages.findLastIndex(message => message.timestamp > summarised && readFor(message) > 0)
 }

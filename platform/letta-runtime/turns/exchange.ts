@@ -38,7 +38,10 @@ const SIGN_OF_LIFE_MS = 60_000
 export interface Exchange {
   chat: Chat
   store: Store
-  model: Model
+  /** As it was found for the running question: what it has answered is kept even when it is gone by then. */
+  readonly model: Model
+  /** Before each question, since its provider may have been disconnected or changed. */
+  findModel(): void
   effort: string | null
   system(): Promise<string>
   tools: Tool[]
@@ -214,6 +217,7 @@ async function answerWithRetries(exchange: Exchange) {
   const began = Date.now()
   let isLoading = false
   for (let attempt = 0; ; ) {
+    exchange.findModel()
     if (!isLoading && exchange.model.limits?.loadsFirst) {
       tellLoading(exchange)
       isLoading = true
@@ -328,7 +332,7 @@ async function answerOnce(
     message.content = call
     isOther = true
   }
-  message.usage = { ...usage, totalTokens: usage.input + usage.output }
+  message.usage = { ...usage, totalTokens: usage.input + usage.output, overhead: exchange.overhead }
   if (message.content.some(part => part.type === 'toolCall')) message.stopReason = cutOff ? 'length' : 'toolUse'
   if (hasSaidSomething(message)) {
     const remark = message.stopReason === 'stop' && exchange.remark()

@@ -140,6 +140,18 @@ test('a question that ends without a word after a tool says so', async () => {
   expect(await last()).toBe('Nothing.')
 })
 
+test('an answer whose provider is disconnected while it is written stays whole', async () => {
+  const { client, chat } = await chatWith(async () => {
+    await client.request('disconnect_provider', { provider_id: 'openai-compatible' })
+    return 'Here is all of it.'
+  })
+  expect((await client.say(chat, 'Tell me')).at(-1)).toMatchObject({ success: true, error: null })
+  expect((await client.history(chat)).at(-1)).toMatchObject({ content: 'Here is all of it.' })
+  expect((await client.say(chat, 'And now?')).at(-1)).toMatchObject({
+    error: expect.stringContaining('isn’t connected'),
+  })
+})
+
 test('of many helpers a few work at a time, and all of them report', async () => {
   const server = await TestServer.start()
   const client = await server.connect()

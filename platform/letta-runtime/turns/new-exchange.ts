@@ -2,7 +2,7 @@
 
 import type { Connection } from '../audience.ts'
 import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
-import { ModelFailure } from '../models/model.ts'
+import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
@@ -107,13 +107,18 @@ export async function newExchange(
   const isChannelTool = ({ name }: { name: string }) => name === CHANNEL_TOOL
   const lacksChannelTool = () =>
     tools.some(isChannelTool) && exchange.model.limits !== undefined && !space.callable().some(isChannelTool)
+  let found: Model | undefined
   const exchange: Exchange = {
     chat,
     store,
-    // Looked up when it is asked: a message is stored even when no model can answer it.
+    // Not before it is asked: a message is stored even when no model can answer it.
     get model() {
+      if (!found) exchange.findModel()
+      return found!
+    },
+    findModel() {
       const model = chosenModel(runtime, agent, conversation)
-      return (place.isUnhurried && model.unhurried) || model
+      found = (place.isUnhurried && model.unhurried) || model
     },
     effort: effortOf(agent, conversation),
     system: () => (system ??= prompt()),
@@ -158,6 +163,7 @@ export async function newExchange(
       if (own) await append(exchange, loop.takeNotices(place.guest))
       // A summary that makes room now would no longer tell.
       exchange.heardStrangers()
+      exchange.findModel()
       if (await space.keepWithin()) loop.wasSummarised = true
     },
     offered: () => space.offered(),
