@@ -11,7 +11,7 @@ import { NotFound } from '../store/store.ts'
 import { senderOf } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { LATEST } from './exchange.ts'
-import { chosenModel, windowOf } from './new-exchange.ts'
+import { connectedModel, windowOf } from './new-exchange.ts'
 import type { Unread } from './reflections.ts'
 import { withoutStrangers } from './strangers-words.ts'
 import { sendHelper } from './subagents.ts'
@@ -63,7 +63,13 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
   const task = isChecked
     ? 'Then write down each change that your memory needs, and why: the file, the old text and the new. Change nothing yet: another pass checks your list first.'
     : 'Then say in one or two sentences what you changed.'
-  const first = await pass(
+  const latestNote = () =>
+    store
+      .memory(agent.id)
+      .history({ limit: 1 })
+      .then(([latest]) => latest?.sha)
+  const before = await latestNote()
+  let report = await pass(
     'Reflection',
     reminder(
       `Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. ${task}`,
@@ -73,20 +79,23 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
     ),
     !isChecked,
   )
-  if (!isChecked) return first
-  return await pass(
-    'Reflection, checked',
-    reminder(
-      'You have reflected on the conversation below, and want to change your memory as the list behind it says. Check each change: whether the conversation bears it out, where it belongs, whether it fits what your memory has already. Mend or drop what doesn’t hold, and make the changes that do. Then say in one or two sentences what you changed.',
-      ...(merge_instructions ? [merge_instructions] : []),
-      '',
-      quoted(said),
-      '',
-      'The list:',
-      first,
-    ),
-    true,
-  )
+  if (isChecked) {
+    report = await pass(
+      'Reflection, checked',
+      reminder(
+        'You have reflected on the conversation below, and want to change your memory as the list behind it says. Check each change: whether the conversation bears it out, where it belongs, whether it fits what your memory has already. Mend or drop what doesn’t hold, and make the changes that do. Then say in one or two sentences what you changed.',
+        ...(merge_instructions ? [merge_instructions] : []),
+        '',
+        quoted(said),
+        '',
+        'The list:',
+        report,
+      ),
+      true,
+    )
+  }
+  // Small models claim changes that they haven't made.
+  return (await latestNote()) === before ? `${report}\n\n(No note was changed.)` : report
 }
 
 /** What the person answered, and where, may be a stranger's words. */
@@ -104,7 +113,11 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
       const lines = withoutStrangers(messages)
         .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
         .map(message => ({
-          who: message.role === 'user' ? 'Person' : 'You',
+          who: message.metadata?.compaction
+            ? 'Summary of earlier messages'
+            : message.role === 'user'
+              ? 'Person'
+              : 'You',
           text: withoutQuotes(withoutReminders(plainText(message))),
         }))
         .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
@@ -130,10 +143,14 @@ export async function reflectionDue(
   const isChosen = reflections.stored(agent.id) !== undefined
   // A helper agent has no life of its own, and the built-in model nothing to think with.
   const isCompanion = !agent.hidden && !agent.tags.includes('role:subagent') && !conversation.hidden
-  if (!isChosen && !(isCompanion && chosenModel(runtime, agent, conversation).limits)) return undefined
+  // It may have been disconnected since it answered, and the reply counts all the same.
+  const model = connectedModel(runtime, agent, conversation)
+  if (!isChosen && !(isCompanion && (!model || model.limits))) return undefined
   const isGuest = turn.guest !== undefined
   const unread = reflections.count(scope, { ...turn, isGuest })
   if (!unread || unread.length === 0) return undefined
+  // What was said waits for a model that can keep it.
+  if (model?.limits?.takesTools === false) return undefined
   return async () => {
     const begun = Date.now()
     await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread })

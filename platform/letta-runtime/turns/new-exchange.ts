@@ -187,22 +187,23 @@ export async function newExchange(
   return exchange
 }
 
-export function chosenModel(runtime: Runtime, agent: Agent, conversation: Conversation) {
+export function chosenModel(runtime: Runtime, agent: Agent, conversation: Conversation): Model {
+  const model = connectedModel(runtime, agent, conversation)
+  if (model) return model
   const handle = conversation.model ?? agent.model
-  if (!handle) return runtime.models.default
-  const model = runtime.models.find(handle)
-  if (!model)
-    throw new ModelFailure(`The model "${handle}" isn’t connected. Connect its provider or choose another model.`)
-  return model
+  throw new ModelFailure(`The model "${handle}" isn’t connected. Connect its provider or choose another model.`)
+}
+
+/** The same, or undefined when it isn't connected now. */
+export function connectedModel({ models }: Runtime, agent: Agent, conversation: Conversation): Model | undefined {
+  const handle = conversation.model ?? agent.model
+  return handle ? models.find(handle) : models.default
 }
 
 /** How much the chosen model takes; what may be assumed of one that isn't connected now. */
 export function windowOf(runtime: Runtime, agent: Agent, conversation: Conversation): number {
-  try {
-    return contextWindow(agent, conversation, chosenModel(runtime, agent, conversation))
-  } catch {
-    return ASSUMED_WINDOW
-  }
+  const model = connectedModel(runtime, agent, conversation)
+  return model ? contextWindow(agent, conversation, model) : ASSUMED_WINDOW
 }
 
 const effortOf = (agent: Agent, conversation: Conversation): string | null => {

@@ -2,6 +2,8 @@ import { once } from 'node:events'
 import { expect, test } from 'vitest'
 import { serveOnLoopback } from '../../loopback.fixture.ts'
 import { answerAsModelServer, startModelServer } from '../../model-server.fixture.ts'
+import { listOf, playProvider } from '../models/fixture/played-provider.ts'
+import { chatCall, chatStream, refusal, says } from '../models/fixture/wire-formats.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer } from '../server.fixture.ts'
 
@@ -63,6 +65,38 @@ test('changes that are to be checked come from a second pass, which alone has th
   await client.say(chat, 'And I sail.')
   await expect.poll(() => asked.slice(before).filter(isReflection).length).toBe(1)
   expect(textOf(asked.slice(before).find(isReflection)!)).not.toContain('Keep the names.')
+})
+
+test('a model without tools can’t reflect and says so, and what was said waits for one that can', async () => {
+  const tulips = { path: 'person.md', text: 'Likes tulips.', description: 'The person' }
+  const { url, chats } = await playProvider({
+    '/v1/models': listOf('gemma', 'large'),
+    '/chat/completions'({ body, text }) {
+      if (body.model === 'gemma')
+        return body.tools ? refusal(400, 'gemma does not support tools') : says('I added to your file: likes tulips.')
+      if (text.includes('Look at this above all')) return says('I kept it.')
+      if (!text.includes('Reflect on the conversation') || text.includes('Saved person.md')) return says('Noted.')
+      return chatStream([chatCall('call_keep', 'memory_insert', tulips)], 'tool_calls')
+    },
+  })
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/gemma' } })
+  const settings = { trigger: 'step-count', step_count: 2, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  const dream = { runtime: chat, command_id: 'dream', args: '' }
+  await client.say(chat, 'I like tulips.')
+  const { success, output } = await client.ask('execute_command', dream)
+  expect([success, output]).toEqual([false, expect.stringContaining('gemma can’t use tools')])
+  await client.say(chat, 'Very much.')
+  await client.open(chat, { execution_settings: { model: 'openai-compatible/large' } })
+  for (const text of ['Hello', 'And?']) await client.say(chat, text)
+  const changes = () => client.ask('memory_history', { agent_id: chat.agent_id, file_path: 'person.md', limit: 3 })
+  await expect.poll(changes).toMatchObject({ commits: [{ message: expect.stringContaining('reflection') }] })
+  const idle = await client.ask('execute_command', { ...dream, args: 'Birds' })
+  expect(idle.output).toBe('I kept it.\n\n(No note was changed.)')
+  const reflection = chats().find(({ body, text }) => body.model === 'large' && text.includes('Reflect on'))
+  expect(reflection!.text).toContain('Person: I like tulips.')
 })
 
 test('on a server that answers one at a time a reflection lets the person go first, and is made up for', async () => {

@@ -2,7 +2,7 @@
 // A helper's conversation is kept, hidden, with the agent that sent it.
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '../../../ground/message-of.ts'
-import { plainText } from '../models/model.ts'
+import { ModelFailure, plainText } from '../models/model.ts'
 import type { Subagent } from '../protocol/pushed-frames.ts'
 import type { Runtime } from '../runtime.ts'
 import { HEARD_STRANGERS } from '../stranger-mark.ts'
@@ -60,6 +60,8 @@ export const subagentTool = (runtime: Runtime, loop: ChatLoop, place: Place): To
     return 'The helper works in the background. Its report will come as a message.'
   },
 })
+
+const CANT_KEEP = 'can’t use tools, so nothing was kept in the memory. Choose another model for that.'
 
 class Stopped extends Error {}
 
@@ -168,10 +170,18 @@ async function work(
       } else if (delta.message_type === 'tool_call_message') change({ tool_calls: subagent.tool_calls + 1 })
       say(delta)
     }
+    // One that gets certain tools is sent for what they do, and without them it would only claim to have done it.
+    const refuseIdle = () => {
+      const { name, limits } = exchange.model
+      if (place.toolset && limits?.takesTools === false) throw new ModelFailure(`${name} ${CANT_KEEP}`)
+    }
+    refuseIdle()
     await append(exchange, [
       { id: store.newMessageId(), role: 'user', content: subagent.prompt, timestamp: Date.now() },
     ])
     await converse(exchange)
+    // It may have turned out only now.
+    refuseIdle()
     change({ status: 'completed' })
     const last = exchange.messages.findLast(message => message.role === 'assistant')
     const report = (last && plainText(last)) || 'The helper ended without a word.'
