@@ -48,14 +48,14 @@ export function createRecovery(needs: Needs, userData = userDataPath()) {
       resumeRecoveryHandover: awaitedAtQuit(handover.resumeRecoveryHandover),
       rollbackRecoveryHandover: awaitedAtQuit(async (id: string) => {
         const journal = await handover.rollbackRecoveryHandover(id)
-        await remaining.freeBackupOf(journal.receipt.target.agentId)
+        await remaining.freeBackupsAfter(journal.receipt.target.agentId)
         return journal
       }),
       getRecoveryHandover: handover.getRecoveryHandover,
       getRecoveryReceipt: receipts.get,
       listRecoveryCopies: remaining.list,
     },
-    freeBackupOfDeleted: remaining.freeBackupOf,
+    freeBackupOfDeleted: remaining.freeBackupsAfter,
     /** Begins a replay when the arguments ask for one. Nobody waits for it, so its failure goes to the log. */
     replayChatIfAsked(argv: readonly string[]): void {
       passingWork

@@ -15,39 +15,43 @@ export interface Remains {
   target: boolean
 }
 
+export interface KnownCopy {
+  info: RecoveryCopyInfo
+  /** Not one that was deleted: unless it had taken over, and there is a companion to give its duties back to. */
+  isListed: boolean
+  /** Once a copy has taken over for good, since the other companion is gone, nothing leads back to its backup. */
+  needsBackup: boolean
+}
+
 const UNFINISHED = ['running', 'blocked', 'active', 'rolling-back']
 const NO_HANDOVER: Handover = { handoverId: null, handoverState: null }
 const BOTH: Remains = { source: true, target: true }
 
-/**
- * Newest first. What is damaged is left out, and so is a copy that was deleted: unless it had taken over, and there is a
- * companion to give its duties back to.
- */
-export async function listRecoveryCopies(
+/** Newest first. What is damaged is left out. */
+export async function knownCopies(
   receipts: ReceiptStore,
   handoverFolder: string,
   remains: (receipt: RecoveryReceipt) => Remains = () => BOTH,
-): Promise<RecoveryCopyInfo[]> {
+): Promise<KnownCopy[]> {
   const handovers = unfinishedHandovers(handoverFolder)
-  const copies: RecoveryCopyInfo[] = []
+  const copies: KnownCopy[] = []
   for (const receiptId of receipts.ids()) {
     await breathe()
     const receipt = ifReadable(() => receipts.get(receiptId))
     if (!receipt) continue
     const { createdAt, source, target, snapshotId } = receipt
     const exists = remains(receipt)
-    const handover = (exists.source && handovers.get(receiptId)) || NO_HANDOVER
-    if (!exists.target && handover.handoverId === null) continue
+    const unfinished = handovers.get(receiptId) ?? NO_HANDOVER
+    const handover = exists.source ? unfinished : NO_HANDOVER
+    const isListed = exists.target || handover.handoverId !== null
+    const ends = { sourceAgentId: source.agentId, targetAgentId: target.agentId }
     copies.push({
-      receiptId,
-      createdAt,
-      sourceAgentId: source.agentId,
-      targetAgentId: target.agentId,
-      snapshotId,
-      ...handover,
+      info: { receiptId, createdAt, ...ends, snapshotId, ...handover },
+      isListed,
+      needsBackup: isListed && (exists.source || unfinished.handoverState !== 'active'),
     })
   }
-  return copies.sort((a, b) => byCodeUnits(b.createdAt, a.createdAt))
+  return copies.sort((a, b) => byCodeUnits(b.info.createdAt, a.info.createdAt))
 }
 
 /** By the id of their receipt. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { writeFile } from '../../backup/fixture/store.ts'
-import { historyEvidence, listRecoveryCopies } from './list-copies.ts'
+import { historyEvidence, knownCopies } from './list-copies.ts'
 import { createRecoveryReceiptStore, type ReceiptInput } from './receipts.ts'
 
 const hash = 'a'.repeat(64)
@@ -62,8 +62,8 @@ test('the list of copies leaves out what is damaged; the evidence of read-only c
   journal('2', { state: 'rolled-back' })
   journal('3', { state: 'active', id: named('4') })
   writeFile(join(folder, `${named('5')}.json`), '{')
-  expect(await listRecoveryCopies(receipts, handovers)).toMatchObject([
-    { receiptId: id, handoverId: named('1'), handoverState: 'blocked' },
+  expect(await knownCopies(receipts, handovers)).toMatchObject([
+    { info: { receiptId: id, handoverId: named('1'), handoverState: 'blocked' }, isListed: true, needsBackup: true },
   ])
   expect(() => historyEvidence(receipts)).toThrow()
 })

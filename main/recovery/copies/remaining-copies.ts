@@ -6,7 +6,7 @@ import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
 import { listAgents } from '../../companions/list-agents.ts'
 import type { Live } from '../../live/live.ts'
-import { listRecoveryCopies, type Remains } from './list-copies.ts'
+import { type KnownCopy, knownCopies, type Remains } from './list-copies.ts'
 import type { ReceiptStore } from './receipts.ts'
 
 interface Needs {
@@ -31,32 +31,43 @@ export function remainingCopies(needs: Needs, receipts: ReceiptStore, handoverFo
     })
   }
 
-  async function read(): Promise<RecoveryCopyInfo[]> {
+  async function read(): Promise<KnownCopy[]> {
     if (receipts.ids().length === 0) return []
-    return listRecoveryCopies(receipts, handoverFolder, await whatRemains().catch(() => undefined))
+    return knownCopies(receipts, handoverFolder, await whatRemains().catch(() => undefined))
+  }
+
+  async function readList(): Promise<RecoveryCopyInfo[]> {
+    const copies = await read()
+    // The folder may have been away when a companion was deleted.
+    freeBackups(copies)
+    return copies.filter(({ isListed }) => isListed).map(({ info }) => info)
   }
 
   /** Every companion's panel asks at the same time. */
   function list(): Promise<RecoveryCopyInfo[]> {
-    asked ??= read().finally(() => {
+    asked ??= readList().finally(() => {
       asked = undefined
     })
     return asked
   }
 
-  /** After a companion was deleted: cleanup may now remove the backup that it was restored from. */
-  async function freeBackupOf(agentId: string): Promise<void> {
-    if (!live.settings.backupSettings().folder) return
+  /** After a companion was deleted or a handover taken back. An unfinished copy is known by its id alone. */
+  async function freeBackupsAfter(agentId: string): Promise<void> {
+    freeBackups(await read(), agentId)
+  }
+
+  /** Cleanup may then remove the backups on which no copy depends any more. */
+  function freeBackups(copies: KnownCopy[], gone?: string): void {
+    const needed = new Set(copies.filter(({ needsBackup }) => needsBackup).map(({ info }) => info.targetAgentId))
+    const free = new Set([gone, ...copies.map(({ info }) => info.targetAgentId)].filter(id => id && !needed.has(id)))
+    if (free.size === 0 || !live.settings.backupSettings().folder) return
     try {
       const store = backupFolder.openStore()
-      const pins = store.pins().filter(pin => pin.destinationAgentId === agentId)
-      // A handover is taken back with the help of its backup.
-      if (pins.length === 0 || (await read()).some(copy => copy.targetAgentId === agentId)) return
-      for (const { id } of pins) store.unpin(id)
+      for (const { id, destinationAgentId } of store.pins()) if (free.has(destinationAgentId)) store.unpin(id)
     } catch (error) {
       console.warn(`[recovery] the backup of a deleted copy stays protected: ${messageOf(error)}`)
     }
   }
 
-  return { list, freeBackupOf }
+  return { list, freeBackupsAfter }
 }

@@ -159,12 +159,44 @@ test('a handover that only its last look stopped is settled, also after the copy
   expect(await f.schedules.listSchedules(f.source)).toMatchObject([{ id: task, status: 'paused' }])
 })
 
+test('a copy that was used while it was only half switched on keeps what it has, and takes over', async () => {
+  const f = await handoverFixture()
+  const { phone, bot } = await f.addPhone()
+  await f.addSchedule('Water')
+  const { copy, handOver } = await f.makeCopy()
+  const start = f.channels.setRecoveryBotRunning
+  const broken = vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementation(async (channel, bot, running) => {
+    phone.revoked = running
+    await start(channel, bot, running)
+  })
+  await expect(handOver()).rejects.toThrow('Mutation response unknown')
+  broken.mockRestore()
+  const { handoverId } = (await f.listRecoveryCopies())[0]!
+  await f.say(copy, '!say New words')
+  await expect(f.rollbackRecoveryHandover(handoverId!)).rejects.toThrow('Target contains new user data')
+  const [water] = await f.schedules.listSchedules(copy)
+  await f.schedules.updateSchedule(water!.id, { prompt: 'Water the garden' })
+
+  const journal = await f.resumeRecoveryHandover(handoverId!)
+  expect([journal.state, journal.blockers]).toEqual(['active', [expect.stringContaining('Switch them on there')]])
+  expect(await f.dutiesOf(copy)).toMatchObject({ locked: false, schedules: ['Water active'], bots: ['Pocket off'] })
+  expect(await f.dutiesOf(f.source)).toMatchObject({ locked: true, schedules: ['Water paused'], bots: [] })
+  phone.revoked = false
+  await f.ask.setChannelAccountRunning('telegram', bot, true, copy)
+  phone.write(ana, answeredWith('telegram', 'Still here'))
+  await soon(() => f.wordsIn(`main:${copy}`).then(String)).toContain('Still here')
+})
+
 test('a handover whose source was deleted holds no other back, whichever companion is selected', async () => {
   const f = await handoverFixture()
   const first = await f.makeCopy()
   await first.handOver()
   const { agents } = await f.live.connection.ensureClient()
   await agents.delete(f.source)
+  expect(f.store.pins()).toHaveLength(1)
+  expect(await f.listRecoveryCopies()).toMatchObject([{ targetAgentId: first.copy, handoverId: null }])
+  // The copy has taken over for good.
+  expect(f.store.pins()).toEqual([])
 
   const other = await f.newCompanion()
   await f.say(other, '!say Hello')

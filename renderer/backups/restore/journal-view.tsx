@@ -38,8 +38,10 @@ export function JournalView({
 }: JournalViewProps) {
   const { id, state, direction, receipt, steps, blockers } = journal
   const isCutOff = state === 'blocked' || state === 'running'
-  // What didn't happen is never tried again: such a handover can only be taken back.
-  const canGoOn = isCutOff && direction === 'forward' && steps.every(({ outcome }) => outcome !== 'not-applied')
+  // What didn't happen is never tried again: such a handover can only be taken back. Once the copy was switched on, and may
+  // have new words, it can always go on.
+  const mayGoOn = ({ action, outcome }: HandoverStep) => outcome !== 'not-applied' || action === 'enable-target'
+  const canGoOn = isCutOff && direction === 'forward' && steps.every(mayGoOn)
   return (
     <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
       <p aria-live="polite" className="font-medium">{`Journal ${id}: ${state} · ${direction}`}</p>

@@ -133,7 +133,7 @@ function* targetSchedules({ receipt, plan, tasks, stage }: Census) {
   }
 }
 
-export function automationOff({ receipt, tasks, accounts, routes }: Census) {
+export function automationOff({ receipt, tasks, accounts, routes }: LiveState & Pick<Census, 'receipt'>) {
   const active = (agentId: string) => tasks.filter(task => task.agent_id === agentId && task.status === 'active')
   const isListening = (agentId: string) =>
     accounts

@@ -130,7 +130,15 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     }
   }
 
+  /** Whatever has become of the copy meanwhile. */
+  async function isSourceAtRest(receipt: RecoveryReceipt): Promise<boolean> {
+    const { agentId } = receipt.source
+    const { sourceAutomationOff } = automationOff({ receipt, ...(await readLiveState(system, [])) })
+    return fences.isAgentRecoveryFenced(agentId) && sourceAutomationOff && (await sources.idle(agentId))
+  }
+
   return {
+    isSourceAtRest,
     plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baseline(system, receipt)),
     inspect,
     isSourceGone: async (receipt: RecoveryReceipt) => (await whoIsGone(receipt)).isSourceGone,

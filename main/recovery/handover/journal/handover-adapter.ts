@@ -44,6 +44,9 @@ export interface HandoverAdapter {
   hasAttempted(step: HandoverStep): boolean
   /** Fails when any of its changes can't be verified. */
   apply(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<void>
+  isSourceAtRest(receipt: RecoveryReceipt): Promise<boolean>
+  /** Switches on what "enable-target" hasn't got to. False when some of it stays off. */
+  finishEnabling(journal: HandoverJournal, operationId: string): Promise<boolean>
   reconcile(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<HandoverOutcome>
 }
 

@@ -34,6 +34,7 @@ function played() {
     failing: '',
     isInDoubt: false,
     isSourceGone: false,
+    canFinish: true,
     applied: [] as string[],
     stages: [] as Stage[],
   }
@@ -62,6 +63,8 @@ function played() {
       outcomes.set(operationId, 'applied')
       failAt(action, 'after')
     },
+    isSourceAtRest: async () => seen.sourceFenced && seen.sourceIdle,
+    finishEnabling: async () => world.canFinish,
     async reconcile(action, _journal, operationId) {
       failAt(action, 'reading back')
       return world.isInDoubt ? 'unknown' : (outcomes.get(operationId) ?? 'not-applied')
@@ -118,6 +121,23 @@ test('what is in doubt or undone is never tried again going forward', async () =
   await expect(resume(id)).rejects.toThrow('Mutation outcome unresolved; no automatic retry')
   await expect(resume(id)).rejects.toThrow('Mutation was not applied; start no blind retry')
   expect(world.applied).toHaveLength(3)
+})
+
+test.each([true, false])('a copy that was switched on halfway is led to the end, whole: %s', async canFinish => {
+  const { preview, confirm, resume, get, world, seen } = played()
+  const { id, token } = await preview('r')
+  Object.assign(world, { failing: 'enable-target half way', canFinish })
+  await expect(confirm(token, [])).rejects.toThrow('Mutation response unknown')
+  Object.assign(seen, { targetDataMark: 'new words', sourceIdle: false })
+  await expect(resume(id)).rejects.toThrow('Source must be fenced and idle')
+  expect(get(id).state).toBe('blocked')
+  seen.sourceIdle = true
+  const { state, steps, blockers } = await resume(id)
+  expect([state, steps.at(-1)!.outcome === 'applied', blockers.length]).toEqual([
+    'active',
+    canFinish,
+    canFinish ? 0 : 1,
+  ])
 })
 
 test.each<[Partial<HandoverInspection>, string]>([

@@ -15,6 +15,9 @@ import { type HandoverAdapter, same } from './handover-adapter.ts'
 const PREVIEW_VALID_MS = 15 * 60_000
 const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
 
+const PARTLY_ON =
+  "The copy has taken over, but not all of its schedules and bots could be switched on. Switch them on there, or see why they don't start."
+
 const ACTIONS: Record<HandoverJournal['direction'], HandoverAction[]> = {
   forward: ['fence-source', 'configure-target', 'select-target', 'enable-target'],
   rollback: ['fence-target', 'restore-source'],
@@ -146,7 +149,21 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     const journal = get(id)
     if (!isUnfinished(journal) || journal.state === 'active') throw new Error('No interrupted handover to resume')
     await adapter.prepareToGoOn(journal.receipt)
-    return run(journal)
+    const enabling = journal.steps.findLast(step => step.action === 'enable-target' && adapter.hasAttempted(step))
+    return journal.direction === 'forward' && enabling ? settle(journal, enabling) : run(journal)
+  }
+
+  /**
+   * The copy was switched on, and may have been used and changed since: it can't be taken back any more, so nothing but a
+   * source that still works may hold up the end. What can't be switched on is the person's to see to.
+   */
+  async function settle(journal: HandoverJournal, enabling: HandoverStep): Promise<HandoverJournal> {
+    if (!(await adapter.isSourceAtRest(journal.receipt))) {
+      throw new Error('Source must be fenced and idle before target activation')
+    }
+    const isWhole = await adapter.finishEnabling(structuredClone(journal), enabling.operationId)
+    enabling.outcome = isWhole ? 'applied' : 'not-applied'
+    return finish(journal, isWhole ? [] : [PARTLY_ON])
   }
 
   async function run(journal: HandoverJournal): Promise<HandoverJournal> {
@@ -196,9 +213,9 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     save(journal)
   }
 
-  function finish(journal: HandoverJournal): HandoverJournal {
+  function finish(journal: HandoverJournal, blockers: string[] = []): HandoverJournal {
     journal.state = journal.direction === 'forward' ? 'active' : 'rolled-back'
-    journal.blockers = []
+    journal.blockers = blockers
     save(journal)
     return journal
   }

@@ -1,6 +1,7 @@
 // Carries out a step of the journal as a row of small changes. Each is in the step's log before it is made, is read
 // back afterwards, and is made only while the application alone commands both companions.
 import { mkdirSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import type {
   HandoverAction,
   HandoverJournal,
@@ -117,6 +118,24 @@ export function createAppCutoverAdapter(
     logs.write(operationId, { ...log, complete: true })
   }
 
+  async function finishEnabling(journal: HandoverJournal, operationId: string): Promise<boolean> {
+    const log = logs.read(operationId)!
+    if (log.complete) return true
+    const context = await contextOf(journal)
+    const list = await mutations('enable-target', context, journal.approvedCapabilities, undefined)
+    // What was on once may have been switched off by the person.
+    for (const mutation of list.slice(log.entries.findLastIndex(({ outcome }) => outcome === 'applied') + 1)) {
+      let entry = log.entries.find(entry => isDeepStrictEqual(entry.mutation, mutation))
+      if (!entry) log.entries.push((entry = { mutation, outcome: 'intent' }))
+      logs.write(operationId, log)
+      entry.outcome = await attempt(mutation, context, true)
+      logs.write(operationId, log)
+    }
+    log.complete = log.entries.every(({ outcome }) => outcome === 'applied')
+    logs.write(operationId, log)
+    return log.complete
+  }
+
   async function reconcile(
     action: HandoverAction,
     journal: HandoverJournal,
@@ -155,6 +174,8 @@ export function createAppCutoverAdapter(
     },
     hasAttempted,
     apply,
+    isSourceAtRest: hooks.isSourceAtRest,
+    finishEnabling,
     reconcile,
   }
 }
