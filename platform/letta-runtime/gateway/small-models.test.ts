@@ -56,6 +56,8 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
     says(JSON.stringify({ name: 'MessageChannel', arguments: call })),
     says(`I greet her. [Called MessageChannel with ${JSON.stringify({ ...call, message: 'Copied.' })}]`),
     chatStream([{ content: 'Once upon a' }], 'length'),
+    chatStream([{ reasoning_content: 'I should greet her.' }], 'length'),
+    chatStream([{ content: 'Dear Ana. ' }, ...Array(1_300).fill({ content: 'And so on. ' })]),
   ]
   let greetings = 0
   const { url, chats } = await playProvider({
@@ -90,12 +92,16 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
   }
 
   await choose('gemma')
-  for (const text of [call.message, 'Copied.', 'Once upon a…\n\n(The answer was cut off here.)', 'Once more.']) {
+  const cut = '…\n\n(The answer was cut off here.)'
+  for (const text of [
+    ...[call.message, 'Copied.', `Once upon a${cut}`, cut],
+    ...[`Dear Ana. And so on${cut}`, 'Once more.'],
+  ]) {
     bot.write(ana, 'And now?')
     sent.push(text)
     await soon(() => bot.textsIn(ana.id)).toEqual(sent)
   }
   const asked = chats().filter(({ body }) => body.model === 'gemma' && !body.tools)
-  expect(asked).toHaveLength(4)
+  expect(asked).toHaveLength(6)
   for (const { body } of asked) expect(JSON.stringify(body.messages.slice(1))).not.toMatch(/MessageChannel|cut off/)
 })

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import type { Model } from '../models/model.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { firstKept } from './compaction.ts'
+import { summarise } from './summarise.ts'
 
 /** "u" a person's message, "a" an answer, "t" a tool's result; each of 100 tokens. */
 const transcript = (roles: string) =>
@@ -17,4 +19,17 @@ test.each([
   { what: 'nothing when nothing runs and all is too long', roles: 'uaua', room: 50, running: 4, kept: 4 },
 ])('a summary leaves $what', ({ roles, room, running, kept }) => {
   expect(firstKept(transcript(roles), room, running)).toBe(kept)
+})
+
+test('an answer that had no end is summarised without its echo', async () => {
+  const asked: string[] = []
+  const answer: Model['answer'] = async function* ({ messages }) {
+    asked.push(String(messages[0]!.content))
+    yield { type: 'text', text: 'They talked.' }
+  }
+  const model = { contextWindow: 32_000, answer } as Model
+  const echo = { type: 'text', text: `Well. ${'And so on. '.repeat(3_000)}` }
+  const messages = [{ role: 'assistant', content: [echo] } as StoredMessage]
+  expect(await summarise(model, messages, 1_000, new AbortController().signal)).toBe('They talked.')
+  expect(asked).toEqual(['You: Well. And so on…'])
 })

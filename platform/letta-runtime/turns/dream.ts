@@ -2,12 +2,13 @@
 // which stays idle.
 
 import type { Connection } from '../audience.ts'
+import { withoutEcho } from '../models/asking/endless.ts'
 import { plainText } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { withoutReminders } from '../store/message-records.ts'
-import { NotFound } from '../store/store.ts'
+import { NotFound, type StoredMessage } from '../store/store.ts'
 import { senderOf } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { LATEST } from './exchange.ts'
@@ -102,6 +103,11 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
 const withoutQuotes = (text: string) =>
   text.replace(senderOf(text), tag => tag.replace(/ (?:reply_to|chat_title|forwarded_from)="[^"]*"/g, ''))
 
+const speakerOf = ({ role, metadata }: StoredMessage) => {
+  if (metadata?.compaction) return 'Summary of earlier messages'
+  return role === 'user' ? 'Person' : 'You'
+}
+
 /** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
 async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<string> {
   const chats: string[] = []
@@ -113,12 +119,8 @@ async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, mos
       const lines = withoutStrangers(messages)
         .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
         .map(message => ({
-          who: message.metadata?.compaction
-            ? 'Summary of earlier messages'
-            : message.role === 'user'
-              ? 'Person'
-              : 'You',
-          text: withoutQuotes(withoutReminders(plainText(message))),
+          who: speakerOf(message),
+          text: withoutEcho(withoutQuotes(withoutReminders(plainText(message)))),
         }))
         .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
       if (lines.length > 0) chats.push(lines.join('\n\n').slice(-most))

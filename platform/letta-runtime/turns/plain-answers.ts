@@ -1,6 +1,7 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
 import { REMINDER } from '../channel-reminder.ts'
+import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
@@ -25,7 +26,10 @@ const CUT_OFF = '…\n\n(The answer was cut off here.)'
 /** Some write the call into their answer, as JSON or as they have seen one told; its end may be missing. */
 const WRITTEN = /(?:\[Called |"name"\s*:\s*")MessageChannel\b[\s\S]*?"message"\s*:\s*"((?:[^"\\]|\\[\s\S])*)/g
 
-/** The answer as the call that sends it; undefined when it has no words, or calls something else itself. */
+/**
+ * The answer as the call that sends it; undefined when it calls something else itself, or has no words. Of one that was cut
+ * off while its model still thought, people learn that much.
+ */
 export function asCall(
   { id, content }: AssistantMessage,
   to: object,
@@ -37,8 +41,8 @@ export function asCall(
   const written = [...text.matchAll(WRITTEN)].map(([, message]) => unescaped(message!))
   const called = new Set([...calls.map(call => String(call.arguments.message)), ...written])
   const words = called.size > 0 ? [...called].join('\n\n') : text
-  if (words.trim() === '') return undefined
-  const message = isCutOff ? `${words.trimEnd()}${CUT_OFF}` : words
+  if (words.trim() === '' && !isCutOff) return undefined
+  const message = isCutOff ? withoutEcho(words).trimEnd().replace(/…?$/, CUT_OFF) : words
   const call = { type: 'toolCall', id: `call-${id}`, name: CHANNEL_TOOL, arguments: { ...to, message } } as const
   // What stood beside a call was for nobody else.
   const beside = called.size > 0 && text.trim() ? [{ type: 'thinking', thinking: text } as const] : []

@@ -1,5 +1,6 @@
 // Has a model put the older part of a chat into few words. What it can't read at once it reads piece by piece, each with
 // the summary of those before.
+import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
 import { CutOff, type Model, plainText, TooLong } from '../models/model.ts'
 import { estimateTokens } from '../store/message-size.ts'
@@ -62,7 +63,7 @@ function lineOf(message: StoredMessage): string {
   if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
   const calls = message.content.filter(part => part.type === 'toolCall')
   const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')
-  return `You: ${plainText(message)}${called}`
+  return `You: ${withoutEcho(plainText(message))}${called}`
 }
 
 /** How many of the first lines make a piece; at least one. */

@@ -186,8 +186,15 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     // Whoever reads no further wants no more of it.
     ending.abort()
   }
-  if (endless) throw new ModelFailure(`${name} ${endless}, and was stopped.`)
   const answer = await stream.result()
+  if (endless) {
+    const why = `${name} ${endless}, and was stopped.`
+    const parts = storedParts(answer, request.messages)
+    if (parts.filter(({ type }) => type === 'toolCall').length !== 1) throw new CutOff(why)
+    // What it was writing may well be possible in fewer words.
+    yield { type: 'whole', content: cutOffCalls(parts), api: model.api, cutOff: why }
+    return undefined
+  }
   request.signal.throwIfAborted()
   if (wire.refusal) return { refusal: wire.refusal, sent }
   if (wire.silence) {

@@ -488,9 +488,21 @@ test.each([
   expect(readdirSync(server.home)).not.toContain('made')
 })
 
-test('a model sees which call was too long for it, and a chat doesn’t go on for ever with such calls', async () => {
-  const piece = { index: 0, id: 'a', function: { name: 'Write', arguments: '{"file_path":"long.txt","content":"Once' } }
-  const long = chatStream([{ tool_calls: [piece] }], 'length')
+const begun = { index: 0, id: 'a', function: { name: 'Write', arguments: '{"file_path":"long.txt","content":"Once' } }
+const echo = { tool_calls: [{ index: 0, function: { arguments: ' and again' } }] }
+
+test.each([
+  [
+    'reaches its length',
+    chatStream([{ tool_calls: [begun] }], 'length'),
+    'The answer was cut off: any reached the length that it may write.',
+  ],
+  [
+    'has no end',
+    chatStream([{ tool_calls: [begun] }, ...Array(1_500).fill(echo)]),
+    'any went on saying the same, and was stopped.',
+  ],
+])('a model sees which call %s, and a chat doesn’t go on for ever with such calls', async (_, long, error) => {
   const routes = { '/models': listOf('any'), '/completions': inTurn(long, says('In parts, then.'), long) }
   const { client, chatWith, chats } = await connected(OTHER, '/v1', routes)
   const chat = await chatWith('any')
@@ -498,7 +510,6 @@ test('a model sees which call was too long for it, and a chat doesn’t go on fo
   const [call, result] = chats()[1]!.body.messages.slice(-2)
   expect(call.tool_calls[0].function.arguments).toContain('long.txt')
   expect(result.content).toMatch(/^Nothing was done/)
-  const error = 'The answer was cut off: any reached the length that it may write.'
   expect((await client.say(chat, 'Again')).at(-1)).toMatchObject({ success: false, error })
   expect(chats()).toHaveLength(5)
 })
