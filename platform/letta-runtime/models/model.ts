@@ -58,6 +58,8 @@ export interface Model {
   api: string
   provider: string
   name: string
+  /** The name as people read it. */
+  title: string
   readonly contextWindow: number
   /** Absent for the built-in model, which takes anything. */
   limits?: Limits
@@ -121,6 +123,10 @@ export const UNREADABLE = 'unreadable_arguments'
 
 /** The answer is good as far as it came. */
 export class CutOff extends ModelFailure {}
+
+/** llama.cpp names a model by the path of its file. */
+export const titleOf = (name: string) =>
+  /\.gguf$/i.test(name) ? name.replace(/^.*[\\/]/, '').replace(/\.gguf$/i, '') : name
 
 /** The text of a stored message, its images and calls left out. */
 export const plainText = (message: StoredMessage) => textOf(message.content)

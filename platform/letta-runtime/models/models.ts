@@ -7,7 +7,7 @@ import type { Connections, SavedConnection } from './connections/connections.ts'
 import { endpointOf } from './connections/endpoint.ts'
 import type { FactsFile } from './listing/model-facts.ts'
 import { ModelList, type Source } from './listing/model-list.ts'
-import type { Model } from './model.ts'
+import { type Model, titleOf } from './model.ts'
 import { planCredential } from './plan/plan-credential.ts'
 import { PRACTICE, practiceModel } from './plan/practice-plan.ts'
 
@@ -129,7 +129,7 @@ export class Models {
     return (known.listing?.models ?? []).flatMap(({ name, label, efforts }) => {
       const isRefused = known.lessons(name).without?.includes('reasoning_effort')
       const takesTools = (known.lessons(name).tools ?? known.listed(name).tools) !== false
-      const shown = `${label || name}${takesTools ? '' : ' (no tools)'}`
+      const shown = `${label || titleOf(name)}${takesTools ? '' : ' (no tools)'}`
       return entriesFor(`${provider}/${name}`, shown, known.window(name), isRefused ? [] : efforts)
     })
   }

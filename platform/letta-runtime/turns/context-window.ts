@@ -105,11 +105,11 @@ export class ContextRoom {
   /** For the person, who would believe that the answer rests on all of it; told once. */
   readInPart(): string | undefined {
     if (this.cut.size === 0) return undefined
-    const { name, limits } = this.exchange.model
+    const { title, limits } = this.exchange.model
     const what = { question: 'your message', result: 'what its tools gave it' }
     const parts = [...this.cut].map(part => what[part]).join(' and of ')
     this.cut.clear()
-    return `${name} has read only a part of ${parts}: there is no room for the whole. To give it more, ${limits?.remedy}.`
+    return `${title} has read only a part of ${parts}: there is no room for the whole. To give it more, ${limits?.remedy}.`
   }
 
   /** Leaves the next request less room than the refused one took; gives whether the chat was summarised. */
@@ -194,13 +194,13 @@ export class ContextRoom {
   }
 
   private tooSmall(needed: number, size: number | undefined, why = ''): ModelFailure {
-    const { name, limits } = this.exchange.model
+    const { title, limits } = this.exchange.model
     const tokens = (count: number) => count.toLocaleString('en')
     const has = size
       ? `runs with ${tokens(size)}, which leaves no room for the chat`
       : `takes less${why && ` (${why.replace(/\.$/, '')})`}`
     const needs = `The companion’s instructions and tools alone need about ${tokens(Math.ceil(needed / 100) * 100)} tokens`
-    return new ModelFailure(`${needs}, and ${name} ${has}: ${limits?.remedy}.`)
+    return new ModelFailure(`${needs}, and ${title} ${has}: ${limits?.remedy}.`)
   }
 
   private async summarise(): Promise<boolean> {

@@ -105,7 +105,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       const calls = message.content.filter(part => part.type === 'toolCall')
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
-        throw new ModelFailure(`${exchange.model.name} ended its turn without an answer.`)
+        throw new ModelFailure(`${exchange.model.title} ended its turn without an answer.`)
       if (calls.length === 0) return await closeSilent(exchange)
       if (step >= MAX_STEPS)
         throw new ModelFailure(`The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
@@ -134,7 +134,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (stuck?.isSent) return
       if (stuck)
         throw new ModelFailure(
-          `${exchange.model.name} went on calling ${stuck.name} with the same result, and was stopped.`,
+          `${exchange.model.title} went on calling ${stuck.name} with the same result, and was stopped.`,
         )
     }
   } finally {
@@ -185,7 +185,7 @@ async function closeSilent(exchange: Exchange): Promise<void> {
   const kind = last?.role === 'toolResult' && tools.find(({ name }) => name === last.toolName)?.kind
   if (!isTheirs || !model.limits || !kind || kind === 'client' || SPEAKS.includes(last.toolName)) return
   if (turn.some(message => message.role === 'assistant' && plainText(message).trim() !== '')) return
-  const remark = `${model.name} ended its turn without a word.`
+  const remark = `${model.title} ended its turn without a word.`
   const by = { api: model.api, provider: model.provider, model: model.name, usage: {}, stopReason: 'stop' }
   const message = { id: store.newMessageId(), ...by, timestamp: Date.now(), metadata: { provider: { remark } } }
   await append(exchange, [{ role: 'assistant', content: [], ...message }])

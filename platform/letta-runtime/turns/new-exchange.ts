@@ -143,13 +143,13 @@ export async function newExchange(
     // Only chats that the person reads: a hidden one, or one with a system text of its own, belongs to a program.
     isTheirs: own && !place.guest && !conversation.hidden && typeof conversation.system !== 'string',
     remark() {
-      const { limits, handle, name } = exchange.model
+      const { limits, handle, title } = exchange.model
       if (!exchange.isTheirs || !limits) return undefined
       const inPart = space.readInPart()
       // What the person has set themselves is no news.
       const window = exchange.model.contextWindow
       if (inPart || !place.from || !isTight(window)) return inPart
-      return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(name, window, limits.remedy) : undefined
+      return runtime.tellsOnce(`${handle} ${window}`) ? littleRoom(title, window, limits.remedy) : undefined
     },
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),

@@ -172,8 +172,8 @@ async function work(
     }
     // One that gets certain tools is sent for what they do, and without them it would only claim to have done it.
     const refuseIdle = () => {
-      const { name, limits } = exchange.model
-      if (place.toolset && limits?.takesTools === false) throw new ModelFailure(`${name} ${CANT_KEEP}`)
+      const { title, limits } = exchange.model
+      if (place.toolset && limits?.takesTools === false) throw new ModelFailure(`${title} ${CANT_KEEP}`)
     }
     refuseIdle()
     await append(exchange, [

@@ -9,7 +9,7 @@ import type { AssistantMessage, ImagePart } from '../../store/store.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import type { Lessons } from '../listing/model-facts.ts'
 import type { ModelList } from '../listing/model-list.ts'
-import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, plainText, TooLong } from '../model.ts'
+import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, plainText, TooLong, titleOf } from '../model.ts'
 import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
 import { EndWatch } from './endless.ts'
@@ -188,7 +188,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   }
   const answer = await stream.result()
   if (endless) {
-    const why = `${name} ${endless}, and was stopped.`
+    const why = `${titleOf(name)} ${endless}, and was stopped.`
     const parts = storedParts(answer, request.messages)
     if (parts.filter(({ type }) => type === 'toolCall').length !== 1) throw new CutOff(why)
     // What it was writing may well be possible in fewer words.
@@ -292,7 +292,7 @@ const isPicture = ({ type }: { type: string }) => type === 'image'
 function failureIn(answer: LibraryAnswer, wire: Wire, calls: WholeCalls, { list: { endpoint }, name, key }: Question) {
   const { stopReason, rawStopReason = '', errorMessage = '' } = answer
   if (stopReason === 'length')
-    return new CutOff(`The answer was cut off: ${name} reached the length that it may write.`)
+    return new CutOff(`The answer was cut off: ${titleOf(name)} reached the length that it may write.`)
   if (/content_filter|refusal|sensitive|safety|prohibited/i.test(rawStopReason)) {
     const why = rawStopReason === 'refusal' ? explanation(errorMessage, [key]) : ''
     return new ModelFailure(sentence(`${endpoint.title} stopped the answer with its content filter`, why))

@@ -3,7 +3,7 @@ import { unlessAborted } from '../../../../ground/unless-aborted.ts'
 import { isNearby } from '../connections/endpoint.ts'
 import { WHERE_TO_RAISE } from '../listing/local-servers.ts'
 import type { ModelList } from '../listing/model-list.ts'
-import type { Model } from '../model.ts'
+import { type Model, titleOf } from '../model.ts'
 
 /** `givesWay`: nobody waits for its answers. */
 export function providerModel(list: ModelList, name: string, givesWay = false): Model {
@@ -15,6 +15,7 @@ export function providerModel(list: ModelList, name: string, givesWay = false): 
     api: 'openai-completions',
     provider: endpoint.name,
     name,
+    title: titleOf(name),
     get contextWindow() {
       return known.window(name)
     },

@@ -27,6 +27,7 @@ export function builtInModel(stage: Stage, env: NodeJS.ProcessEnv = process.env)
     api: BUILT_IN,
     provider: BUILT_IN,
     name: 'companion',
+    title: 'companion',
     contextWindow: 32_000,
     async *answer(request) {
       const { messages } = request

@@ -1,4 +1,5 @@
 // Reads a row of a provider's list of models. Each provider has its own words for the same few things.
+import { titleOf } from '../model.ts'
 import type { ModelFacts } from './model-facts.ts'
 
 export interface Row {
@@ -44,7 +45,7 @@ export const size = (...told: unknown[]) => told.map(Number).find(tokens => toke
 /** Undefined for what doesn't chat. */
 export function factsIn(row: Row): ModelFacts | undefined {
   const { id, architecture, capabilities, supported_parameters: takes } = row
-  if (typeof id !== 'string' || !canChat(id) || OTHER_TYPES.includes(row.type ?? '')) return undefined
+  if (typeof id !== 'string' || !canChat(titleOf(id)) || OTHER_TYPES.includes(row.type ?? '')) return undefined
   if (capabilities?.completion_chat === false || architecture?.output_modalities?.includes('text') === false) {
     return undefined
   }

@@ -110,8 +110,8 @@ const LISTS: [string, string | null, Routes, string[]][] = [
   [
     'llama-cpp',
     '',
-    { '/v1/models': listOf({ id: 'own.gguf', meta: { n_ctx: 16_384, n_ctx_train: 131_072 } }) },
-    ['own.gguf 16384'],
+    { '/v1/models': listOf({ id: '/home/ana/ai-images/own.gguf', meta: { n_ctx: 16_384, n_ctx_train: 131_072 } }) },
+    ['/home/ana/ai-images/own.gguf 16384'],
   ],
   [
     'openai-compatible',
@@ -162,12 +162,12 @@ test('a server without a model isn’t connected, and a model without tools is l
   expect(await connect()).toMatchObject({ success: false, error: expect.stringContaining('ollama pull') })
   const { providers } = await client.request('list_connect_providers', { target: 'local' })
   expect(providers.find(({ id }: { id: string }) => id === 'ollama').connected_providers).toEqual([])
-  models.push({ id: 'gemma:2b' })
+  models.push({ id: 'gemma:2b' }, { id: '/models/own.gguf' })
   expect(await connect()).toMatchObject({ success: true })
   const { entries } = await client.request('list_models', { force: true })
-  expect(entries.find(({ handle }: { handle: string }) => handle === 'ollama/gemma:2b').label).toBe(
-    'gemma:2b (no tools)',
-  )
+  const labelOf = (model: string) => entries.find(({ handle }: { handle: string }) => handle === model).label
+  expect(labelOf('ollama/gemma:2b')).toBe('gemma:2b (no tools)')
+  expect(labelOf('llama-cpp//models/own.gguf')).toBe('own')
 })
 
 test('a server is found by the address of a request to it, and not where it answers anything else', async () => {

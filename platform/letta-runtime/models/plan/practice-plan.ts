@@ -11,6 +11,7 @@ export const practiceModel = (builtIn: Model, provider: string): Model => ({
   handle: `${provider}/${PRACTICE}`,
   provider,
   name: PRACTICE,
+  title: PRACTICE,
 })
 
 export interface PlanState {
