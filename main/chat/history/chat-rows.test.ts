@@ -71,8 +71,13 @@ test('rows of a reply in progress follow the page, and bring the results that it
   const live = project(called('c'), returned('c', 'Found'), said('b', 'Next'))
   const merged = mergeHistory(page, live)
   expect(merged.map(row => row.key)).toEqual([...page.map(row => row.key), live.at(-1)!.key])
-  expect(merged[1]).toBe(live[0])
+  expect(merged[1]).toEqual(live[0])
   expect(merged[2]).toBe(page[2])
+})
+
+test('a page that begins within a reply keeps the names of its calls', () => {
+  const live = project(called('c'), returned('c', 'Found'))
+  expect(mergeHistory(project(returned('c', 'Found'), said('b', 'Next')), live)[0]).toEqual(live[0])
 })
 
 test('a summary in the middle of a reply leaves the order of its steps', () => {

@@ -1,6 +1,7 @@
 // A transcript as the window shows it, whether it was read or is being written.
 import { type ApprovalRecord, createTranscript, type MessageRecord, type TranscriptRow } from '#letta-client'
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
+import { wholeCall } from '../../../bridge/chat/whole-call.ts'
 import type { ChatRow, CompactionRow, ToolRow } from '../../../bridge/records/chat.ts'
 import { cutText } from '../../../ground/cut-text.ts'
 import { withinElements } from '../../../ground/within-elements.ts'
@@ -90,7 +91,7 @@ function deniedCalls(messages: MessageRecord[]): Set<string> {
 
 /**
  * Joins the newest page with the rows of a reply that is still being written. What a summary has meanwhile taken out of
- * the page keeps its place among the others.
+ * the page keeps its place among the others, and the result of a tool may have come before the backend has stored it.
  */
 export function mergeHistory(page: ChatRow[], live: ChatRow[]): ChatRow[] {
   const liveRows = new Map(live.map(row => [rowIdentity(row), row]))
@@ -109,21 +110,8 @@ export function mergeHistory(page: ChatRow[], live: ChatRow[]): ChatRow[] {
   return [
     ...page.flatMap(row => {
       const identity = rowIdentity(row)
-      return [...(before.get(identity) ?? []), withLiveResult(row, liveRows.get(identity))]
+      return [...(before.get(identity) ?? []), wholeCall(row, liveRows.get(identity))]
     }),
     ...live.slice(last + 1),
   ]
-}
-
-/** The result of a tool may have arrived here before the backend has stored it. */
-function withLiveResult(row: ChatRow, live: ChatRow | undefined): ChatRow {
-  const arrived =
-    row.kind === 'tool_call' &&
-    live?.kind === 'tool_call' &&
-    !row.result &&
-    live.result &&
-    row.toolCallId !== '' &&
-    row.toolCallId === live.toolCallId &&
-    row.toolName === live.toolName
-  return arrived ? live : row
 }

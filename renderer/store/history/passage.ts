@@ -3,8 +3,7 @@
 
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
 import type { HistoryPage } from '../../../bridge/records/chat.ts'
-import { prependHistory } from '../rows/row-merging.ts'
-import type { ShownRow } from '../rows/rows.ts'
+import { prependHistory, upsertRows } from '../rows/row-merging.ts'
 import type { ChatState, Passage } from '../state.ts'
 
 type Reading = Pick<HistoryPage, 'rows' | 'messageKeys' | 'nextBefore' | 'hasMore'>
@@ -42,15 +41,10 @@ export const withEarlier = (passage: Passage, page: Reading): Passage => ({
 
 export const withLater = (passage: Passage, page: Reading): Passage => ({
   ...passage,
-  rows: [...passage.rows, ...without(page.rows, passage.rows)],
+  rows: upsertRows(passage.rows, page.rows),
   messageKeys: { ...passage.messageKeys, ...page.messageKeys },
   loading: false,
 })
-
-const without = (rows: ShownRow[], known: ShownRow[]) => {
-  const identities = new Set(known.map(rowIdentity))
-  return rows.filter(row => !identities.has(rowIdentity(row)))
-}
 
 /** A passage that reaches the newest rows is one with them, and reading further up goes on from its beginning. */
 export function placePassage(chat: ChatState, passage: Passage): Partial<ChatState> {

@@ -48,6 +48,16 @@ test('a result stays when a late copy of its call comes without it', () => {
   expect(upsertRows([tool('t')], [tool('t', 'found')])).toEqual([tool('t', 'found')])
 })
 
+test('a call between two pages is whole, and stands where it was made', () => {
+  const nameless = { ...tool('t', 'found'), toolName: '?', toolInput: {} } as ShownRow
+  const whole = tool('t', 'found')
+  const older = [said('a'), tool('t'), said('b')]
+  expect(prependHistory(older, [nameless, said('c')])).toEqual([said('a'), whole, said('b'), said('c')])
+  expect(upsertRows(older, [nameless, said('c')])).toEqual([said('a'), whole, said('b'), said('c')])
+  const shown = [whole, said('c')]
+  expect(mergeHistory([nameless, said('c')], shown)).toBe(shown)
+})
+
 const pending = optimisticUserRow('pending', 'o9', 0)
 test.each([
   [

@@ -1,6 +1,7 @@
 // A chat's rows come from three sides: shown at once when a message is sent, streamed, and read in pages. Here
 // they meet in one list, in which a row that didn't change stays the same object, so that it isn't drawn again.
 import { rowIdentity } from '../../../bridge/chat/row-identity.ts'
+import { isNameless, wholeCall } from '../../../bridge/chat/whole-call.ts'
 import type { ShownRow, ShownUserRow } from './rows.ts'
 import { keepSame } from './same-value.ts'
 
@@ -16,19 +17,9 @@ export const optimisticUserRow = (text: string, otid: string, now: number): Show
   optimistic: true,
 })
 
-/** A result once shown isn't lost to a late copy without it. */
-function preserveToolResult(incoming: ShownRow, current: ShownRow | undefined): ShownRow {
-  const losesResult =
-    incoming.kind === 'tool_call' &&
-    current?.kind === 'tool_call' &&
-    incoming.toolCallId !== '' &&
-    incoming.toolCallId === current.toolCallId &&
-    incoming.toolName === current.toolName &&
-    !incoming.result &&
-    current.result !== undefined
-  if (losesResult) return current
-  return current ? keepSame(current, incoming) : incoming
-}
+/** A result once shown isn't lost to a late copy without it, nor is the name of its call. */
+const joined = (incoming: ShownRow, current: ShownRow | undefined): ShownRow =>
+  current ? keepSame(current, wholeCall(incoming, current)) : incoming
 
 /** Identity to position. It goes along from each list to the next, so that a streamed row needs no scan. */
 const positions = new WeakMap<Rows, Map<string, number>>()
@@ -47,7 +38,7 @@ export function upsertRows(rows: ShownRow[], incoming: Rows): ShownRow[] {
     const identity = rowIdentity(row)
     const position = index.get(identity) ?? merged.length
     const held = merged[position]
-    const kept = held ? preserveToolResult(withDate(row, held), held) : row
+    const kept = held ? joined(withDate(row, held), held) : row
     if (kept !== held) change()[position] = kept
     index.set(identity, position)
   }
@@ -96,7 +87,7 @@ export function mergeHistory(page: Rows, current: ShownRow[]): ShownRow[] {
     ...current.slice(0, first).filter(isElsewhere),
     ...page.flatMap(row => {
       const identity = rowIdentity(row)
-      return [preserveToolResult(row, held.get(identity)), ...(unsent.get(identity) ?? [])]
+      return [joined(row, held.get(identity)), ...(unsent.get(identity) ?? [])]
     }),
     ...current.slice(last + 1).filter(isElsewhere),
   ]
@@ -112,8 +103,17 @@ export function historyConnects(page: Rows, current: Rows): boolean {
   return known.some(row => inPage.has(rowIdentity(row)))
 }
 
-/** Older rows before the ones on screen, without those that are there already. */
+/**
+ * Older rows before the ones on screen, without those that are there already. A call of which only the result was there
+ * moves to where it was made.
+ */
 export function prependHistory(older: Rows, current: Rows): ShownRow[] {
-  const shown = identities(current)
-  return [...older.filter(row => !shown.has(rowIdentity(row))), ...current]
+  const shown = new Map(current.map(row => [rowIdentity(row), row]))
+  const heldOf = (row: ShownRow) => shown.get(rowIdentity(row))
+  const made = identities(older.filter(row => !isNameless(row) && isNameless(heldOf(row))))
+  const isNew = (row: ShownRow) => !heldOf(row) || made.has(rowIdentity(row))
+  return [
+    ...older.filter(isNew).map(row => wholeCall(row, heldOf(row))),
+    ...current.filter(row => !made.has(rowIdentity(row))),
+  ]
 }
