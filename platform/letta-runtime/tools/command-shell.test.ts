@@ -1,6 +1,6 @@
 import type { PathLike } from 'node:fs'
 import { expect, test } from 'vitest'
-import { commandShell } from './command-shell.ts'
+import { commandEnvironment, commandShell } from './command-shell.ts'
 
 const gitIn = (root: string) =>
   ['cmd\\git.exe', 'mingw64\\bin\\git.exe', 'bin\\bash.exe', 'usr\\bin\\bash.exe'].map(file => `${root}\\${file}`)
@@ -30,4 +30,19 @@ test.each([
 ] as const)('on %s with %o the model is told of the shell that runs', (platform, env, files, program, told) => {
   const exists = (path: PathLike) => [LAUNCHER, ...files].includes(String(path))
   expect(commandShell(platform, env, exists)).toEqual({ program, description: expect.stringContaining(told) })
+})
+
+const own = { HOME: '/data/home', USERPROFILE: '/data/home', TALLOWMERE_USER_HOME: '/home/ana' }
+
+test.each([
+  ['linux', { ...own, GIT_CONFIG_GLOBAL: '/home/ana/.gitconfig' }, { HOME: '/home/ana' }],
+  [
+    'win32',
+    { ...own, GIT_CONFIG_GLOBAL: '/work/git' },
+    { HOME: '/home/ana', USERPROFILE: '/home/ana', GIT_CONFIG_GLOBAL: '/work/git' },
+  ],
+  ['win32', { USERPROFILE: '/home/ana', LETTA_API_KEY: 'key' }, { USERPROFILE: '/home/ana' }],
+] as const)('on %s with %o a command is at home where the person is', (platform, env, found) => {
+  const { TALLOWMERE_USER_HOME: _, ...rest } = commandEnvironment({ ...env, XDG_DATA_HOME: '/x' }, platform)
+  expect(rest).toEqual({ ...found, XDG_DATA_HOME: '/x' })
 })

@@ -1,6 +1,6 @@
-// Which shell runs a companion's commands on this system, and what the model must know of it.
+// Which shell runs a companion's commands on this system, what it inherits, and what the model must know of it.
 import { existsSync } from 'node:fs'
-import { win32 } from 'node:path'
+import { join, win32 } from 'node:path'
 
 export interface CommandShell {
   /** As `spawn` takes it; true is the system's own, on Windows cmd.exe. */
@@ -49,4 +49,23 @@ function gitsBash(env: NodeJS.ProcessEnv, exists: (path: string) => boolean): st
     .filter(root => win32.isAbsolute(root) && exists(win32.join(root, 'usr/bin/bash.exe')))
     .map(root => win32.join(root, 'bin/bash.exe'))
     .find(path => exists(path))
+}
+
+/**
+ * What a command finds in its environment. The runtime may have a home of its own, but a command works for the person:
+ * its "~" is theirs, and so are the sign-ins and settings that programs look for there. The runtime's keys are none of
+ * its business.
+ */
+export function commandEnvironment(env: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv {
+  const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...inherited } = env
+  const home = env.TALLOWMERE_USER_HOME
+  if (!home) return inherited
+  const { USERPROFILE: _profile, GIT_CONFIG_GLOBAL: gitSettings, ...rest } = inherited
+  return {
+    ...rest,
+    HOME: home,
+    ...(platform === 'win32' && { USERPROFILE: home }),
+    // Git finds this file by itself; named, it would be the only one that counts.
+    ...(gitSettings && gitSettings !== join(home, '.gitconfig') && { GIT_CONFIG_GLOBAL: gitSettings }),
+  }
 }

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { spawnTied } from '../../../ground/lifeline.ts'
-import { commandShell } from './command-shell.ts'
+import { commandEnvironment, commandShell } from './command-shell.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { record, string, type Tool, text } from './tool.ts'
 
@@ -66,7 +66,7 @@ export const shellTool: Tool = {
       shell: shell.program,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
-        ...withoutOwnSecrets(process.env),
+        ...commandEnvironment(process.env),
         ...secrets,
         MEMORY_DIR: context.memory.folder,
         AGENT_ID: context.agentId,
@@ -113,12 +113,6 @@ function withoutMiddle(output: string, secrets: HiddenSecrets): string {
   const first = secrets.hide(output.slice(0, MAX_OUTPUT / 2), { end: true })
   const last = secrets.hide(output.slice(-MAX_OUTPUT / 2), { start: true })
   return `${first}\n(… the middle is left out …)\n${last}`
-}
-
-/** The runtime's own keys are none of a command's business. */
-function withoutOwnSecrets(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const { LETTA_API_KEY: _key, ELECTRON_RUN_AS_NODE: _mode, NODE_CHANNEL_FD: _channel, ...rest } = env
-  return rest
 }
 
 function isGroupAlive(pid: number | undefined): boolean {

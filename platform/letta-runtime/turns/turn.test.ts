@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json, Scope } from '../protocol/frames.ts'
 import { type TestClient, TestServer, textOf } from '../server.fixture.ts'
 
@@ -27,7 +28,8 @@ async function isIdle(client: TestClient, runtime: Scope): Promise<boolean> {
 }
 
 test('tools work in the folder, and a mode decides which of them ask', async () => {
-  const server = await TestServer.start()
+  const home = temporaryFolder()
+  const server = await TestServer.start({ env: { TALLOWMERE_USER_HOME: home } })
   const client = await server.connect()
   const chat = await client.newChat()
   writeFileSync(join(client.folder, 'a.txt'), 'one\ntwo')
@@ -47,6 +49,12 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
   const shell = await client.say(chat, '!call Bash {"command":"cat c.txt; exit 3"}\n!say $result')
   expect(textOf(shell)).toBe('changed\nExit code 3.')
+  // The person's home, as for every other tool, and not the runtime's own.
+  await client.say(
+    chat,
+    '!call Write {"file_path":"~/list.txt","content":"milk"}\n!call Bash {"command":"cp ~/list.txt ~/copy"}',
+  )
+  expect(readFileSync(join(home, 'copy'), 'utf8')).toBe('milk')
   await client.open(chat, { mode: 'unrestricted', cwd: '/gone' })
   expect(textOf(await client.say(chat, '!call Bash {"command":"ls"}\n!say $result'))).toBe(
     'The working folder /gone is missing.',
