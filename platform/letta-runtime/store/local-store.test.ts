@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
@@ -209,6 +210,23 @@ test('a page of a long chat doesn’t look at every active message', async () =>
   places.mockRestore()
   expect(await page('n20')).toMatchObject({ messages: { 0: { id: 'n21' }, length: 10 }, has_more: true })
   expect(lookUps.mock.calls.length).toBeLessThan(50)
+})
+
+test('a huge message is read in large pieces, and its neighbours with it', async () => {
+  const store = openStore(temporaryFolder())
+  const chat = { conversation_id: (await store.createConversation((await store.createAgent({ name: 'Ana' })).id)).id }
+  const sizes = [1, 300_000, 8_000_000, 130_000, 1]
+  await store.appendMessages(
+    chat,
+    sizes.map((size, number) => said(`n${number}`, 'x'.repeat(size))),
+  )
+  const file = await open(import.meta.filename)
+  const reads = vi.spyOn(Object.getPrototypeOf(file), 'read')
+  await file.close()
+  const { messages } = await store.listMessages(chat, { limit: 9, order: 'desc' })
+  expect(messages.map(({ content }) => (content as string).length)).toEqual(sizes.toReversed())
+  expect(reads.mock.calls.length).toBeLessThan(20)
+  reads.mockRestore()
 })
 
 test('of a long context the newest part is read, calls with their results, and the summary however old', async () => {

@@ -138,18 +138,19 @@ export class Transcript {
     const file = await open(this.#path, 'r')
     try {
       let size = BLOCK
-      let rest = Buffer.alloc(0)
+      /** The end of a line that begins in an earlier block. */
+      let rest: Buffer[] = []
       while (position > 0) {
         const start = Math.max(0, position - size)
-        const bytes = Buffer.concat([await read(file, start, position - start), rest])
-        // The first line may have begun in an earlier block.
-        const whole = start === 0 ? 0 : bytes.indexOf(NEW_LINE) + 1
+        const block = await read(file, start, position - start)
+        // Only here: a line break in what was read before is that line's own.
+        const whole = start === 0 ? 0 : block.indexOf(NEW_LINE) + 1
         if (whole > 0 || start === 0) {
-          yield splitLines(bytes, whole, start).reverse()
-          rest = bytes.subarray(0, whole)
+          yield splitLines(Buffer.concat([block, ...rest]), whole, start).reverse()
+          rest = [block.subarray(0, whole)]
           size = BLOCK
         } else {
-          rest = bytes
+          rest.unshift(block)
           size *= 2
         }
         position = start
