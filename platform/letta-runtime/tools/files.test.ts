@@ -25,6 +25,7 @@ function folder(files?: Record<string, string>, values: Record<string, string> =
     cwd,
     signal: new AbortController().signal,
     seen: new SeenFiles(),
+    window: 128_000,
     secrets,
   } as unknown as ToolContext
   const run = (name: string, input: Input) =>
@@ -120,6 +121,24 @@ test('a file that somebody has changed, or that was never read, isn’t overwrit
   await write('four')
   await run('Write', { file_path: 'empty', content: 'new' })
   expect(readFileSync(path, 'utf8')).toBe('four')
+})
+
+test('a file that was read in part is only replaced once every page was seen', async () => {
+  const { cwd, run } = folder({ long: 'a line\n'.repeat(5_000), wide: 'a'.repeat(150_000) })
+  const write = (file_path: string) => run('Write', { file_path, content: 'short' })
+  for (const offset of [4_001, 9_999, 1]) {
+    await run('Read', { file_path: 'long', offset })
+    await expect(write('long')).rejects.toThrow('only a part')
+  }
+  await run('Read', { file_path: 'long', offset: 2_001 })
+  await write('long')
+  await run('Read', { file_path: 'wide' })
+  await run('Edit', { file_path: 'wide', old_string: 'a'.repeat(20_000), new_string: 'b\n', replace_all: true })
+  await run('Read', { file_path: 'wide', offset: 2 })
+  await expect(write('wide')).rejects.toThrow('only a part')
+  await run('Read', { file_path: 'wide', limit: 1 })
+  await write('wide')
+  expect(readFileSync(join(cwd, 'wide'), 'utf8')).toBe('short')
 })
 
 test('a write-protected file is left alone', async () => {

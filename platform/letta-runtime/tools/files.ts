@@ -57,11 +57,13 @@ export const readTool: Tool = {
         from: atLeastOne(input.offset) ?? 1,
         character: atLeastOne(input.character) ?? 1,
         lines: atLeastOne(input.limit) ?? MAX_LINES,
-        characters: MAX_TEXT,
+        // A quarter of what the model reads, as tokens mostly have four characters. It would get less of a longer page.
+        characters: Math.min(MAX_TEXT, context.window),
         encoding: form.encoding,
       }
       const page = await readPage(file, order, context.signal)
-      context.seen.saw(path, mark, isWhole ? [seen] : undefined)
+      const part = { start: page.start, end: page.end, callId: context.callId }
+      context.seen.saw(path, mark, isWhole ? [seen] : undefined, part)
       return pageInWords(page, order, form.name, await context.secrets())
     })
   },
@@ -156,7 +158,7 @@ const edit: Tool = {
   async run(input, context) {
     const path = target(input, context)
     const before = await readWhole(path)
-    const wasSeen = refuseUnseen(path, before, context, false)
+    const seen = refuseUnseen(path, before, context, false)
     const form = textForm(before.bytes)
     if (!form) throw new Error(`${path} is a binary file, not a text.`)
     if (before.bytes.length % form.unit !== 0)
@@ -174,7 +176,8 @@ const edit: Tool = {
         : before.bytes.subarray(piece.from * form.unit, piece.to * form.unit),
     )
     const mark = await replaceFile(path, bytes, before.mark)
-    if (wasSeen) context.seen.saw(path, mark, bytes)
+    // The places of the parts aren't the same any more.
+    if (seen !== 'unseen') context.seen.saw(path, mark, bytes, seen === 'part' ? NOTHING : undefined)
     return `Edited ${path}.`
   },
 }
@@ -185,18 +188,25 @@ const opened = (bytes: Buffer, { unit, open }: TextForm): Text => ({
   slice: (from, to) => open(bytes.subarray(from * unit, to * unit)),
 })
 
-/** Gives whether the companion knows what the file holds. */
+const NOTHING = { start: 0, end: 0, callId: '' }
+
+/** Gives how much of the file the companion knows. */
 function refuseUnseen(
   path: string,
   { bytes, mark }: Awaited<ReturnType<typeof readWhole>>,
   { seen }: ToolContext,
   isReplaced: boolean,
-): boolean {
+): 'unseen' | 'part' | 'whole' {
   const state = seen.state(path, mark, bytes)
   if (state === 'changed') throw new Error(`${path} has changed since you read it. Read it again first.`)
-  if (state === 'unseen' && isReplaced && bytes.length > 0)
+  if (!isReplaced || bytes.length === 0) return state
+  if (state === 'unseen')
     throw new Error(`There is a file ${path} already, which you haven't read in this chat. Read it first.`)
-  return state === 'same'
+  if (state === 'part')
+    throw new Error(
+      `You have read only a part of ${path}, and Write would replace all of it. Read the whole first, page by page, or change a part with Edit.`,
+    )
+  return state
 }
 
 const list: Tool = {

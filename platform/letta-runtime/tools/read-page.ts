@@ -23,6 +23,9 @@ export interface Page {
   lastLine: number | null
   /** Null when nobody has counted them. */
   linesInFile: number | null
+  /** Which characters of the file these are, line breaks counted; endless when they go to its end. */
+  start: number
+  end: number
 }
 
 export async function readPage(file: FileHandle, order: PageOrder, signal: AbortSignal): Promise<Page> {
@@ -34,16 +37,23 @@ export async function readPage(file: FileHandle, order: PageOrder, signal: Abort
   let lastLine: number | null = null
   let isFull = false
   let passed = 0
+  let lineStart = 0
+  let start = 0
+  let end = 0
 
   const endLine = () => {
+    const nextLine = lineStart + current.length + 1
     if (number >= from && !isFull) {
       const skipped = number === from ? character - 1 : 0
       const isCut = skipped + current.shown.length < current.length
+      if (number === from) start = lineStart + skipped
+      end = isCut ? lineStart + skipped + current.shown.length : nextLine
       lines.push(current.shown.replace(/\r$/, ''))
       if (isCut) lastLine = current.length
       isFull = isCut || room <= 0 || lines.length >= order.lines
     }
     number++
+    lineStart = nextLine
     current = { length: 0, shown: '' }
   }
   const take = (piece: string) => {
@@ -59,21 +69,22 @@ export async function readPage(file: FileHandle, order: PageOrder, signal: Abort
   for await (const text of piecesOf(file, order.encoding)) {
     signal.throwIfAborted()
     let at = 0
-    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', at)) {
-      take(text.slice(at, end))
+    for (let stop = text.indexOf('\n'); stop >= 0; stop = text.indexOf('\n', at)) {
+      take(text.slice(at, stop))
       endLine()
-      at = end + 1
+      at = stop + 1
     }
     take(text.slice(at))
     if (isFull || room <= 0) passed += text.length
     if (passed > LOOKED_THROUGH) {
       if (!isFull) endLine()
-      return { lines, lastLine, linesInFile: null }
+      return { lines, lastLine, linesInFile: null, start, end }
     }
     await breathe()
   }
   if (current.length > 0) endLine()
-  return { lines, lastLine, linesInFile: number - 1 }
+  const isToEnd = lines.length > 0 && lastLine === null && from - 1 + lines.length === number - 1
+  return { lines, lastLine, linesInFile: number - 1, start, end: isToEnd ? Infinity : end }
 }
 
 async function* piecesOf(file: FileHandle, encoding: string): AsyncGenerator<string> {

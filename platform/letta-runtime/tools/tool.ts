@@ -37,6 +37,8 @@ export interface ToolContext {
   heardStrangers?: boolean
   /** The files that the companion has read in this chat. */
   seen: SeenFiles
+  /** How much its model reads at most, in tokens. */
+  window: number
   callId: string
   signal: AbortSignal
   /** Begins the messages of memory commits; mostly empty. */

@@ -1,4 +1,6 @@
 // Small models, on servers that count their tokens otherwise than the runtime guesses them.
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Asked, connected, deltasOf, listed, listOf, type Routes } from '../models/fixture/played-provider.ts'
 import { chatCall, chatStream, chunks, json, piece, type Reply, refusal, says } from '../models/fixture/wire-formats.ts'
@@ -153,6 +155,27 @@ test('a message and a result that can’t fit go shortened and say so, and stay 
   expect(chats().at(-1)!.text).toContain('fact-1')
   const result = (await client.history(chat)).find(({ tool_return }: Json) => tool_return)
   expect(result.tool_return).toContain('\n102000\n')
+})
+
+test('a file whose pages didn’t fit into the model together isn’t overwritten by it', async () => {
+  const pages = [0, 1, 2, 3].map(index =>
+    chatCall(`call_${index}`, 'Read', { file_path: 'a.txt', offset: index * 100 + 1, limit: 100 }, { index }),
+  )
+  const steps = [
+    chatStream(pages, 'tool_calls'),
+    chatStream([chatCall('call_write', 'Write', { file_path: 'a.txt', content: 'Short.' })], 'tool_calls'),
+  ]
+  const { client, chatWith, chats } = await connected('llama-cpp', '', {
+    ...refusing({ size: 8_192 }, llamaCpp, asked =>
+      isSummary(asked) ? answer(asked) : (steps.shift() ?? says('Done.')),
+    ),
+  })
+  const chat = await chatWith('small', { mode: 'unrestricted' })
+  const text = `${'x'.repeat(70)}\n`.repeat(400)
+  writeFileSync(join(client.folder, 'a.txt'), text)
+  await client.say(chat, 'Go')
+  expect(chats().at(-1)!.text).toContain('You have read only a part')
+  expect(readFileSync(join(client.folder, 'a.txt'), 'utf8')).toBe(text)
 })
 
 test('when no summary can be had, the oldest messages are left out of that one request', async () => {

@@ -96,8 +96,9 @@ export class ContextRoom {
     this.sent = estimateMessages(fitting)
     const unread = fitting.slice(fitting.findLastIndex(({ role }) => role === 'assistant') + 1)
     for (const message of unread) {
-      if (message.id !== LEFT_OUT_ID && !whole.includes(message))
-        this.cut.add(message.role === 'user' ? 'question' : 'result')
+      if (message.id === LEFT_OUT_ID || whole.includes(message)) continue
+      this.cut.add(message.role === 'user' ? 'question' : 'result')
+      if (message.role === 'toolResult') this.exchange.seen.wasCut(message.toolCallId)
     }
     return fitting
   }

@@ -18,6 +18,7 @@ import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { type KnownInput, knownInput } from '../tools/arguments.ts'
+import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
@@ -55,6 +56,7 @@ export interface Exchange {
   heardStrangers(): boolean
   signal: AbortSignal
   contextFor(call: ToolCallPart): ToolContext
+  seen: SeenFiles
   /** Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. */
   permit(tool: Tool, call: ToolCallPart, context: ToolContext, asksAnyway: boolean): Promise<ApprovalDecision | null>
   say(delta: Delta): void

@@ -88,6 +88,7 @@ export async function newExchange(
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),
     seen,
+    window: exchange.window,
     callId,
     signal,
     commitPrefix: place.commitPrefix ?? '',
@@ -132,6 +133,7 @@ export async function newExchange(
         .some(message => holdsStrangers(message) || quotesStrangers(message))),
     signal,
     contextFor: call => contextFor(call.id),
+    seen,
     say: delta => loop.say(delta, subagentId),
     phase: state => own && loop.enter(state),
     executing(callId, name, running) {
