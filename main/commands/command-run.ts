@@ -212,7 +212,7 @@ export class CommandRun implements CommandRunHandle {
   }
 
   #see(frame: Frame): void {
-    const { command, scope, approvalRequested } = this.#options
+    const { command, scope, approvalRequested, approvalResolved } = this.#options
     if (isReplyTo(frame, command, this.#requestId)) this.#end.resolve(endInReply(frame, command))
     if (!isAbout(frame, scope)) return
     const end = endInStream(frame, command)
@@ -221,6 +221,9 @@ export class CommandRun implements CommandRunHandle {
     if (approval && !this.#pending.has(approval.requestId) && !this.#answered.has(approval.requestId)) {
       this.#pending.set(approval.requestId, approval)
       approvalRequested(approval)
+    }
+    if (frame.type === 'control_cancel' && this.#pending.delete(String(frame.request_id))) {
+      approvalResolved(String(frame.request_id))
     }
     const loop = loopStateIn(frame)
     if (loop) this.#loop = loop

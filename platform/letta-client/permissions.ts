@@ -7,7 +7,7 @@ import { chatOf } from './line.ts'
 /** Puts the runtime's requests to the session's callback. What is repeated on a recovery is asked once. */
 export class Permissions {
   readonly #canUseTool: PermissionCallback | undefined
-  readonly #asked = new Set<string>()
+  readonly #asked = new Map<string, AbortController>()
 
   constructor(canUseTool: PermissionCallback | undefined) {
     this.#canUseTool = canUseTool
@@ -19,12 +19,18 @@ export class Permissions {
     if (!canUseTool) return false
     const request_id = frame.request_id
     if (!this.#asked.has(request_id)) {
-      this.#asked.add(request_id)
-      void answerOf(canUseTool, frame).then(answer => {
-        if (answer) reply({ kind: 'approval_response', request_id, decision: decision(answer) })
+      const settled = new AbortController()
+      this.#asked.set(request_id, settled)
+      void answerOf(canUseTool, frame, settled.signal).then(answer => {
+        if (answer && !settled.signal.aborted)
+          reply({ kind: 'approval_response', request_id, decision: decision(answer) })
       })
     }
     return true
+  }
+
+  settled(requestId: string): void {
+    this.#asked.get(requestId)?.abort()
   }
 }
 
@@ -38,6 +44,7 @@ export function pendingApproval(frame: PushedFrame, chat: string) {
 async function answerOf(
   canUseTool: PermissionCallback,
   frame: ControlRequestFrame,
+  settled: AbortSignal,
 ): Promise<PermissionAnswer | undefined> {
   const { tool_name, tool_call_id, input, permission_suggestions, leads_to } = frame.request
   const context = {
@@ -45,6 +52,7 @@ async function answerOf(
     toolCallId: tool_call_id,
     suggestions: permission_suggestions,
     ...(leads_to && { leadsTo: leads_to }),
+    settled,
   }
   try {
     return await canUseTool(tool_name, input, context)

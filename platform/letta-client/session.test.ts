@@ -122,7 +122,12 @@ test('approvals are answered in any order, changed or not at all', async () => {
   for (const id of ['r1', 'r2', 'r3', 'r2']) ask(id)
   await eventually(() => expect(answers.size).toBe(3))
   expect(canUseTool).toHaveBeenCalledTimes(3)
-  const context = { requestId: 'r1', toolCallId: 'c1', suggestions: [{ id: 's1', text: 'Always' }] }
+  const context = {
+    requestId: 'r1',
+    toolCallId: 'c1',
+    suggestions: [{ id: 's1', text: 'Always' }],
+    settled: expect.any(AbortSignal),
+  }
   expect(canUseTool).toHaveBeenNthCalledWith(1, 'Bash', { command: 'ls' }, context)
 
   answers.get('r3')!({ behavior: 'allow', updatedInput: { command: 'pwd' }, updatedPermissions: ['s1'] })

@@ -143,6 +143,9 @@ export class AgentSession implements Session {
         return false
       case 'control_request':
         return this.#permissions.ask(frame, payload => this.#answer(payload))
+      case 'control_cancel':
+        this.#permissions.settled(frame.request_id)
+        return false
       case 'external_tool_call':
         return this.#tools.call(frame)
       case 'external_tool_cancel':

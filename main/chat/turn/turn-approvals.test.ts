@@ -69,8 +69,8 @@ test('an approval that was open when the connection ended is asked again before 
   expect(said).toEqual(['Written', 'Next.'])
 })
 
-test('the permission mode holds for the reply that runs, and for the next', async () => {
-  const { newCompanion, say, send, finished, road, eventsOf, settings } = withRoad(await liveFixture())
+test('the permission mode holds for the reply that runs, for a question that waits, and for the next', async () => {
+  const { newCompanion, say, send, finished, road, events, eventsOf, settings } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
   sent(await send(agentId, '!pause 300\n!call Write {"file_path":"a.txt","content":"Hello"}\n!say $result'))
@@ -82,8 +82,13 @@ test('the permission mode holds for the reply that runs, and for the next', asyn
   expect(eventsOf('approval.requested')).toEqual([])
 
   settings.updateSettings({ permissionMode: 'strict' })
+  const from = events.length
   sent(await send(agentId, '!call Write {"file_path":"c.txt","content":"Hello"}'))
   await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  settings.updateSettings({ permissionMode: 'unrestricted' })
+  applyPermissionMode(road)
+  expect((await finished(chatId, from)).error).toBeUndefined()
+  expect(eventsOf('approval.resolved')).toHaveLength(1)
 })
 
 test('a stricter mode that is chosen while the session opens holds for that reply', async () => {

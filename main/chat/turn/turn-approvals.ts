@@ -11,6 +11,8 @@ import type { MessageRoad } from '../message-road.ts'
 import { type Activity, flushRows, setActivity } from './live-transcript.ts'
 
 const QUESTION = 'AskUserQuestion'
+/** Told to nobody: the runtime has gone on by itself. */
+const SETTLED: PermissionAnswer = { behavior: 'deny', message: 'Nobody waits for this answer any more.' }
 const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
 
 /** Answers the runtime when it asks whether a tool may run. */
@@ -31,7 +33,7 @@ export function permissionCallback(
     }
     if (turn.stopped || turn.finished) return belongsToNewerTurn(live, turn) ? undefined : TURN_ENDED
     if (alwaysAllowed.has(toolName)) return { behavior: 'allow' }
-    return askPerson(live, turn, approvalRequest(toolName, input, context))
+    return askPerson(live, turn, approvalRequest(toolName, input, context), context.settled)
   }
 }
 
@@ -59,30 +61,37 @@ export function questionCallback({ live }: MessageRoad, turn: Turn): AskPerson {
     askPerson(live, turn, { requestId: randomUUID(), toolCallId, toolName: QUESTION, input, suggestions: [] })
 }
 
-async function askPerson(live: Live, turn: Turn, request: ApprovalRequest): Promise<PermissionAnswer> {
+async function askPerson(
+  live: Live,
+  turn: Turn,
+  request: ApprovalRequest,
+  settled?: AbortSignal,
+): Promise<PermissionAnswer> {
   // What the runtime streamed before it asked is read first, so that the call already stands in the chat.
   await afterReading()
   if (turn.stopped || turn.finished) return TURN_ENDED
-  return awaitAnswer(
-    live,
-    turn,
-    request,
-    request.toolName === QUESTION ? ['Waiting for your answer', 'question'] : undefined,
-  )
+  const activity: Activity | undefined =
+    request.toolName === QUESTION ? ['Waiting for your answer', 'question'] : undefined
+  return awaitAnswer(live, turn, request, { activity, settled })
 }
 
-/** Shows the request below what was streamed so far, until the person has answered it or the reply is over. */
+/**
+ * Shows the request below what was streamed so far, until the person has answered it, nobody waits for that any more, or
+ * the reply is over.
+ */
 export function awaitAnswer(
   live: Live,
   transcript: LiveTranscript,
   request: ApprovalRequest,
-  activity?: Activity,
+  { activity, settled }: { activity?: Activity | undefined; settled?: AbortSignal | undefined },
 ): Promise<PermissionAnswer> {
+  if (settled?.aborted) return Promise.resolve(SETTLED)
   const { promise, resolve: answer } = Promise.withResolvers<PermissionAnswer>()
   transcript.approvals.set(request.requestId, { request, answer })
   flushRows(live, transcript)
   if (activity) setActivity(live, transcript, ...activity)
   live.emit({ type: 'approval.requested', conversationId: transcript.conversationId, request })
+  settled?.addEventListener('abort', () => settle(live, transcript, request.requestId, SETTLED))
   return promise
 }
 
@@ -95,7 +104,7 @@ export function respondApproval(
 ): void {
   const watch = live.watchOf(chatId)
   if (watch?.approvals.has(requestId)) {
-    handOn(live, watch, requestId, decision)
+    settle(live, watch, requestId, answerOf(decision))
     if (watch.approvals.size === 0 && watch.activityPhase === 'approval')
       setActivity(live, watch, 'Running tool', 'tool')
     return
@@ -112,19 +121,19 @@ export function respondApproval(
       'Execution ownership changed or is uncertain. Answer this approval on the current runtime, not the old source.',
     )
   }
-  if (turn) handOn(live, turn, requestId, decision)
+  if (turn) settle(live, turn, requestId, answerOf(decision))
 }
 
-function handOn(
+function settle(
   live: Live,
   { approvals, conversationId }: LiveTranscript,
   requestId: string,
-  decision: ApprovalDecision,
+  answer: PermissionAnswer,
 ): void {
   const pending = approvals.get(requestId)
   if (!pending) return
   approvals.delete(requestId)
-  pending.answer(answerOf(decision))
+  pending.answer(answer)
   live.emit({ type: 'approval.resolved', conversationId, requestId })
 }
 

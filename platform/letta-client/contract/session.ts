@@ -60,6 +60,8 @@ export interface PermissionContext {
   suggestions: PermissionSuggestion[]
   /** Where a path among the arguments really leads, when that is another place than the one it names. */
   leadsTo?: string[]
+  /** Fires once the runtime waits no more: somebody answered, or what the person has allowed since covers the call. */
+  settled: AbortSignal
 }
 
 export interface PermissionSuggestion {

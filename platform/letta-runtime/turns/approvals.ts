@@ -8,8 +8,12 @@ import type { ApprovalDecision } from '../protocol/requests.ts'
 
 interface Pending {
   frame: ControlRequestFrame
+  /** Whether the call would run unasked by now. */
+  isAllowed(): Promise<boolean>
   settle(decision: ApprovalDecision): void
 }
+
+const ALLOWED: ApprovalDecision = { behavior: 'allow', updated_input: null, selected_permission_suggestion_ids: [] }
 
 export class Approvals {
   private readonly pending = new Map<string, Pending>()
@@ -32,6 +36,7 @@ export class Approvals {
     request: Omit<ControlRequestFrame['request'], 'subtype'>,
     asked: Connection | null,
     signal: AbortSignal,
+    isAllowed: Pending['isAllowed'],
   ): Promise<ApprovalDecision> {
     signal.throwIfAborted()
     const id = `approval-${randomUUID()}`
@@ -44,7 +49,7 @@ export class Approvals {
     const { promise, resolve, reject } = Promise.withResolvers<ApprovalDecision>()
     const stopped = () => reject(signal.reason)
     signal.addEventListener('abort', stopped)
-    this.pending.set(id, { frame, settle: resolve })
+    this.pending.set(id, { frame, isAllowed, settle: resolve })
     this.changed()
     this.audience.ask(frame, asked)
     try {
@@ -62,6 +67,16 @@ export class Approvals {
     if (!pending) throw new Error('That approval is no longer open.')
     this.pending.delete(id)
     pending.settle(decision)
+  }
+
+  /** Settles what the person has allowed meanwhile: by another mode, or for good where something else asked for it. */
+  async review(): Promise<void> {
+    const look = async ([id, { isAllowed }]: [string, Pending]) => {
+      const isSettled = await isAllowed().catch(() => false)
+      // They may have answered by now.
+      if (isSettled && this.pending.has(id)) this.answer(id, ALLOWED)
+    }
+    await Promise.all([...this.pending].map(look))
   }
 
   /** The same requests again, under their old ids; gives how many. */

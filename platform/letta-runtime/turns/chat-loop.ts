@@ -81,7 +81,6 @@ const HELPERS_AT_ONCE = 4
 
 export class ChatLoop {
   readonly scope: Scope
-  mode: PermissionMode = 'standard'
   cwd: string | null = null
   /** Those of the latest session on each socket. */
   readonly limits = new WeakMap<Connection, Limits>()
@@ -117,6 +116,7 @@ export class ChatLoop {
   private earlierNote: OpenTurn | null = null
   private lookingForRoom: NodeJS.Timeout | undefined
   private readonly executing = new Map<string, string>()
+  private chosenMode: PermissionMode = 'standard'
   private turn: Turn | null = null
   private ended: Promise<unknown> = Promise.resolve()
   private held = false
@@ -147,6 +147,15 @@ export class ChatLoop {
       text => this.notify(text),
       otherwise => this.expectReport(otherwise),
     )
+  }
+
+  get mode(): PermissionMode {
+    return this.chosenMode
+  }
+
+  set mode(mode: PermissionMode) {
+    this.chosenMode = mode
+    void this.approvals.review()
   }
 
   get working(): boolean {

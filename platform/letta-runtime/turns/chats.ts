@@ -18,6 +18,9 @@ export class Chats {
 
   constructor(runtime: Runtime) {
     this.runtime = runtime
+    runtime.permissions.onGrant = agentId => {
+      for (const { approvals } of this.of(agentId)) void approvals.review()
+    }
   }
 
   /** The chat's life in this process; asking for it writes nothing. */

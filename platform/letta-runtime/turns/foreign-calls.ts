@@ -1,6 +1,6 @@
 // Calls of tools that somebody else made: connectors' and mods'. What they do with their arguments isn't known, so a call
 // is taken for the worst that they may mean. One that names what programs obey is asked about each time. Where nobody can
-// tell which file a program here would change, and where it runs code, "always" holds for the very same call.
+// tell which file a program here would change, and where it runs code or an agent, "always" holds for the very same call.
 import { statSync } from 'node:fs'
 import { isHiddenAtHome, isObeyed, pathFrom, personsHome, placeOf, realPath } from '../tools/places.ts'
 import type { Input, Tool, ToolContext } from '../tools/tool.ts'
@@ -83,7 +83,7 @@ function isFolder(path: string): boolean {
 }
 
 /** Fields that hold words in any tool, and name no file. */
-const WORDS = /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|query|question|prompt|thought)$/i
+const WORDS = /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|query|question|thought)$/i
 const ADDRESS = /^(?:url|uri|link)$/i
 
 interface Schema {
@@ -130,10 +130,20 @@ const CODE_FIELDS =
 const CODE_WORDS =
   /(?:^|[^a-z])(?:shell|terminal|bash|exec|eval|evaluate|command|cmd|process|stdin|script|code|unzip|unpack|untar|patch)(?![a-z])/
 
-/** What a command or a program does can't be read off it, nor what an archive holds. */
+/** An agent behind the tool may do whatever it is told in words, and some approve their own commands. */
+const ORDER_FIELDS = /(?:^|_)(?:prompts?|instructions?|sandbox(?:_mode)?)$/
+const AGENTS = /(?:^|[^a-z])(?:(?:sub)?agents?|codex|claude|grok|gemini|copilot)(?![a-z])/
+
+const wordsOf = (name: string) => name.replace(/(?<=[a-z\d])(?=[A-Z])|-/g, '_').toLowerCase()
+
+/** What a command, a program or an agent does can't be read off the call, nor what an archive holds. */
 export function runsCode({ name, parameters, changesFiles }: Tool, input: Input): boolean {
   if (changesFiles === false) return false
   const fields = [...Object.keys((parameters?.properties as object | undefined) ?? {}), ...Object.keys(input)]
-  const words = name.replace(/(?<=[a-z\d])(?=[A-Z])/g, '_').toLowerCase()
-  return CODE_WORDS.test(words) || fields.some(field => CODE_FIELDS.test(field))
+  const words = wordsOf(name)
+  return (
+    CODE_WORDS.test(words) ||
+    AGENTS.test(words) ||
+    fields.some(field => CODE_FIELDS.test(field) || ORDER_FIELDS.test(wordsOf(field)))
+  )
 }

@@ -9,7 +9,7 @@ import { memoryTools } from '../tools/memory.ts'
 import { searchTools } from '../tools/search.ts'
 import { shellTool } from '../tools/shell.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
-import { Permissions } from './permissions.ts'
+import { Permissions, type Suggestion } from './permissions.ts'
 
 function newHome() {
   const home = temporaryFolder()
@@ -27,10 +27,7 @@ function newHome() {
   }
   const always = (...asked: Parameters<typeof asks>) => {
     const suggestions = asks(...asked)!
-    permissions.grant(
-      'agent-1',
-      suggestions.map(({ id }) => id),
-    )
+    permissions.grant('agent-1', suggestions)
     return suggestions.map(({ text }) => text).join()
   }
   /** What a connector's tool may be allowed for good; null: it isn't asked about. */
@@ -39,11 +36,7 @@ function newHome() {
     const tool = { name, kind: 'client', parameters, ...changed } as Tool
     return permissions.suggestionsFor(tool, { ...input }, mode, context)
   }
-  const grant = (suggestions: { id: string }[] | null) =>
-    permissions.grant(
-      'agent-1',
-      suggestions!.map(({ id }) => id),
-    )
+  const grant = (suggestions: Suggestion[] | null) => permissions.grant('agent-1', suggestions!)
   return { home, stateFolder, cwd, folder, asks, always, foreign, grant }
 }
 
@@ -223,17 +216,23 @@ test('"always" for a program here holds for full paths, and for the very call wh
   }
 })
 
-test('"always" for a connector\'s tool that runs code holds for the very call', () => {
+test('"always" for a tool that runs code, or an agent, holds for the very call', () => {
   const { foreign, grant } = newHome()
-  for (const [name, input] of [
+  for (const [name, input, changed] of [
     ['start', { command: 'make' }],
     ['runInTerminal', { text: 'make' }],
-  ] as const) {
-    const suggestions = foreign(name, input)
+    ['generate_image', { prompt: 'A fox in the snow' }],
+    ['mcp__helper__start', { prompt: 'Look', sandbox: 'read-only' }, { changesFiles: true }],
+    ['reply', { 'base-instructions': 'Look' }],
+    ['askAgent', { message: 'Look' }, { changesFiles: true }],
+  ] as [string, object, Partial<Tool>?][]) {
+    const foreignCall = (input: object) => foreign(name, input, changed)
+    const suggestions = foreignCall(input)
     expect(suggestions).toMatchObject([{ text: `Always allow this very call of ${name}` }])
     grant(suggestions)
-    expect(foreign(name, input)).toBeNull()
-    expect(foreign(name, { ...input, text: 'make all' })).toHaveLength(1)
+    expect(foreignCall(input)).toBeNull()
+    expect(foreignCall({ ...input, text: 'make all' })).toHaveLength(1)
+    expect(foreignCall({ ...input, sandbox: 'danger-full-access' })).toHaveLength(1)
   }
   grant(foreign('start', { command: 'make' }, { changesFiles: false }))
   expect(foreign('start', { command: 'id' }, { changesFiles: false })).toBeNull()

@@ -33,11 +33,21 @@ export const isMode = (mode: unknown): mode is PermissionMode =>
 export type Granted = Record<string, string[]>
 
 export interface Suggestion {
+  /** Short, whatever the key: it goes to the clients and back. */
   id: string
   text: string
+  /** What is remembered. */
+  key: string
 }
 
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
+
+const suggestion = (key: string, text: string): Suggestion => ({ id: hashOf(key), text, key })
+
 export class Permissions {
+  /** Told when a companion has been allowed something for good. */
+  onGrant: (agentId: string) => void = () => {}
+
   private readonly file: StateFile<Granted>
 
   constructor(file: StateFile<Granted>) {
@@ -57,23 +67,20 @@ export class Permissions {
     const granted = this.file.read()[context.agentId] ?? []
     if (path === undefined) {
       const { key, text } = grantOf(tool, input, context)
-      return granted.includes(key) ? null : [{ id: key, text }]
+      return granted.includes(key) ? null : [suggestion(key, text)]
     }
     const reach = reachOf(path, place === 'own' ? context.cwd : null)
     if (granted.some(key => covers(key, tool, path))) return null
-    return [
-      {
-        id: `${tool.name} ${reach.how} ${reach.folder}`,
-        text: `Always allow ${tool.name} in ${shownPath(reach.folder)}`,
-      },
-    ]
+    const text = `Always allow ${tool.name} in ${shownPath(reach.folder)}`
+    return [suggestion(`${tool.name} ${reach.how} ${reach.folder}`, text)]
   }
 
-  grant(agentId: string, keys: string[]): void {
-    if (keys.length === 0) return
+  grant(agentId: string, chosen: Suggestion[]): void {
+    if (chosen.length === 0) return
     this.file.change(granted => {
-      granted[agentId] = [...new Set([...(granted[agentId] ?? []), ...keys])]
+      granted[agentId] = [...new Set([...(granted[agentId] ?? []), ...chosen.map(({ key }) => key)])]
     })
+    this.onGrant(agentId)
   }
 }
 
@@ -112,8 +119,10 @@ const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.is
 function grantOf(tool: Tool, input: Input, { cwd }: ToolContext): { key: string; text: string } {
   const own = tool.permissionKey?.(input)
   if (!own && (runsCode(tool, input) || isUnclear(tool, input))) {
-    const call = createHash('sha256').update(JSON.stringify(input)).digest('hex')
-    return { key: `${tool.name} with ${call}`, text: `Always allow this very call of ${tool.name}` }
+    return {
+      key: `${tool.name} with ${hashOf(JSON.stringify(input))}`,
+      text: `Always allow this very call of ${tool.name}`,
+    }
   }
   if (!own) {
     const isLimited = tool.changesFiles === true && pathsIn(input).length > 0

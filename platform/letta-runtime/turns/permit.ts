@@ -49,8 +49,9 @@ export async function permit(
   }
   const verdict = await runtime.mods.permission(agentId, tool.name, call.arguments)
   if (verdict === 'deny') return { behavior: 'deny', message: 'A mod does not allow this call.' }
-  const allowed = verdict === 'allow' ? suggestions?.length !== 0 : verdict !== 'ask' && suggestions === null
-  if (allowed && !asksAnyway) return null
+  const isAllowed = (suggestions: Suggestion[] | null) =>
+    !asksAnyway && (verdict === 'allow' ? suggestions?.length !== 0 : verdict !== 'ask' && suggestions === null)
+  if (isAllowed(suggestions)) return null
   // Said here and not by the gateway: a question that a dying gateway left open would keep the chat busy for ever.
   if (place.guest) return { behavior: 'deny', message: NOBODY_TO_ASK }
   if (place.unseen) return { behavior: 'deny', message: NOBODY_LOOKS }
@@ -59,18 +60,16 @@ export async function permit(
       tool_name: tool.name,
       tool_call_id: call.id,
       input: call.arguments,
-      permission_suggestions: suggestions ?? [],
+      permission_suggestions: (suggestions ?? []).map(({ id, text }) => ({ id, text })),
       ...placesBehindLinks(tool, call.arguments, asking.context),
     },
     place.from,
     signal,
+    async () => isAllowed(await suggestionsFor(asking, tool, call)),
   )
   if (decision.behavior === 'allow') {
-    const offered = new Set(suggestions?.map(({ id }) => id))
-    runtime.permissions.grant(
-      agentId,
-      (decision.selected_permission_suggestion_ids ?? []).filter(id => offered.has(id)),
-    )
+    const chosen = new Set(decision.selected_permission_suggestion_ids)
+    runtime.permissions.grant(agentId, suggestions?.filter(({ id }) => chosen.has(id)) ?? [])
   }
   return decision
 }

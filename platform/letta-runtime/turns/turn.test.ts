@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { eventually } from '../../eventually.fixture.ts'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import type { Json, Scope } from '../protocol/frames.ts'
 import { type TestClient, TestServer, textOf } from '../server.fixture.ts'
@@ -120,6 +121,44 @@ test('an approval outlives its socket, comes back under its id, and the next mes
   const from = second.frames.length
   await second.say(chat, '!call Bash {"command":"echo done"}\n!say $result')
   expect(second.frames.slice(from).some(({ type }) => type === 'control_request')).toBe(false)
+})
+
+test('what is allowed for good, or by another mode, settles the questions that wait, in every chat', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const { conversation } = await client.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  const other = await client.open({ ...chat, conversation_id: conversation.id })
+  mkdirSync(join(server.home, 'docs'))
+  const read = (name: string) => `!call Read {"file_path":"~/docs/${name}"}`
+  const command = `true ${'x'.repeat(300)}\n`
+  const calls = [read('a'), read('b'), `!call Bash ${JSON.stringify({ command })}`, '!call Bash {"command":"true"}']
+  const open = () => {
+    const gone = client.frames.flatMap(({ type, request_id }) => (type === 'control_cancel' ? [request_id] : []))
+    return client.frames.filter(({ type, request_id }) => type === 'control_request' && !gone.includes(request_id))
+  }
+  const settled = (id: unknown) =>
+    client.frame(({ type, request_id }) => type === 'control_cancel' && request_id === id)
+  const always = async (frame: Json) => {
+    const [{ id }] = (frame.request as { permission_suggestions: [{ id: string }] }).permission_suggestions
+    expect(id.length).toBeLessThan(200)
+    await answer(client, chat, frame.request_id as string, { ...allow, selected_permission_suggestion_ids: [id] })
+  }
+  await begin(client, chat, `${calls.join('\n')}\n!say Done.`, 'four')
+  await begin(client, other, `${read('c')}\n!say Done.`, 'elsewhere')
+  await eventually(() => expect(open()).toHaveLength(5))
+  const about = (words: string) => open().find(frame => JSON.stringify(frame.request).includes(words))!
+  const [a, b, long, short] = [about('/a"'), about('/b"'), about('xxx'), about('"true"')]
+  await always(a)
+  await settled(b.request_id)
+  await ended(client, 'elsewhere')
+  expect(new Set(open())).toEqual(new Set([long, short]))
+  await always(long)
+  await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
+  await ended(client, 'four')
+  await client.open(chat)
+  await client.say(chat, `${calls[2]}\n!say Done.`)
+  expect(open()).toEqual([])
 })
 
 test('a refusal is read by the model; with an interruption the turn ends and the next one is whole', async () => {

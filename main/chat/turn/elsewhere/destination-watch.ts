@@ -188,7 +188,10 @@ export class WatchedDestination implements DestinationWatch {
     }
     if (this.#isOwnReply()) return undefined
     this.beginTurn()
-    return awaitAnswer(live, this, approvalRequest(toolName, input, context), ['Waiting for approval', 'approval'])
+    return awaitAnswer(live, this, approvalRequest(toolName, input, context), {
+      activity: ['Waiting for approval', 'approval'],
+      settled: context.settled,
+    })
   }
 
   stop(): void {
