@@ -17,6 +17,8 @@ export interface BackupSettingsInfo {
   ready: boolean
   /** The folder was chosen and can't be found, as when its drive isn't connected. */
   missing?: boolean
+  /** Only this computer still opens the folder: no recovery code does. */
+  codeLost?: boolean
   includePictures: boolean
   daily: boolean
   dailyAt: string

@@ -47,7 +47,20 @@ export function BackupSettings() {
         Cloud or local connection before confirming.
       </Lead>
       <ChosenFolder settings={settings} busy={busy} onChoose={choose} />
-      {settings.ready && !recoveryCode && (
+      {settings.codeLost && !recoveryCode && (
+        <InlineNotice
+          kind="warning"
+          actions={
+            <Button small disabled={busy !== null} busy={busy === 'newcode'} onClick={makeNewCode}>
+              Make a new recovery code
+            </Button>
+          }
+        >
+          No recovery code opens this folder: its file keys/recovery.json is missing or damaged. If the folder is still
+          being synchronised, wait for that. Else make a new code, or nothing but this computer can open your backups.
+        </InlineNotice>
+      )}
+      {settings.ready && !settings.codeLost && !recoveryCode && (
         <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
           <p className="grow basis-80 text-quiet text-sm leading-normal">
             Lost the recovery code? This computer still has the key, so it can make a new one. The old code stops

@@ -56,6 +56,7 @@ export class BackupFolder {
     return {
       ...{ folder, ready: store !== null, missing, includePictures, daily, dailyAt, keepDays },
       ...{ lastRun, lastError: lastError ?? {}, sizeOnDisk },
+      ...(store && !store.opensWithCode() && { codeLost: true }),
     }
   }
 

@@ -79,7 +79,9 @@ test.each<[string, (path: string) => void]>([
 ])('a folder whose key file %s opens with its key, from which the file is made anew', async (_, damage) => {
   const root = temporaryFolder()
   const { key, recoveryCode } = BackupStore.create(root)
+  expect(BackupStore.open(root, key).opensWithCode()).toBe(true)
   damage(join(root, 'keys/recovery.json'))
+  expect(BackupStore.open(root, key).opensWithCode()).toBe(false)
   const { hash } = await BackupStore.open(root, key).putObject(Buffer.from('a'))
   expect(() => BackupStore.open(root, randomBytes(32))).toThrow()
   expect(() => BackupStore.openWithRecoveryCode(root, recoveryCode)).toThrow('keys/recovery.json')

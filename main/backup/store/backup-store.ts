@@ -16,6 +16,7 @@ import {
   type KeyKeeper,
   openFolder,
   openFolderWithCode,
+  opensWithCode,
   rewrapRecoveryCode,
   setUpFolder,
   setUpThrowAwayFolder,
@@ -83,6 +84,10 @@ export class BackupStore extends PinningStore {
         ? 'The drive with the backup folder is full. Make some room on it, then try again.'
         : "The backup folder can't be written to. Make it writable, then try again."
     }
+  }
+
+  opensWithCode(): boolean {
+    return opensWithCode(this.root, this.key)
   }
 
   sizeOnDisk(): Promise<number> {

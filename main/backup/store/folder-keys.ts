@@ -7,6 +7,7 @@ import { parseJson } from '../../../ground/parse-json.ts'
 import { sha256 } from '../../system/sha256.ts'
 import { BackupError } from '../backup-error.ts'
 import { isHash } from '../digests.ts'
+import { isFilledText } from '../values.ts'
 import { indentedJson, writeFlushed } from './folder-files.ts'
 import { keyOfRecoveryCode, newRecoveryCode } from './recovery-code.ts'
 import { seal, unseal } from './sealing.ts'
@@ -158,6 +159,16 @@ function markerOpenedBy(root: string, key: Buffer): Marker {
 }
 
 export const openFolder = (root: string, key: Buffer) => opened(root, markerOpenedBy(root, key), key)
+
+/** Whether some recovery code still opens the folder: the file with its key may be lost, or have come by half. */
+export function opensWithCode(root: string, key: Buffer): boolean {
+  try {
+    const { salt, wrapped, check } = readWrapped(root)
+    return [salt, wrapped].every(isFilledText) && isSame(checkValue(readMeta(root), key), check)
+  } catch {
+    return false
+  }
+}
 
 export function openFolderWithCode(root: string, code: string): FolderKeys {
   const marker = readMeta(root)

@@ -4,10 +4,13 @@ import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { ConnectionIdentity } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
+import type { SnapshotPin } from '../../backup/store/pins.ts'
 import { listAgents } from '../../companions/list-agents.ts'
 import type { Live } from '../../live/live.ts'
 import { type KnownCopy, knownCopies, type Remains } from './list-copies.ts'
 import type { ReceiptStore } from './receipts.ts'
+
+const DAY_MS = 86_400_000
 
 interface Needs {
   live: Live
@@ -60,12 +63,14 @@ export function remainingCopies(needs: Needs, receipts: ReceiptStore, handoverFo
   function freeBackups(copies: KnownCopy[], gone?: string): void {
     const needed = new Set(copies.filter(({ needsBackup }) => needsBackup).map(({ info }) => info.targetAgentId))
     const free = new Set([gone, ...copies.map(({ info }) => info.targetAgentId)].filter(id => id && !needed.has(id)))
-    if (free.size === 0 || !live.settings.backupSettings().folder) return
+    if (!live.settings.backupSettings().folder) return
+    // It names no copy until that is made: by now, its restore was killed or never heard what became of the copy.
+    const isAbandoned = (pin: SnapshotPin) => !pin.destinationAgentId && Date.now() - Date.parse(pin.at) > DAY_MS
     try {
       const store = backupFolder.openStore()
-      for (const { id, destinationAgentId } of store.pins()) if (free.has(destinationAgentId)) store.unpin(id)
+      for (const pin of store.pins()) if (free.has(pin.destinationAgentId) || isAbandoned(pin)) store.unpin(pin.id)
     } catch (error) {
-      console.warn(`[recovery] the backup of a deleted copy stays protected: ${messageOf(error)}`)
+      if (free.size > 0) console.warn(`[recovery] the backup of a copy stays protected: ${messageOf(error)}`)
     }
   }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith } from '../../../platform/messengers/fixture/messengers.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
+import { editJson } from '../../backup/fixture/store.ts'
 import { soon } from '../../channels/channels.fixture.ts'
 import { handoverFixture } from './handover.fixture.ts'
 
@@ -193,10 +194,13 @@ test('a handover whose source was deleted holds no other back, whichever compani
   await first.handOver()
   const { agents } = await f.live.connection.ensureClient()
   await agents.delete(f.source)
-  expect(f.store.pins()).toHaveLength(1)
+  // As restores leave them that are killed just before their copy: long ago, and on another computer just now.
+  const { sourceAgentId, snapshotId } = (await f.listRecoveryCopies())[0]!
+  const [killed, beginning] = [1, 2].map(() => f.store.pin(sourceAgentId, snapshotId, 'recovery'))
+  editJson(join(f.root, 'pins', `${killed!.id}.json`), pin => (pin.at = '2026-01-01T00:00:00.000Z'))
   expect(await f.listRecoveryCopies()).toMatchObject([{ targetAgentId: first.copy, handoverId: null }])
   // The copy has taken over for good.
-  expect(f.store.pins()).toEqual([])
+  expect(f.store.pins()).toEqual([beginning])
 
   const other = await f.newCompanion()
   await f.say(other, '!say Hello')

@@ -70,6 +70,20 @@ test('an unfinished handover is shown at once, goes on unless something was left
   expect(shown()).not.toMatch(/Request guarded rollback|Confirm guarded/)
 })
 
+test('a handover that can no longer be taken back says that it can go on', async () => {
+  await openScreen(<RecoveryActions receiptId="r" handoverId="j" onHandover={() => {}} />, {
+    getRecoveryReceipt: () => receipt,
+    getRecoveryHandover: () => ({
+      ...blocked,
+      steps: [{ action: 'enable-target', operationId: 'o', outcome: 'not-applied' }],
+    }),
+    rollbackRecoveryHandover: () =>
+      Promise.reject(new Error('Target contains new user data; retained without rollback')),
+  })
+  await press('Request guarded rollback')
+  expect(shown()).toMatch(/Continue guarded handover.*Somebody has written to the copy\. Continue the handover/)
+})
+
 test('a copy that its companion has left behind says how to get a newer one', async () => {
   await openScreen(<RecoveryActions receiptId="r" onHandover={() => {}} />, {
     getRecoveryReceipt: () => receipt,

@@ -17,6 +17,8 @@ import { coverageText } from './wording.ts'
 const SOURCE_CHANGED = 'Source changed since the recovered snapshot'
 const NEEDS_NEW_COPY =
   'The companion was used after this backup: back it up again, restore that backup, and hand over to the new copy.'
+const COPY_WAS_USED = 'Target contains new user data'
+const MUST_GO_ON = 'Somebody has written to the copy. Continue the handover: it keeps every word.'
 
 interface RecoveryActionsProps {
   receiptId: string
@@ -60,7 +62,9 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     await action().catch(async failure => {
       const reason = requestFailure(failure).replace(/(?<![.!?])$/, '.')
       const isOutdated = reason.startsWith(SOURCE_CHANGED) && !journal?.steps.length
-      const text = `${reason}${isOutdated ? ` ${NEEDS_NEW_COPY}` : ''} No automatic retry. Inspect the journal for partial or unknown outcomes.`
+      const mustGoOn = reason.startsWith(COPY_WAS_USED) && journal?.state !== 'active'
+      const advice = isOutdated ? ` ${NEEDS_NEW_COPY}` : mustGoOn ? ` ${MUST_GO_ON}` : ''
+      const text = `${reason}${advice} No automatic retry. Inspect the journal for partial or unknown outcomes.`
       setMessage({ text, isFailure: true })
       // It tells how far the steps got. When it can't be read either, the first failure says more.
       if (journal) await bridge.getRecoveryHandover(journal.id).then(setJournal, () => {})
