@@ -12,7 +12,8 @@ export function breathe(): Promise<void> | undefined {
   return performance.now() - lastYield < SLICE_MS ? undefined : giveWay()
 }
 
-async function giveWay(): Promise<void> {
+/** Before a step that can't be divided and may take long. */
+export async function giveWay(): Promise<void> {
   // Twice: the first may come before the event loop has looked for what arrived.
   await nextTurn()
   await nextTurn()

@@ -1,5 +1,6 @@
 // The chats of the snapshot that a capture builds on.
 import { isDeepStrictEqual } from 'node:util'
+import { jsonDigest } from '../../system/sha256.ts'
 import { freeNow } from '../free-now.ts'
 import { IdSet } from '../id-set.ts'
 import { linesOf } from '../lines.ts'
@@ -132,15 +133,24 @@ export function baselineChats(
     }
   }
 
-  async function unchanged({ main: isMain = false, ...now }: BackupConversation): Promise<UnchangedChat | null> {
+  async function unchanged(chat: BackupConversation): Promise<UnchangedChat | null> {
+    const { main: isMain = false, ...now } = chat
     const stored = entries.get(chatRecordPath(now.id))
     if (!stored || !Array.isArray(now.context?.in_context_message_ids)) return null
+    const { sound, unchanged } = store.memory
+    const told = jsonDigest(chat)
+    const named = (chunks: { path: string }[], count: number) => {
+      const found = chunks.map(({ path }) => entries.get(path))
+      return found.every(entry => entry !== undefined) ? { entries: [...found, stored], count } : null
+    }
+    const known = unchanged.get(stored.hash) === told && sound?.chats.get(stored.hash)
+    if (known) return named(known.chunks, known.count)
     const record = JSON.parse((await store.getObject(stored.hash)).toString())
     const { main, count, lastMessageId: _, chunks, capture, ...before } = record
     const isSame = main === isMain && isDeepStrictEqual(before, JSON.parse(JSON.stringify(now)))
     if (!isSame || capture.mode !== 'incremental') return null
-    const named = (chunks as { path: string }[]).map(({ path }) => entries.get(path))
-    return named.every(entry => entry !== undefined) ? { entries: [...named, stored], count } : null
+    unchanged.set(stored.hash, told)
+    return named(chunks, count)
   }
 
   return chatId => ({

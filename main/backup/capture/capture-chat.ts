@@ -52,7 +52,10 @@ export async function beginChat(chat: BackupConversation, tools: ChatCaptureTool
 
 export async function captureChat({ chat, tools, begun }: BegunChat) {
   const { draft, buildsOn } = tools
-  tools.onProgress(chat.title)
+  // Thousands that are carried over pass faster than anybody could read their titles.
+  const pause = breathe()
+  if (pause || 'reading' in begun) tools.onProgress(chat.title)
+  if (pause) await pause
   if ('unchanged' in begun) {
     for (const entry of begun.unchanged.entries) draft.carry(entry)
     return { count: begun.unchanged.count, newMessages: 0, isCarried: true }

@@ -1,6 +1,10 @@
 // A companion's memory: its folder on this computer, or its repositories on Ruror Oviva.
+import { lstatSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
+import { breathe } from '../../system/breathe.ts'
+import { sha256 } from '../../system/sha256.ts'
+import { stampOf } from '../file-stamp.ts'
 import { safePath } from '../safe-paths.ts'
 import { backupSourceFailure } from '../source-error.ts'
 import { withoutFields } from '../values.ts'
@@ -48,20 +52,35 @@ export async function captureMemoryFolder(draft: SnapshotDraft, sources: Capture
     draft.note('links-not-followed', `Not followed in the memory folder: ${skipped.slice(0, 5).join(', ')}${more}.`)
   }
   for (const file of files) {
-    await draft.putNamed('The memory file', 'memory', nameIn(memoryDir, file), 'memory', () => readFile(file))
+    const pause = breathe()
+    if (pause) await pause
+    const status = lstatSync(file, { bigint: true, throwIfNoEntry: false })
+    const read = () => readFile(file)
+    const name = nameIn(memoryDir, file)
+    await draft.putNamed('The memory file', 'memory', name, 'memory', read, status ? stampOf(status) : null)
   }
-  const bundle = await sources.gitBundle().catch(error => {
-    const { message } = backupSourceFailure(error, { operation: 'git.capture' })
-    draft.note('memory-history-unread', `Memory history (git) couldn't be read: ${message}`)
-  })
-  if (bundle) await draft.put('memory.git.bundle', 'memory-history', bundle)
-  else
+  if (!(await captureHistory(draft, sources))) {
     draft.note('memory-without-history', 'Local memory Git history is unavailable; only current files were captured.')
+  }
   draft.note(
     'memory-read-in-two',
     'Local memory working tree and Git bundle were read separately; their consistency is not proven.',
   )
   return files.length
+}
+
+/** False when there is none. A bundle of thousands of commits is only made when there is a new one. */
+async function captureHistory(draft: SnapshotDraft, sources: CaptureSources): Promise<boolean> {
+  const [path, kind] = ['memory.git.bundle', 'memory-history']
+  const refs = await sources.gitRefs?.().catch(() => null)
+  const stamp = refs ? sha256(refs) : null
+  if (await draft.carryKnown(path, kind, stamp)) return true
+  const bundle = await sources.gitBundle().catch(error => {
+    const { message } = backupSourceFailure(error, { operation: 'git.capture' })
+    draft.note('memory-history-unread', `Memory history (git) couldn't be read: ${message}`)
+  })
+  if (bundle) await draft.putStamped(path, kind, stamp, bundle)
+  return Boolean(bundle)
 }
 
 /** Gives the number of files; null when nobody lists repositories. */

@@ -36,9 +36,17 @@ export class SnapshotDraft {
   }
 
   /** For a file that a person or a companion named: one that no backup can hold is told so that it can be renamed. */
-  async putNamed(what: string, folder: string, name: string, kind: string, read: () => Promise<Uint8Array>) {
+  async putNamed(
+    what: string,
+    folder: string,
+    name: string,
+    kind: string,
+    read: () => Promise<Uint8Array>,
+    stamp: string | null = null,
+  ) {
     try {
-      await this.put(`${folder}/${safePath(name)}`, kind, await read())
+      const path = `${folder}/${safePath(name)}`
+      if (!(await this.carryKnown(path, kind, stamp))) await this.putStamped(path, kind, stamp, await read())
     } catch (error) {
       throw error instanceof UnusablePath ? unusableName(what, name, error) : error
     }
@@ -55,12 +63,31 @@ export class SnapshotDraft {
   /** The entry for a file of this computer whose piece an earlier backup has stored, when that is still sound. */
   async storedBefore(path: string, kind: string, file: object): Promise<SnapshotEntry | null> {
     const piece = this.#store.memory.pieces.get(file)
-    if (!piece) return null
-    const isSound = await this.#store.checkObject(piece.hash).then(
-      length => length === piece.size,
+    return piece && (await this.#isSound(piece)) ? { path, hash: piece.hash, size: piece.size, kind } : null
+  }
+
+  /** Enters what an earlier backup has stored when its `stamp` is still the same and its piece sound; else gives false. */
+  async carryKnown(path: string, kind: string, stamp: string | null): Promise<boolean> {
+    const known = this.#store.memory.stamped.get(path)
+    if (!known || known.stamp !== stamp || !(await this.#isSound(known))) return false
+    this.carry({ path, hash: known.hash, size: known.size, kind })
+    return true
+  }
+
+  /** `stamp` was taken before the bytes were read, so that a change meanwhile is found the next time. Null tells nothing. */
+  async putStamped(path: string, kind: string, stamp: string | null, bytes: Uint8Array): Promise<void> {
+    const { stamped } = this.#store.memory
+    stamped.delete(path)
+    await this.put(path, kind, bytes)
+    const { hash, size } = this.entries.at(-1)!
+    if (stamp !== null) stamped.set(path, { hash, size, stamp })
+  }
+
+  #isSound({ hash, size }: Pick<SnapshotEntry, 'hash' | 'size'>): Promise<boolean> {
+    return this.#store.checkObject(hash).then(
+      length => length === size,
       () => false,
     )
-    return isSound ? { path, ...piece, kind } : null
   }
 
   /** Enters a piece that is stored already. */

@@ -1,6 +1,5 @@
 // Takes one companion's files out of the store of a runtime that may be running. Nothing is written there.
-import { existsSync, lstatSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isMissing } from '../../../ground/error-code.ts'
 import { byCodeUnits } from '../digests.ts'
@@ -17,7 +16,7 @@ import {
   type NativeArchive,
 } from './native-archive.ts'
 import { changedMeanwhile, filledText, parseRecord, refuse } from './native-rules.ts'
-import { type DiskFile, directory, diskFile, readSafe } from './safe-read.ts'
+import { type DiskFile, directory, diskFile, isStillThere, readSafe } from './safe-read.ts'
 
 export interface NativeCaptureOptions {
   storageDir: string
@@ -76,16 +75,21 @@ export async function readOwned(
   const chats = join(storageDir, 'conversations')
   if (!lstatSync(chats, { throwIfNoEntry: false })) return files
   directory(chats)
-  const entries = await readdir(chats, { withFileTypes: true })
+  const entries = readdirSync(chats, { withFileTypes: true })
   for (const entry of entries.sort((a, b) => byCodeUnits(a.name, b.name))) {
     signal?.throwIfAborted()
     if (entry.isFile() && isOsJunkFile(entry.name)) continue
     if (!entry.isDirectory()) refuse('unsafe conversation directory entry')
-    const record = await recordIn(join(chats, entry.name))
-    if (record?.agent_id !== agentId) continue
-    const prefix = conversationPrefix(agentId, filledText(record.id, 'conversation ID'))
-    if (prefix !== `conversations/${entry.name}`) refuse('conversation path does not match identity')
-    for (const name of (await readdir(join(chats, entry.name))).sort()) {
+    const prefix = `conversations/${entry.name}`
+    const recordPath = `${prefix}/conversation.json`
+    if (!isStillThere(join(storageDir, recordPath), known.get(recordPath))) {
+      const record = await recordIn(join(chats, entry.name))
+      if (record?.agent_id !== agentId) continue
+      const ownPrefix = conversationPrefix(agentId, filledText(record.id, 'conversation ID'))
+      if (prefix !== ownPrefix) refuse('conversation path does not match identity')
+    }
+    // There may be thousands of chats, and a look that is awaited costs several times as much.
+    for (const name of readdirSync(join(chats, entry.name)).sort()) {
       if (!CONVERSATION_FILES.includes(name)) refuse(`unknown native file ${name}`)
       if (files.length >= MAX_NATIVE_FILES) refuse('native archive capture limit exceeded')
       files.push(await onDisk(`${prefix}/${name}`))

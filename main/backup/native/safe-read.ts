@@ -5,14 +5,12 @@ import { dirname, join, parse, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
 import { objectHash } from '../digests.ts'
+import { stampOf } from '../file-stamp.ts'
 import { freeNow } from '../free-now.ts'
 import { type KeptNativeFile, MAX_NATIVE_FILE } from './native-archive.ts'
 import { changedMeanwhile, refuse } from './native-rules.ts'
 
 const MAX_TRIES = 20
-/** A file could change once more within its system's smallest step of time. */
-const SETTLED_MS = 2000
-
 /** Fails unless every folder on the way is a real one. */
 export function directory(path: string): void {
   const absolute = resolve(path)
@@ -60,33 +58,41 @@ export const readSafe = (path: string): Promise<Buffer> => withSafeFile(path, re
 export interface DiskFile extends KeptNativeFile {
   /** Null for one that has changed so lately that the next change might show in nothing. */
   stamp: string | null
+  absolute: string
 }
 
-function stampOf({ dev, ino, size, mtimeMs, mtimeNs, ctimeNs }: BigIntStats): string | null {
-  return Date.now() - Number(mtimeMs) < SETTLED_MS ? null : [dev, ino, size, mtimeNs, ctimeNs].join(' ')
+export type NotedFile = Pick<DiskFile, 'path' | 'size' | 'sha256' | 'stamp' | 'absolute'>
+
+/** Whether it is the very file that was noted, whichever way leads there now. */
+export function isStillThere(absolute: string, known: DiskFile | undefined): known is DiskFile {
+  if (!known || known.stamp === null) return false
+  const status = lstatSync(absolute, { bigint: true, throwIfNoEntry: false })
+  return status?.isFile() === true && status.nlink <= 1n && stampOf(status) === known.stamp
 }
 
 /** Notes what the file holds now, without keeping it; every later read must find the same. `known` may spare the reading. */
 export async function diskFile(path: string, absolute: string, known?: DiskFile): Promise<DiskFile> {
+  const pause = breathe()
+  if (pause) await pause
+  if (isStillThere(absolute, known)) return known
   return withSafeFile(absolute, async (file, status) => {
-    const stamp = stampOf(status)
-    if (known && stamp !== null && known.stamp === stamp) return known
-    const { size, sha256 } = await measure(file, status)
-    return {
-      path,
-      size,
-      sha256,
-      stamp,
-      release: freeNow,
-      read: () =>
-        withSafeFile(absolute, async (file, status) => {
-          const bytes = await readWhole(file, status)
-          const isUntouched = stamp !== null && stampOf(status) === stamp
-          const isSame = bytes.length === size && (isUntouched || (await objectHash(bytes)) === sha256)
-          return isSame ? bytes : changedMeanwhile(`native file changed since it was read: ${path}`)
-        }),
-    }
+    return notedFile({ path, ...(await measure(file, status)), stamp: stampOf(status), absolute })
   })
+}
+
+/** As it was noted once. */
+export function notedFile({ path, size, sha256, stamp, absolute }: NotedFile): DiskFile {
+  return {
+    ...{ path, size, sha256, stamp, absolute },
+    release: freeNow,
+    read: () =>
+      withSafeFile(absolute, async (file, status) => {
+        const bytes = await readWhole(file, status)
+        const isUntouched = stamp !== null && stampOf(status) === stamp
+        const isSame = bytes.length === size && (isUntouched || (await objectHash(bytes)) === sha256)
+        return isSame ? bytes : changedMeanwhile(`native file changed since it was read: ${path}`)
+      }),
+  }
 }
 
 /** In one go, beside the event loop: `readFile` would come back for every half megabyte. */

@@ -1,9 +1,20 @@
 // Backups of a companion of this computer, from files that the running runtime wrote.
 
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, readFileSync, rmSync, truncateSync, utimesSync } from 'node:fs'
+import { Decipheriv } from 'node:crypto'
+import {
+  appendFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
@@ -11,16 +22,16 @@ import { sent } from '../../chat/road.fixture.ts'
 import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { Commands } from '../../commands/commands.ts'
 import { backupsFixture } from '../fixture/backups.ts'
-import { DAY, flipByte, writeFile } from '../fixture/store.ts'
+import { DAY, flipByte, type opened, writeFile } from '../fixture/store.ts'
 import { conversationPrefix, fileBytes } from '../native/native-archive.ts'
 import { readStoredArchive } from '../native/stored-archive.ts'
 import { BackupStore } from '../store/backup-store.ts'
 import { canonicalSnapshotView } from '../store/portable-view.ts'
-import type { Snapshot } from '../store/snapshot-format.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+type Opened = ReturnType<typeof opened>
 const call = (tool: string, input: object) => `!call ${tool} ${JSON.stringify(input)}`
 const nativeNotes = ({ omissions }: { omissions: string[] }) =>
   omissions.filter(note => note.startsWith('native-state'))
@@ -168,29 +179,60 @@ test('a run builds on the last sound backup, never on a damaged or an old one', 
   expect(await run()).toMatchObject({ mode: 'full-history', counts: { ...next.counts, newMessages: 0 } })
 })
 
-test('a backup with little new doesn’t read again what hasn’t changed, and a full one does', async () => {
-  const { backUp, store, say, newCompanion } = await backupsFixture()
+test('a backup with little new doesn’t read again what hasn’t changed, also after a start, and a full one does', async () => {
+  const { backUp, backUpAfterStart, store, say, newCompanion, nativeStore, folder } = await backupsFixture()
   const agentId = await newCompanion()
   await say(agentId, '!say Hello.')
-  const { entries } = await backUp(agentId, true)
-  const early = new Date(Date.now() - DAY)
-  for (const { hash } of entries) utimesSync(store.objectPath(hash), early, early)
-  const { entry } = await backUp(agentId)
+  const memory = join(nativeStore, 'memfs', agentId, 'memory')
+  const notes = Array.from({ length: 100 }, (_, index) => join(memory, `note-${index}.md`))
+  for (const note of notes) writeFileSync(note, `About ${note}`)
+  // What was written this very moment could change once more without a trace.
+  const { now } = Date
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + DAY / 24)
+  const opening = vi.spyOn(Decipheriv.prototype as unknown as { setAuthTag(tag: Buffer): unknown }, 'setAuthTag')
+  onTestFinished(() => {
+    clock.mockRestore()
+    opening.mockRestore()
+  })
+  const opens = async (run: () => Promise<Opened>) => {
+    opening.mockClear()
+    const backup = await run()
+    return { backup, pieces: opening.mock.calls.length }
+  }
+  const all = (count: number) => count > notes.length
+  await backUp(agentId, true)
+  await backUp(agentId)
+  const quiet = await opens(() => backUp(agentId))
+  const started = await opens(() => backUpAfterStart(agentId))
+  expect([quiet, started].map(({ pieces }) => all(pieces))).toEqual([false, false])
+  expect(all((await opens(() => backUp(agentId, true))).pieces)).toBe(true)
+
   // A chat in which nothing was said costs a backup no piece of its own.
-  const record = (snapshot: Snapshot) => snapshot.entries.find(({ path }) => path.endsWith('/meta.json'))
-  const quiet = await backUp(agentId)
-  expect(record(quiet)).toEqual(entry(record(quiet)!.path))
+  const record = ({ entries }: Opened) => entries.find(({ path }) => path.endsWith('/meta.json'))
+  expect(record(started.backup)).toEqual(record(quiet.backup))
   await say(agentId, '!say More.')
-  const later = await backUp(agentId)
+  const later = await backUpAfterStart(agentId)
   expect(later.counts.newMessages).toBe(2)
-  expect(record(later)).not.toEqual(record(quiet))
-  // As no system does it: the time stays.
-  const unread = store.objectPath(entry('memory/MEMORY.md').hash)
-  flipByte(unread)
-  utimesSync(unread, early, early)
-  const { check } = await backUp(agentId)
-  expect((await check()).corrupt).toEqual(['memory/MEMORY.md'])
-  expect((await (await backUp(agentId, true)).check()).ok).toBe(true)
+  expect(record(later)).not.toEqual(record(quiet.backup))
+
+  // Another text of the same length, with the time of the old one.
+  const { atime, mtime } = statSync(notes[7]!)
+  writeFileSync(notes[7]!, `ABOUT ${notes[7]}`)
+  utimesSync(notes[7]!, atime, mtime)
+  const piece = await store.getObject((await backUpAfterStart(agentId)).entry('memory/note-7.md').hash)
+  expect(piece.toString()).toMatch(/^ABOUT/)
+
+  // Damage is found, also when the piece has its old time.
+  const damaged = store.objectPath(later.entry('memory/note-8.md').hash)
+  const before = statSync(damaged)
+  flipByte(damaged)
+  utimesSync(damaged, before.atime, before.mtime)
+  expect((await (await backUpAfterStart(agentId)).check()).ok).toBe(true)
+
+  // What was kept counts only whole.
+  const [kept] = readdirSync(join(folder, 'backup-uses')).filter(name => name.endsWith(agentId))
+  flipByte(join(folder, 'backup-uses', kept!))
+  expect(all((await opens(() => backUpAfterStart(agentId))).pieces)).toBe(true)
 })
 
 test('a backup that doesn’t read back doesn’t count, and says so until it passes', async () => {

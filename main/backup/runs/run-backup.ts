@@ -1,12 +1,13 @@
 // One run: capture a companion, read the snapshot back, tidy the folder, and only then note that there is a backup.
+import { rm } from 'node:fs/promises'
 import type { BackupInfo } from '../../../bridge/requests/backups.ts'
 import type { Settings } from '../../settings/settings-store.ts'
 import type { BackupConfig } from '../../settings/stored-settings.ts'
 import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { collectSnapshot } from '../capture/collect-snapshot.ts'
 import type { BackupStore } from '../store/backup-store.ts'
-import { notesOf, type SnapshotHeader } from '../store/snapshot-format.ts'
-import type { StoreMemory } from '../store/store-memory.ts'
+import { companionFolderName, notesOf, type SnapshotHeader } from '../store/snapshot-format.ts'
+import { StoreMemory } from '../store/store-memory.ts'
 import { bindCapture, type CompanionReaders } from './bound-capture.ts'
 
 /** An incremental backup doesn't see what was edited or deleted. */
@@ -35,6 +36,8 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
   const { agentId, transientStore, signal } = run
   const isRoutine = !transientStore
   let memoryKey = ''
+  /** Where the next start of the application finds what this one knows of the folder. */
+  let kept: { path: string; heading: string } | undefined
   let phase = 'Backup preflight'
   try {
     const store = transientStore ?? services.openStore()
@@ -43,7 +46,13 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     if (problem) throw new BackupError(problem)
     const { includePictures, keepDays } = settings.backupSettings()
     const isFull = run.full || isFullDue(settings.backupSettings(), agentId)
-    if (!isFull) store.memory = run.memories?.get(memoryKey) ?? store.memory
+    const { usesFile } = store
+    if (usesFile) {
+      const heading = JSON.stringify(['tallowmere-backup-memory 1', services.appVersion, store.root, agentId])
+      kept = { path: `${usesFile}.${companionFolderName(agentId)}`, heading }
+    }
+    const known = run.memories?.get(memoryKey)
+    if (!isFull) store.memory = known ?? (kept ? await StoreMemory.read(kept.path, kept.heading) : store.memory)
     const { memory } = store
     const sources = await bindCapture(services, { agentId, mustStayUnchanged: !isRoutine, signal, memory })
     const log = `[backup] ${sources.agent.name}:`
@@ -75,12 +84,14 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     const { skipped } = await store.prune(keepDays, Date.now(), signal)
     for (const reason of skipped) console.warn(`[backup] cleanup: ${safeBackupError(new BackupError(reason))}`)
     noteSuccess(settings, agentId, header, mode === 'full')
+    if (kept) await memory.write(kept.path, kept.heading)
     const { conversations, newMessages, memoryFiles } = header.counts
     console.log(`${log} ${conversations} conversations, ${newMessages} new messages, ${memoryFiles} memory files`)
     return backupInfo(header)
   } catch (error) {
     // Something may be damaged: the next run reads all of it again.
     run.memories?.delete(memoryKey)
+    if (kept && !signal.aborted) await rm(kept.path, { force: true }).catch(() => {})
     const cause = signal.aborted ? signal.reason : error
     throw new BackupError(`${phase}: ${safeBackupError(cause)}`, failureCode(cause))
   }

@@ -7,14 +7,12 @@ import { isMissing } from '../../../ground/error-code.ts'
 import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { digestOf, isHash } from '../digests.ts'
+import { stampOf } from '../file-stamp.ts'
 import { freeNow } from '../free-now.ts'
 import { writeAtomic } from './folder-files.ts'
 import { type FolderKeys, purposeKey } from './folder-keys.ts'
 import { SEAL_BYTES, sealInSlices, unsealFile } from './sealing.ts'
 import { StoreMemory } from './store-memory.ts'
-
-/** A file could change once more within its system's smallest step of time. */
-const SETTLED_MS = 2000
 
 /** Trusts nothing that it remembers of the folder without a look: another computer may change it between two calls. */
 export class PieceStore {
@@ -74,22 +72,19 @@ export class PieceStore {
 
   /** Proves a piece as `getObject` does, without holding it, and gives its length. Reads none a second time. */
   async checkObject(id: string): Promise<number> {
-    const provenAt = this.memory.proven.get(id)
-    if (provenAt === undefined) return this.#read(id, freeNow)
+    const proven = this.memory.proven.get(id)
+    if (proven === undefined) return this.#read(id, freeNow)
     // There may be thousands of pieces, and a look that is awaited costs several times as much.
     const pause = breathe()
     if (pause) await pause
-    const status = statSync(this.objectPath(id), { throwIfNoEntry: false })
-    return status?.mtimeMs === provenAt ? status.size - SEAL_BYTES : this.#read(id, freeNow)
+    const status = statSync(this.objectPath(id), { bigint: true, throwIfNoEntry: false })
+    return status && stampOf(status) === proven ? Number(status.size) - SEAL_BYTES : this.#read(id, freeNow)
   }
 
   async #read(id: string, take: (slice: Buffer, at: number, total: number) => void): Promise<number> {
     if (!isHash(id)) throw new BackupError('A backup piece has an invalid name.')
     const hash = this.#idHash()
-    const changedAt = await stat(this.objectPath(id)).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => Number.POSITIVE_INFINITY,
-    )
+    const stamp = await stat(this.objectPath(id), { bigint: true }).then(stampOf, () => null)
     const length = await unsealFile(this.key, this.objectPath(id), (slice, at, total) => {
       hash.update(slice)
       take(slice, at, total)
@@ -97,7 +92,7 @@ export class PieceStore {
       throw isMissing(error) ? new BackupError(`A piece of the backup is missing (${id.slice(0, 12)}…).`) : error
     })
     if (hash.digest('hex') !== id) throw new BackupError(`A piece of the backup is damaged (${id.slice(0, 12)}…).`)
-    if (changedAt < Date.now() - SETTLED_MS) this.memory.proven.set(id, changedAt)
+    if (stamp) this.memory.proven.set(id, stamp)
     return length
   }
 

@@ -1,11 +1,8 @@
 // How many snapshots name each piece. It is kept on this computer from one cleanup to the next, so that each opens only
 // the snapshots that are new to it.
-import { readFile } from 'node:fs/promises'
 import { breathe } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
-import { objectHash } from '../digests.ts'
-import { linesOf } from '../lines.ts'
-import { writeAtomic } from './folder-files.ts'
+import { readLines, writeLines } from './kept-lines.ts'
 import type { SnapshotEntry } from './snapshot-format.ts'
 import type { SnapshotStore } from './snapshot-store.ts'
 
@@ -37,11 +34,8 @@ export class PieceUses {
   /** Knows nothing yet where there is no such file, or a damaged one. */
   static async read(store: SnapshotStore): Promise<PieceUses> {
     const uses = new PieceUses(store)
-    try {
-      if (store.usesFile) await uses.#parse(await readFile(store.usesFile))
-    } catch {
-      uses.#forget()
-    }
+    const isWhole = store.usesFile && (await readLines(store.usesFile, HEADING, line => uses.#take(line)))
+    if (!isWhole) uses.#forget()
     return uses
   }
 
@@ -63,7 +57,7 @@ export class PieceUses {
       this.#snapshots.set(file, stamp)
       isChanged = true
     }
-    if (isChanged) await this.#write()
+    if (isChanged && this.#store.usesFile) await writeLines(this.#store.usesFile, HEADING, this.#lines())
     return new Set([...this.#counts.keys(), ...[...this.#pictures.values()].flat()])
   }
 
@@ -101,42 +95,16 @@ export class PieceUses {
     this.#pictures = new Map()
   }
 
-  async #parse(bytes: Buffer): Promise<void> {
-    // A piece is deleted on the word of this file: one damaged digit would be too much.
-    const body = bytes.subarray(0, -65)
-    if (bytes.toString('latin1', body.length) !== `${await objectHash(body)}\n`) return
-    const lines = linesOf(body)
-    if (lines.next().value !== HEADING) return
-    for (const line of lines) {
-      const pause = breathe()
-      if (pause) await pause
-      const [kind, name, value] = JSON.parse(line)
-      if (kind === 'snapshot') this.#snapshots.set(name, value)
-      else if (kind === 'piece') this.#counts.set(name, value)
-      else this.#pictures.set(name, value)
-    }
+  #take([kind, name, value]: [kind: string, name: string, value: never]): void {
+    if (kind === 'snapshot') this.#snapshots.set(name, value)
+    else if (kind === 'piece') this.#counts.set(name, value)
+    else this.#pictures.set(name, value)
   }
 
-  /** What isn't written is counted again the next time. */
-  async #write(): Promise<void> {
-    const { usesFile } = this.#store
-    if (!usesFile) return
-    const lines = [HEADING]
-    const add = (kind: string, values: Map<string, unknown>) => {
-      for (const [name, value] of values) lines.push(JSON.stringify([kind, name, value]))
-    }
-    add('snapshot', this.#snapshots)
-    add('piece', this.#counts)
-    add('chunk', this.#pictures)
-    const body = Buffer.from(`${lines.join('\n')}\n`)
-    const digest = await objectHash(body)
-    await writeAtomic(
-      usesFile,
-      (async function* () {
-        yield body
-        yield Buffer.from(`${digest}\n`)
-      })(),
-    ).catch(() => {})
+  *#lines() {
+    for (const [name, value] of this.#snapshots) yield ['snapshot', name, value]
+    for (const [name, value] of this.#counts) yield ['piece', name, value]
+    for (const [name, value] of this.#pictures) yield ['chunk', name, value]
   }
 }
 

@@ -14,7 +14,9 @@ interface SnapshotFile {
   sealed: Buffer
 }
 
-export const snapshotFileText = (header: object, sealed: string) => indentedJson({ header, sealed })
+/** Base64 needs no escapes, which would be looked for in megabytes. */
+export const snapshotFileText = (header: object, sealed: string) =>
+  `${indentedJson({ header, sealed: '' }).slice(0, -END.length)}${sealed}${END}`
 
 /** Reads no more of the file than it takes. Fails for a file that isn't whole. */
 export function readHeader(file: string): Record<string, unknown> {
@@ -39,8 +41,7 @@ export function readHeader(file: string): Record<string, unknown> {
 }
 
 /** Null for a file that is none. */
-export function readSnapshotFile(file: string): SnapshotFile | null {
-  const bytes = readFileSync(file)
+export function parseSnapshotFile(bytes: Buffer): SnapshotFile | null {
   const end = bytes.indexOf(BEFORE_SEALED)
   const header = end >= 0 && bytes.subarray(-END.length).equals(Buffer.from(END)) && headerIn(bytes.subarray(0, end))
   if (header) {

@@ -1,17 +1,17 @@
 // The snapshots of a backup folder. Each file has its header twice: readable, for listings, and sealed with the entries.
-import { existsSync, lstatSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BackupCompanion } from '../../../bridge/requests/recovery.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
-import { breathe } from '../../system/breathe.ts'
+import { breathe, giveWay } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { chunkReferences } from './chat-chunks.ts'
 import { namesIn, writeAtomic } from './folder-files.ts'
 import { PieceStore } from './piece-store.ts'
 import { seal, unseal } from './sealing.ts'
-import { readHeader, readSnapshotFile, snapshotFileText } from './snapshot-file.ts'
+import { parseSnapshotFile, readHeader, snapshotFileText } from './snapshot-file.ts'
 import {
   type CapturedHeader,
   companionFolderName,
@@ -40,14 +40,14 @@ export class SnapshotStore extends PieceStore {
 
   async writeSnapshot(captured: CapturedHeader, entries: SnapshotEntry[]): Promise<SnapshotHeader> {
     validateEntries(entries)
-    await breathe()
+    await giveWay()
     const id = captured.at.replace(/[:.]/g, '-').replace(/Z$/, '')
     if (!isSnapshotId(id)) throw new BackupError("The backup's time couldn't be used as its name.")
     const header = { ...captured, id, ...totalsOf(entries) }
     const plain = Buffer.from(JSON.stringify({ header, entries }))
-    await breathe()
+    await giveWay()
     const sealed = seal(this.key, plain).toString('base64')
-    await breathe()
+    await giveWay()
     await writeAtomic(this.#snapshotFile(header.agentId, id), snapshotFileText(header, sealed))
     return header
   }
@@ -95,14 +95,16 @@ export class SnapshotStore extends PieceStore {
   async openSnapshotPatiently(file: string): Promise<Snapshot> {
     const steps = this.#opening(file)
     for (;;) {
-      await breathe()
+      await giveWay()
       const step = steps.next()
       if (step.done) return step.value
     }
   }
 
   *#opening(file: string): Generator<void, Snapshot> {
-    const outer = readSnapshotFile(file)
+    const bytes = readFileSync(file)
+    yield
+    const outer = parseSnapshotFile(bytes)
     if (!outer) throw damagedFile()
     const readable = outer.header
     yield
