@@ -2,19 +2,41 @@
 // the copy's objects in place: neither the copy's configuration nor its hooks take part, and nothing is written there.
 import { existsSync } from 'node:fs'
 import { lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { jsonDigest } from '../../system/sha256.ts'
 import { passingWork } from '../passing-work.ts'
 import { safeRead } from './plain-file.ts'
 import { directory } from './real-folders.ts'
 
 const LIMITS = { timeoutMs: 60_000, maxOutputBytes: 16 * 1024 * 1024 }
 const BORROWED_HISTORY = ['objects/info/alternates', 'objects/info/http-alternates', 'shallow']
+const REFERENCES = ['HEAD', 'refs', 'packed-refs']
+
+interface Reference {
+  path: string
+  bytes: Buffer
+}
+
+/** What was proven last for each history. Proving takes seven processes, and a handover looks a dozen times. */
+const proven = new Map<string, { mark: string; evidence: Buffer }>()
 
 export async function gitEvidence(gitDir: string): Promise<Buffer> {
-  await assertPlainTree(directory(gitDir))
+  const objects = await plainTree(directory(gitDir))
   if (BORROWED_HISTORY.some(path => existsSync(join(gitDir, path)))) {
     throw new Error('Recovery Git history is not self-contained')
   }
+  const format = await objectFormatOf(gitDir)
+  const references = (await Promise.all(REFERENCES.map(name => filesAt(gitDir, name)))).flat()
+  // An object that changes is another file; the references are small enough to be compared themselves.
+  const mark = jsonDigest([format, objects, references.map(({ path, bytes }) => [path, bytes.toString('base64')])])
+  const known = proven.get(gitDir)
+  if (known?.mark === mark) return known.evidence
+  const evidence = await prove(gitDir, format, references)
+  proven.set(gitDir, { mark, evidence })
+  return evidence
+}
+
+async function prove(gitDir: string, format: string, references: Reference[]): Promise<Buffer> {
   const own = passingWork.makeFolder('tallowmere-local-readback-')
   const env: NodeJS.ProcessEnv = {
     PATH: process.env.PATH,
@@ -30,10 +52,11 @@ export async function gitEvidence(gitDir: string): Promise<Buffer> {
   }
 
   try {
-    await git('init', '--bare', '--template=', `--object-format=${await objectFormatOf(gitDir)}`)
+    await git('init', '--bare', '--template=', `--object-format=${format}`)
     env.GIT_OBJECT_DIRECTORY = join(gitDir, 'objects')
-    for (const name of ['HEAD', 'refs', 'packed-refs']) {
-      if (existsSync(join(gitDir, name))) await copyTree(join(gitDir, name), join(own, name))
+    for (const { path, bytes } of references) {
+      await mkdir(dirname(join(own, path)), { recursive: true })
+      await writeFile(join(own, path), bytes)
     }
     await git('fsck', '--connectivity-only', '--no-reflogs')
     const head = await git('rev-parse', '--verify', 'HEAD^{commit}')
@@ -45,12 +68,19 @@ export async function gitEvidence(gitDir: string): Promise<Buffer> {
   }
 }
 
-async function assertPlainTree(folder: string): Promise<void> {
-  for (const name of await readdir(folder)) {
-    const status = await lstat(join(folder, name))
-    if (status.isDirectory()) await assertPlainTree(join(folder, name))
-    else if (!status.isFile() || status.nlink !== 1) throw new Error('Unsafe recovery Git path')
+/** Fails unless the folder holds nothing but plain files; tells by what its objects would show that they changed. */
+async function plainTree(folder: string, path = ''): Promise<string[]> {
+  const marks: string[] = []
+  for (const name of (await readdir(join(folder, path))).sort()) {
+    const inner = join(path, name)
+    const status = await lstat(join(folder, inner), { bigint: true })
+    if (status.isDirectory()) marks.push(...(await plainTree(folder, inner)))
+    else if (!status.isFile() || status.nlink !== 1n) throw new Error('Unsafe recovery Git path')
+    else if (inner.startsWith('objects')) {
+      marks.push([inner, status.ino, status.size, status.mtimeNs, status.ctimeNs].join(' '))
+    }
   }
+  return marks
 }
 
 /** All that is taken from the copy's configuration: the objects can't be read without it. */
@@ -59,8 +89,10 @@ async function objectFormatOf(gitDir: string): Promise<string> {
   return existsSync(config) && /objectformat\s*=\s*sha256/i.test(`${await safeRead(config)}`) ? 'sha256' : 'sha1'
 }
 
-async function copyTree(from: string, to: string): Promise<void> {
-  if (!(await lstat(from)).isDirectory()) return writeFile(to, await safeRead(from))
-  await mkdir(to, { recursive: true })
-  for (const name of await readdir(from)) await copyTree(join(from, name), join(to, name))
+async function filesAt(gitDir: string, path: string): Promise<Reference[]> {
+  const absolute = join(gitDir, path)
+  if (!existsSync(absolute)) return []
+  if (!(await lstat(absolute)).isDirectory()) return [{ path, bytes: await safeRead(absolute) }]
+  const names = (await readdir(absolute)).sort()
+  return (await Promise.all(names.map(name => filesAt(gitDir, join(path, name))))).flat()
 }
