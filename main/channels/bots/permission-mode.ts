@@ -27,9 +27,10 @@ export async function applyChannelPermissionMode(bots: Bots): Promise<void> {
   const goesOn = () => records.connectionKey() === connection && bots.gatewayWanted()
   const recorded = new Set(records.all().map(([accountId]) => accountId))
 
-  for (const listed of await discordAccounts(bots)) {
+  // Side by side: one that takes long to start doesn't leave the others in the former mode.
+  const tellBot = async (listed: GatewayAccount) => {
     const accountId = textOf(listed.account_id)
-    if (!recorded.has(accountId)) continue
+    if (!recorded.has(accountId)) return
     const bot = addressOf('discord', accountId)
     const tell = async () => {
       if (!goesOn()) return
@@ -41,6 +42,7 @@ export async function applyChannelPermissionMode(bots: Bots): Promise<void> {
       console.warn(`[channels] discord bot ${accountId} wasn't told the permission mode: ${messageOf(error)}`)
     })
   }
+  await Promise.all((await discordAccounts(bots)).map(tellBot))
 }
 
 async function discordAccounts(bots: Bots): Promise<GatewayAccount[]> {

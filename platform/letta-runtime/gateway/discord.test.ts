@@ -179,11 +179,11 @@ test('a channel’s mode wins over its server’s, that over the bot’s, which 
   }
   const settings = { tallowmere_places, default_permission_mode: 'unrestricted' }
   const modes = [
-    modeIn(settings, { serverId: 's', room: 'c' }, true),
-    modeIn(settings, { serverId: 's', room: 'd' }, false),
-    modeIn(settings, { serverId: 't', room: 'd' }, true),
-    modeIn(settings, { serverId: 't', room: 'd' }, false),
-    modeIn({}, { serverId: 's', room: 'c' }, true),
+    modeIn('discord', settings, { serverId: 's', room: 'c' }, true),
+    modeIn('discord', settings, { serverId: 's', room: 'd' }, false),
+    modeIn('discord', settings, { serverId: 't', room: 'd' }, true),
+    modeIn('discord', settings, { serverId: 't', room: 'd' }, false),
+    modeIn('discord', {}, { serverId: 's', room: 'c' }, true),
   ]
   expect(modes).toEqual(['standard', 'acceptEdits', 'unrestricted', 'standard', 'standard'])
 })

@@ -6,7 +6,7 @@ import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
 import { stateFolder } from '../open-store.ts'
 import type { Json } from '../protocol/frames.ts'
-import type { ChannelOffer } from '../protocol/requests.ts'
+import type { ChannelOffer, Guest } from '../protocol/requests.ts'
 import { record } from '../requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import { CHANNEL_IDS, Channel } from './channel.ts'
@@ -14,6 +14,7 @@ import { commands, summaryOf } from './commands.ts'
 import { isStillHeard, type Origin } from './destination.ts'
 import { spoil } from './faults.ts'
 import { Intake } from './intake.ts'
+import { modeIn } from './listening.ts'
 import { RuntimeLink } from './runtime-link.ts'
 import { carryOut } from './sending.ts'
 
@@ -42,7 +43,10 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
     const asked = record(record(command).command)
     const reply = await replyTo(channels, faults, asked)
     offerBots()
-    if (!ONLY_LOOKS.has(String(asked.type))) dismissShutOut(runtime, channels).catch(warn)
+    if (!ONLY_LOOKS.has(String(asked.type))) {
+      changeModes(runtime, channels).catch(warn)
+      dismissShutOut(runtime, channels).catch(warn)
+    }
     console.log(`CHANNEL_GATEWAY_RESPONSE ${JSON.stringify({ requestId, response: { messages: [reply] } })}`)
   }
 
@@ -66,6 +70,7 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
     opened() {
       offered = ''
       offerBots()
+      changeModes(runtime, channels).catch(warn)
     },
     called: (call, stopped) => carryOut(channels, call, stopped),
   })
@@ -80,14 +85,26 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
   if (later) setTimeout(() => process.exit(later[1] ?? 1), later[0])
 }
 
+type Answered = Guest & { agent_id: string; origin: Origin }
+
+const answered = async (runtime: RuntimeLink) =>
+  runtime.isOpen ? ((await runtime.request('guests_list', {})).guests as Answered[]) : []
+
 /** After a stop, a mute or a removal: their questions would be worked off, and no answer could reach them. */
 async function dismissShutOut(runtime: RuntimeLink, channels: Channel[]): Promise<void> {
-  if (!runtime.isOpen) return
-  const { guests } = await runtime.request('guests_list', {})
-  const origins = (guests as { agent_id: string; origin: Origin }[])
+  const origins = (await answered(runtime))
     .filter(({ agent_id, origin }) => !isStillHeard(channels, agent_id, origin))
     .map(({ origin }) => origin)
   if (origins.length > 0) await runtime.request('guests_dismiss', { origins })
+}
+
+/** The permission mode that the person chooses holds for whoever is being answered too. */
+async function changeModes(runtime: RuntimeLink, channels: Channel[]): Promise<void> {
+  for (const { origin, known, mode: before } of await answered(runtime)) {
+    const account = channels.find(({ id }) => id === origin.channel)?.accounts.find(origin.accountId)
+    const mode = modeIn(origin.channel, account?.settings, origin, known)
+    if (mode !== before) await runtime.request('guests_change_mode', { origins: [origin], mode })
+  }
 }
 
 async function replyTo(channels: Channel[], faults: Faults, asked: Json): Promise<object> {

@@ -67,6 +67,23 @@ test('a stranger has nothing of the person’s: no mode, no lasting permission, 
   await soon(() => bot.sent.at(-1)?.file?.data.toString()).toBe('the plan')
 })
 
+test('another permission mode holds from the next tool call, also for who is being answered and who waits', async () => {
+  const { gateway, discord, chat, results, personsHome } = await newStage()
+  const bot = discord.newBot()
+  const config = { default_permission_mode: 'unrestricted' }
+  const open = { dm_policy: 'allowlist', allowed_users: [`${ana.id}`], config }
+  const { account_id } = await gateway.addBot('discord', bot.token, chat, open)
+  const touch = (name: string) => call('Bash', { command: `touch ${name}` })
+  const helper = call('Task', { description: 'Helper', prompt: `!pause 1500${touch('two')}\n!say $result` })
+  bot.write(ana, `${touch('one')}\n!pause 10${helper}\n!pause 10${touch('three')}`)
+  bot.write(ana, touch('four'))
+  await results(1)
+  const patch = { config: { default_permission_mode: 'standard' } }
+  await gateway.ask('channel_account_update', { channel_id: 'discord', account_id, patch })
+  expect((await results(4)).slice(1)).toEqual([REFUSED, REFUSED, REFUSED])
+  expect(readdirSync(personsHome)).toEqual(['one'])
+})
+
 test('a stranger reaches no other conversation and no note, also through a helper; a friend does', async () => {
   const { gateway, discord, chat, person, results, texts } = await newStage()
   const bot = discord.newBot()

@@ -54,11 +54,9 @@ export class Intake {
     const { threadId, chatType, serverId, senderId, room, id: messageId } = message
     const place = { channel: channel.id, accountId, chatId, threadId, chatType, serverId, room }
     const account = channel.accounts.get(accountId)
-    const { settings } = account
     const origin: Origin = { ...place, senderId, messageId, wasKnown: channel.knows(account, senderId) }
     const known = isKnown(arrival, message)
-    const mode = channel.id === 'discord' ? modeIn(settings, message, known) : 'standard'
-    const guest: Guest = { mode, known, origin }
+    const guest: Guest = { mode: modeIn(channel.id, account.settings, message, known), known, origin }
     const { answeredId, answeredOwnId, forwardedId } = message
     const knows = (id: string) => isKnown(arrival, placedBy(id, platform))
     const isRetold =

@@ -39,10 +39,12 @@ export function mayHear(settings: Json | undefined, message: Incoming): boolean 
  * chats, so a stranger never has it.
  */
 export function modeIn(
+  channel: string,
   settings: Json | undefined,
   { serverId, room }: { serverId?: string | undefined; room: string },
   isKnown: boolean,
 ): PermissionMode {
+  if (channel !== 'discord') return 'standard'
   const places = record(settings?.tallowmere_places)
   const own = (group: unknown, id = '') => (places.version === 1 ? record(record(group)[id]).mode : undefined)
   const named = [

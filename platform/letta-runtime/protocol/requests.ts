@@ -155,10 +155,18 @@ export interface ChannelOffer {
   bots: { agent_id: string; channel: string; account_id: string; name: string }[]
 }
 
-/** Whose messages wait or are being answered: `guests` of {`agent_id`, `origin`}. */
+/** Whose messages wait or are being answered: `guests` of {`agent_id`} and what a `Guest` has. */
 export interface GuestsList {
   type: 'guests_list'
   request_id: string
+}
+
+/** The person has chosen another mode for those who write there. It holds from their next tool call on. */
+export interface GuestsChangeMode {
+  type: 'guests_change_mode'
+  request_id: string
+  origins: Json[]
+  mode: PermissionMode
 }
 
 /** These aren't answered any more: what waits of them is kept without an answer, and a running turn ends. */
@@ -305,6 +313,7 @@ export type Request =
   | ChannelOffer
   | ChannelCallResult
   | GuestsList
+  | GuestsChangeMode
   | GuestsDismiss
   | AgentListRequest
   | AgentRetrieveRequest

@@ -1,5 +1,5 @@
 // What the channel gateway asks beside the ordinary requests.
-import type { ChannelCallResult, ChannelOffer } from '../protocol/requests.ts'
+import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import { type Call, type Handlers, record } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
@@ -14,13 +14,19 @@ export const channelRequests: Handlers = {
   },
 
   guests_list: ({ chats }) => ({
-    guests: chats.guests.map(({ agentId, guest }) => ({ agent_id: agentId, origin: guest.origin })),
+    guests: chats.guests.map(({ agentId, guest }) => ({ agent_id: agentId, ...guest })),
   }),
 
+  guests_change_mode({ chats, frame }) {
+    const { mode } = frame
+    if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
+    const isMeant = isOneOf(frame.origins)
+    for (const { guest } of chats.guests) if (isMeant(guest)) guest.mode = mode
+    return {}
+  },
+
   async guests_dismiss({ chats, frame }) {
-    const origins = Array.isArray(frame.origins) ? frame.origins : []
-    const gone = new Set(origins.map(origin => JSON.stringify(origin)))
-    await chats.dismiss(({ origin }) => gone.has(JSON.stringify(origin)))
+    await chats.dismiss(isOneOf(frame.origins))
     return {}
   },
 
@@ -28,6 +34,11 @@ export const channelRequests: Handlers = {
     runtime.channelTool.settle(frame as unknown as ChannelCallResult)
     return null
   },
+}
+
+function isOneOf(origins: unknown): (guest: Guest) => boolean {
+  const meant = new Set((Array.isArray(origins) ? origins : []).map(origin => JSON.stringify(origin)))
+  return ({ origin }) => meant.has(JSON.stringify(origin))
 }
 
 /** A gateway that was cut off doesn't know whether its message arrived, and sends it again: it counts once. */

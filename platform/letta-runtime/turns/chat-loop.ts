@@ -326,11 +326,12 @@ export class ChatLoop {
     await this.setAside(gone, this.turn !== null && goes(this.turn.input))
   }
 
-  /** Those whose messages wait or are being answered, and whose helpers work. */
+  /** Those whose messages wait or are being answered, and whose helpers work or have a report that is still to be read. */
   get guests(): Guest[] {
     const helpers = [...this.subagents.values()].filter(({ status }) => status === 'running' || status === 'pending')
     const inputs = [...this.queue.map(({ input }) => input), ...(this.turn ? [this.turn.input] : [])]
-    return [...inputs, ...helpers].flatMap(({ guest }) => guest ?? [])
+    const reports = this.notices.flatMap(notice => this.reports.get(notice) ?? [])
+    return [...inputs, ...helpers, ...reports].flatMap(({ guest }) => guest ?? [])
   }
 
   private async setAside(waiting: Waiting[], endsTurn: boolean, reason?: Error): Promise<void> {
