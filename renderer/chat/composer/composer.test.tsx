@@ -218,4 +218,9 @@ test('the context meter tells how full the chat is, and gives it another size', 
   expect([calls('setConversationContextWindow'), get().notice]).toEqual([[['c1', 100_000]], 'Not now.'])
   act(() => change({ usage: { ...usage, contextTokens: 250_000 } }))
   expect(hasButton('Context 125% full')).toBe(true)
+  // It was counted for another model than the one that is picked now.
+  act(() => get().setModel('maker/ruby'))
+  expect(button('Context usage').textContent).toBe('–')
+  act(() => get().setModel('maker/opal'))
+  expect(hasButton('Context 125% full')).toBe(true)
 })

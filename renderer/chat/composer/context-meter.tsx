@@ -2,6 +2,7 @@ import { messageOf } from '../../../ground/message-of.ts'
 import { composerKey } from '../../store/composer/composer.ts'
 import { summarisedWordsAre } from '../../store/history/summarised-words.ts'
 import { resolveModel, selectModel } from '../../store/model-choice.ts'
+import type { AppState } from '../../store/state.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../../ui/overlays/menu.tsx'
 import { MeterRing } from '../../ui/states/meter-ring.tsx'
@@ -17,11 +18,19 @@ const compact = (tokens: number) =>
 const atLeast = (least: number, value: number | null | undefined) =>
   value !== null && value !== undefined && Number.isFinite(value) && value >= least ? value : null
 
+/** What the chat's last model has counted says nothing of the one that is picked for the next message. */
+function picksAnotherModel(state: AppState): boolean {
+  const key = composerKey(state)
+  const modelIn = (choices: AppState) => resolveModel(selectModel(choices, key), state.models)?.model
+  return key in state.modelOverrides && modelIn(state) !== modelIn({ ...state, modelOverrides: {} })
+}
+
 /** How full the open chat's context is, and how large it may grow. */
 export function ContextMeter() {
   const shown = useAppStore(({ settings }) => settings?.showUsage ?? true)
   const chat = useAppStore(({ conversations, activeId }) => conversations.find(({ id }) => id === activeId))
-  const usage = useAppStore(({ chats, activeId }) => (activeId ? chats[activeId]?.usage : null))
+  const known = useAppStore(({ chats, activeId }) => (activeId ? chats[activeId]?.usage : null))
+  const usage = useAppStore(picksAnotherModel) ? null : known
   const listed = useAppStore(
     state => resolveModel(selectModel(state, composerKey(state)), state.models)?.model.contextWindow,
   )
