@@ -2,15 +2,16 @@
 //
 // One rule says which call isn't made: one that the turn has made before in the same words, when it could only leave the
 // same once more. What it answers says nothing of that, since most answers have a new id or time in them. So
-// - what adds something (an entry, a note, a message, a question to the person) is made once;
-// - what changes files or notes is made again after something new was changed, which it may undo;
-// - a command is so too, or in a later answer: by then its model has read what it came to, and may be waiting.
-// All else may be made again, such as "next page" or a look. Its result tells whether anything came of it.
+// - what adds something (an entry, a note, a message) is never made again;
+// - what changes files or notes is, after something new was changed, which it may undo;
+// - a command and a question are, in a later answer: by then the model has read what they came to, and may be waiting;
+// - all else always is, such as "next page" or a look. Its result tells whether anything came of it.
 import { hash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import type { ToolCallPart } from '../store/store.ts'
 import { pathFrom } from '../tools/places.ts'
 import type { Tool, ToolResult } from '../tools/tool.ts'
+import { changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
 /** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
@@ -27,7 +28,7 @@ const DONE_ALREADY =
 interface Made {
   call: ToolCallPart
   answer: number
-  /** How much the turn had changed by then. */
+  /** As many as the turn had counted by then. */
   changes: number
 }
 
@@ -36,7 +37,7 @@ export class Repeats {
   stuck: { name: string; isSent: boolean } | null = null
   /** By its words. */
   private readonly made = new Map<string, Made>()
-  /** Calls that changed something, each counted once. */
+  /** Calls that changed files or notes, each counted once. */
   private changes = 0
   /** Messages, by the chat that they went to. */
   private readonly sent = new Map<string, number>()
@@ -66,16 +67,16 @@ export class Repeats {
       if (this.refused.size >= MOST_REFUSED) this.stuck = { name: call.name, isSent: isMessage }
       return why
     }
-    if (!before && tool.kind !== 'look') this.changes++
+    if (!before && changesSomething(tool)) this.changes++
     this.made.set(words, { call, answer: this.answer, changes: this.changes })
     if (isMessage) this.sent.set(chat, sent + 1)
     return undefined
   }
 
-  private isNeedless({ call, answer, changes }: Made, { kind }: Tool): boolean {
-    if (addsSomething(call)) return true
-    if (changes < this.changes) return false
-    return kind === 'edit' || kind === 'memory' || (kind === 'run' && answer === this.answer)
+  private isNeedless({ call, answer, changes }: Made, tool: Tool): boolean {
+    const again = whenAgain(call, tool)
+    if (again === 'never' || again === 'always') return again === 'never'
+    return changes === this.changes && (again === 'after a change' || answer === this.answer)
   }
 
   /** The result as the model gets it. */
@@ -127,18 +128,27 @@ function fileSent({ arguments: { media } }: ToolCallPart, cwd: string): unknown 
   }
 }
 
-const ADDS =
-  /(?:^|_)(?:add|append|ask|book|buy|comment|create|insert|invite|order|pay|post|publish|reply|send|submit)(?:_|$)/
-const LOOKS = /(?:^|_)(?:check|count|fetch|find|get|list|look|read|search|show|status|view)(?:_|$)/
+const ADDS = /(?:^|_)(?:add|append|create|insert|publish|reply|send|submit)(?:_|$)/
+/** Some of these name things too, as in "get_post". */
+const MAY_ADD = /(?:^|_)(?:book|buy|comment|invite|make|new|order|pay|post|remember|schedule)(?:_|$)/
+const LOOKS = /(?:^|_)(?:check|fetch|find|get|list|look|read|search|show|status|view)(?:_|$)/
 
-/** Of somebody else's tool only its name tells, or an argument such as `mode`. */
-function addsSomething({ name, arguments: input }: ToolCallPart): boolean {
+/** When a call may be made once more. Of somebody else's tool only its name tells, or an argument such as `mode`. */
+function whenAgain(
+  { name, arguments: input }: ToolCallPart,
+  { kind, changesFiles }: Tool,
+): 'never' | 'after a change' | 'in a later answer' | 'always' {
   // Whoever reacts in the same way again changes nothing.
-  if (name === CHANNEL_TOOL) return !input.emoji
+  if (name === CHANNEL_TOOL) return input.emoji ? 'always' : 'never'
+  // Our own question doesn't wait for its answer.
+  if (name === 'AskUserQuestion') return 'never'
   const own = name.slice(name.lastIndexOf('__') + 1).replace(/(?<=[a-z\d])(?=[A-Z])/g, '_')
   const words = own.toLowerCase().replaceAll('-', '_')
-  if (LOOKS.test(words)) return false
-  return ADDS.test(words) || Object.values(input).some(value => value === 'append' || value === 'create')
+  if (ADDS.test(words) || (MAY_ADD.test(words) && !LOOKS.test(words))) return 'never'
+  if (Object.values(input).some(value => value === 'append' || value === 'create')) return 'never'
+  if (kind === 'edit' || kind === 'memory') return 'after a change'
+  // A mod may throw dice.
+  return (kind === 'run' && !changesFiles) || words.startsWith('ask_') ? 'in a later answer' : 'always'
 }
 
 /** A call stays the same whatever is said of it. */
