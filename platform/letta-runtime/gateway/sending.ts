@@ -1,6 +1,7 @@
 // Carries out a call of `MessageChannel`. It is done only once the platform has taken it.
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { SENT_IN_PART } from '../channel-reminder.ts'
 import type { Json } from '../protocol/frames.ts'
 import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult } from '../protocol/requests.ts'
@@ -48,7 +49,7 @@ async function follow({ steps, done }: Plan, stopped: AbortSignal, sent: (id: un
       stopped.throwIfAborted()
       sent(await step())
     } catch (error) {
-      const before = index > 0 ? ` The first ${index} of ${steps.length} pieces had been sent; don’t repeat them.` : ''
+      const before = index > 0 ? ` The first ${index} of ${steps.length} ${SENT_IN_PART}` : ''
       return { outcome: error instanceof NoAnswer ? 'unknown' : 'refused', text: `${failureText(error)}${before}` }
     }
   }

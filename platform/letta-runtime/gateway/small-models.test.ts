@@ -51,7 +51,7 @@ test('a bot answers with a model that has little room, and with one that can cal
 })
 
 test('a bot sends once, and in plain words, what a small model calls, copies, repeats or can’t end', async () => {
-  const call = { channel: 'telegram', message: 'Hello "Ana".' }
+  const call = { channel: 'telegram', message: 'Hello "Ana".', emoji: '☀️' }
   const answers = [
     says(JSON.stringify({ name: 'MessageChannel', arguments: call })),
     says(`I greet her. [Called MessageChannel with ${JSON.stringify({ ...call, message: 'Copied.' })}]`),

@@ -22,13 +22,15 @@ async function chatWith(answer: Parameters<typeof startModelServer>[0], fields: 
   return { server, client, asked, chat: await client.newChat(settings) }
 }
 
-test.each<[string, (tries: number) => object]>([
-  ['Read', () => ({ file_path: 'missing.txt' })],
-  ['Bash', tries => ({ command: 'date +%s%N; false', description: `Try ${'again '.repeat(tries)}` })],
-  ['Bash', () => ({ command: 'date "+%T 1 failed in 0.%Ns, (node:$$), at 5min%N"; mktemp -u; exit 1' })],
+test.each<[string, number, (tries: number) => object]>([
+  ['Read', 10, () => ({ file_path: 'missing.txt' })],
+  ['Bash', 10, tries => ({ command: 'false', description: `Try ${'again '.repeat(tries)}` })],
+  // The numbers might tell how far something has come.
+  ['Bash', 35, tries => ({ command: 'date +%s%N; false', description: `Try ${'again '.repeat(tries)}` })],
+  ['Bash', 35, () => ({ command: 'date "+%T 1 failed in 0.%Ns, (node:$$), at 5min%N"; mktemp -u; exit 1' })],
 ])(
   'a call of %s that fails again and again is told so, and then ends the turn with a sentence',
-  async (tool, input) => {
+  async (tool, most, input) => {
     let tries = 0
     const { client, chat, asked } = await chatWith(() => ({ tool, input: input(tries++) }), { mode: 'unrestricted' })
     const frames = await client.say(chat, 'Go')
@@ -36,7 +38,7 @@ test.each<[string, (tries: number) => object]>([
       success: false,
       error: `large went on calling ${tool} with the same result, and was stopped.`,
     })
-    expect(asked.length).toBeLessThan(10)
+    expect(asked.length).toBeLessThan(most)
     expect(JSON.stringify(asked.at(-1)!.messages)).toContain('You have made this very call before')
   },
 )
@@ -117,11 +119,25 @@ test('a turn goes on while something new comes between the same calls', async ()
   expect(textOf(await client.say(chat, 'Try until it works'))).toBe('Done.')
 })
 
-test('waiting for something that gets further is no repeated failure', async () => {
-  const command =
-    'echo . >> count; echo "$(wc -l < count) of 12 checks passed in 0.$(date +%N)s at $(date +%T.%N)"; test $(wc -l < count) = 12'
+test('a model that looks at everything again after a change is at work', async () => {
+  const files = Array.from({ length: 21 }, (_, index) => `${index}.txt`)
+  const reads = files.map(file_path => ({ tool: 'Read', input: { file_path } }))
+  const check = { tool: 'Bash', input: { command: 'echo "Still wrong"; false' } }
+  const steps = [...reads, check, { tool: 'Bash', input: { command: 'echo changed' } }, ...reads, check]
+  const { client, chat } = await chatWith(() => steps.shift() ?? 'Done.', { mode: 'unrestricted' })
+  for (const file of files) writeFileSync(join(client.folder, file), file)
+  expect(textOf(await client.say(chat, 'Mend it'))).toBe('Done.')
+})
+
+test.each([
+  ['in numbers', '$n of 12 checks passed in 0.$(date +%N)s at $(date +%T.%N)'],
+  ['in megabytes', '$((n * 10))M film.part'],
+  ['in minutes', 'about $((12 - n)) min left'],
+  ['by the clock', 'encoded 00:$((n + 10)):00 of 00:22:00'],
+])('waiting for something that gets further is no repeated failure: %s', async (_, told) => {
+  const command = `echo . >> count; n=$(wc -l < count); echo "${told}"; test $n = 12 && echo ready`
   const { client, chat } = await chatWith(
-    request => (lastMessage(request).includes('12 of 12') ? 'Done.' : { tool: 'Bash', input: { command } }),
+    request => (lastMessage(request).includes('ready') ? 'Done.' : { tool: 'Bash', input: { command } }),
     { mode: 'unrestricted' },
   )
   expect(textOf(await client.say(chat, 'Wait for the checks'))).toBe('Done.')

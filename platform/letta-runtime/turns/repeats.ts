@@ -8,15 +8,19 @@
 // - all else always is, such as "next page" or a look. Its result tells whether anything came of it.
 import { hash } from 'node:crypto'
 import { statSync } from 'node:fs'
+import { SENT_IN_PART } from '../channel-reminder.ts'
 import type { ToolCallPart } from '../store/store.ts'
 import { pathFrom } from '../tools/places.ts'
 import type { Tool, ToolResult } from '../tools/tool.ts'
 import { changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
-/** So many repeated calls in a row, without a new one between them. Looking again may be waiting; failing again isn't. */
-const TOLD = { failed: 2, done: 4 }
-const MOST = { failed: 6, done: 20 }
+/**
+ * So often a call may come to the same again, without anything new in between. Looking again may be waiting; failing again
+ * isn't, unless a number has changed: that may be the time, or how far something has come.
+ */
+const MOST = { failed: 6, done: 20, alike: 30 }
+const TOLD = { failed: 2, done: 4, alike: 4 }
 /** Answers in a row that bring nothing but calls which aren't made. */
 const MOST_REFUSED = 2
 /** In one chat on Telegram or Discord: a long answer in pieces, but no flood. */
@@ -24,6 +28,9 @@ const MOST_MESSAGES = 15
 
 const DONE_ALREADY =
   'You have made this very call in this turn already, so it wasn’t made again. If more of the same is wanted, put all of it into one call; if not, go on or end your turn.'
+
+const SAME_AGAIN =
+  '[You have made this very call before, and it came to the same. If you are waiting for something, give it more time; if not, do something else, or tell the person what is in the way.]'
 
 interface Made {
   call: ToolCallPart
@@ -43,8 +50,9 @@ export class Repeats {
   private readonly sent = new Map<string, number>()
   /** Each call with its result, and the answer that made it first. */
   private readonly seen = new Map<string, number>()
+  /** How often each of these came again since the last new one. */
+  private readonly again = new Map<string, number>()
   private answer = 0
-  private inARow = 0
   /** The answers in a row that had a call refused. */
   private refused = new Set<number>()
 
@@ -81,27 +89,35 @@ export class Repeats {
 
   /** The result as the model gets it. */
   note(call: ToolCallPart, tool: Tool | undefined, result: ToolResult): ToolResult {
-    const { name } = call
-    if (result.isError && !JSON.stringify(result.content).includes(UNCONFIRMED)) this.forget(call)
-    const counting = result.isError ? result.content.map(withoutPassing) : result.content
-    const mark = hash('sha256', JSON.stringify([name, whatCounts(call.arguments, tool), counting]))
-    const first = this.seen.get(mark)
-    if (first === undefined) {
-      this.inARow = 0
+    const told = JSON.stringify(result.content)
+    if (result.isError && ![UNCONFIRMED, SENT_IN_PART].some(words => told.includes(words))) this.forget(call)
+    const words = JSON.stringify([call.name, whatCounts(call.arguments, tool)])
+    const outcomes: [keyof typeof MOST, string][] = result.isError
+      ? [
+          ['failed', told],
+          ['alike', withoutNumbers(told)],
+        ]
+      : [['done', told]]
+    const marks = outcomes.map(([kind, outcome]) => ({ kind, mark: hash('sha256', `${kind} ${words} ${outcome}`) }))
+    if (!this.seen.has(marks.at(-1)!.mark)) {
+      this.again.clear()
       this.refused.clear()
       this.stuck = null
     }
-    if (first === undefined || first === this.answer) {
-      this.seen.set(mark, this.answer)
-      return result
-    }
-    this.inARow++
-    const kind = result.isError ? 'failed' : 'done'
-    if (this.inARow >= MOST[kind]) this.stuck = { name, isSent: false }
-    if (this.inARow < TOLD[kind]) return result
-    const text =
-      '[You have made this very call before, with this very result. Making it again changes nothing: do something else, or tell the person what is in the way.]'
-    return { ...result, content: [...result.content, { type: 'text', text }] }
+    const counts = marks.map(({ kind, mark }) => ({ kind, times: this.count(mark) }))
+    if (counts.some(({ kind, times }) => times >= MOST[kind])) this.stuck = { name: call.name, isSent: false }
+    if (!counts.some(({ kind, times }) => times >= TOLD[kind])) return result
+    return { ...result, content: [...result.content, { type: 'text', text: SAME_AGAIN }] }
+  }
+
+  private count(mark: string): number {
+    const first = this.seen.get(mark) ?? this.answer
+    this.seen.set(mark, first)
+    // Within one answer nobody has seen the first yet.
+    if (first === this.answer) return 0
+    const times = (this.again.get(mark) ?? 0) + 1
+    this.again.set(mark, times)
+    return times
   }
 
   /** It came to nothing, and may be tried again. */
@@ -139,7 +155,7 @@ function whenAgain(
   { kind, changesFiles }: Tool,
 ): 'never' | 'after a change' | 'in a later answer' | 'always' {
   // Whoever reacts in the same way again changes nothing.
-  if (name === CHANNEL_TOOL) return input.emoji ? 'always' : 'never'
+  if (name === CHANNEL_TOOL) return /^\s*react\s*$/i.test(String(input.action)) ? 'always' : 'never'
   // Our own question doesn't wait for its answer.
   if (name === 'AskUserQuestion') return 'never'
   const own = name.slice(name.lastIndexOf('__') + 1).replace(/(?<=[a-z\d])(?=[A-Z])/g, '_')
@@ -160,26 +176,5 @@ function whatCounts(input: Record<string, unknown>, tool: Tool | undefined): [st
     .sort(([one], [other]) => (one < other ? -1 : 1))
 }
 
-/**
- * What a failure may tell anew each time: the time, how long it took, its process, a name made up for it. Any other
- * number may say how far something has come.
- */
-const PASSING = new RegExp(
-  [
-    // Names come first, since one may begin like a time: 5min81x4
-    String.raw`\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}`,
-    String.raw`[\\/]te?mp[\\/]+[\w.-]+|\btmp[._-]?\w{6,}`,
-    String.raw`(?<![a-z\d])(?=[a-z\d]{8})[a-z]*\d+[a-z]+\d+[a-z\d]*`,
-    // 12:03:44.5 and 12:03, but no line and column behind a file's name
-    String.raw`(?<![\d:.])\d{1,2}:\d{2}(?::\d{2}(?:[.,]\d+)?|(?![\d:]))`,
-    // 0.123s, 3 min 4 s, 0m0.004s
-    String.raw`(?<![\d.])(?:\d+(?:[.,]\d+)?\s?(?:[nµu]s|ms|s|sec(?:ond)?s?|m|min(?:ute)?s?|h|hours?)(?![a-z])\s?)+`,
-    // Since 1970, in seconds or smaller parts
-    String.raw`(?<!\d)1\d{9}(?:\d{3}){0,3}(?:\.\d+)?(?!\d)`,
-    String.raw`\bpid[ :=#]{0,2}\d+|(?:\bprocess |\(node:)\d{3,}(?!\d| of|/)|\bline \d+: +\d+(?= )`,
-  ].join('|'),
-  'gi',
-)
-
-const withoutPassing = (part: ToolResult['content'][number]) =>
-  part.type === 'text' ? part.text.replace(PASSING, '0') : part
+/** Nor of names that are made up for each call, which mostly have a number in them. */
+const withoutNumbers = (text: string) => text.replace(/[\w./\\-]+/g, word => (/\d|te?mp/i.test(word) ? '0' : word))
