@@ -1,6 +1,6 @@
 // Requests about what is kept: agents, conversations, messages, secrets, and files on this computer.
 import { hash } from 'node:crypto'
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { receivedFolder } from '../received-folder.ts'
 import { type Handlers, record, text } from '../requests.ts'
@@ -13,6 +13,7 @@ import type {
   MessageQuery,
   NewAgent,
 } from '../store/store.ts'
+import { listFolder } from '../system/list-folder.ts'
 import { closeOpenCalls, LATEST } from '../turns/exchange.ts'
 import { windowOf } from '../turns/new-exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
@@ -112,11 +113,9 @@ export const storeRequests: Handlers = {
   async list_in_directory({ frame }) {
     const path = text(frame, 'path')
     if (!isAbsolute(path)) throw new Error('The path must be absolute.')
-    const entries = (await readdir(path, { withFileTypes: true })).sort((one, other) =>
-      one.name < other.name ? -1 : 1,
-    )
+    const entries = await listFolder(path)
     const limit = Number(frame.limit) || 500
-    const names = (folders: boolean) => entries.filter(entry => entry.isDirectory() === folders).map(({ name }) => name)
+    const names = (folders: boolean) => entries.filter(({ isFolder }) => isFolder === folders).map(({ name }) => name)
     const folders = names(true).slice(0, limit)
     return { folders, files: frame.include_files === true ? names(false).slice(0, limit - folders.length) : [] }
   },

@@ -229,6 +229,21 @@ test('a pattern reaches neither the keys nor through a link', async () => {
   }
 })
 
+test('links are named where a search passes over them, and a linked folder is listed as one', async () => {
+  const outside = temporaryFolder({ 'docs/a.md': 'invoice' })
+  const { cwd, run } = folder({ 'notes/b.txt': 'tea' })
+  symlinkSync(join(outside, 'docs'), join(cwd, 'notes/shared'))
+  symlinkSync(join(outside, 'docs/a.md'), join(cwd, 'link.md'))
+  expect(await run('Grep', { pattern: 'invoice' })).toBe(
+    'Nothing matches.\n(Links, and so not followed: link.md, notes/shared.)',
+  )
+  expect(await run('Glob', { pattern: '**/*.md' })).toContain('not followed: link.md, notes/shared.')
+  expect(await run('Glob', { pattern: 'notes/*/a.md' })).toContain('not followed: notes/shared.')
+  expect(await run('Glob', { pattern: 'other/*.md' })).toBe('No file matches.')
+  expect(await run('Grep', { pattern: 'invoice', path: 'notes/shared' })).toContain('a.md:1: invoice')
+  expect(await run('LS', { path: 'notes' })).toBe('b.txt\nshared/')
+})
+
 test('a secret in a file stays hidden, also across a cut, and a change leaves it where it is', async () => {
   const value = 'tok-4711-green'
   const key = 'first line\nsecond line'

@@ -1,5 +1,5 @@
 // Files in the chat's working folder.
-import { readdir } from 'node:fs/promises'
+import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { pathFrom, realPath } from './places.ts'
 import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
@@ -216,8 +216,8 @@ const list: Tool = {
   kind: 'look',
   path: input => optional(input, 'path') ?? '.',
   async run(input, { cwd }) {
-    const entries = await readdir(realPath(pathFrom(cwd, optional(input, 'path') ?? '.')), { withFileTypes: true })
-    const names = entries.map(entry => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort()
+    const entries = await listFolder(realPath(pathFrom(cwd, optional(input, 'path') ?? '.')))
+    const names = entries.map(({ name, isFolder }) => (isFolder ? `${name}/` : name))
     let shown = names.join('\n')
     if (shown.length > MAX_TEXT) {
       shown = shown.slice(0, shown.lastIndexOf('\n', MAX_TEXT))

@@ -10,7 +10,7 @@ export interface Search {
   /** Each without its line break. */
   lines: Buffer[]
   /** Folders and files that it passed over, by why. */
-  leftOut: { ignored: string[]; binary: string[] }
+  leftOut: { ignored: string[]; binary: string[]; links: string[] }
   unreadable: string[]
   ended: 'whole' | 'full' | 'late'
 }
@@ -34,7 +34,7 @@ export async function searchFiles(
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  const search: Search = { lines: [], leftOut: { ignored: [], binary: [] }, unreadable: [], ended: 'whole' }
+  const search: Search = { lines: [], leftOut: { ignored: [], binary: [], links: [] }, unreadable: [], ended: 'whole' }
   const failure: string[] = []
   const end = (why: Search['ended']) => {
     if (search.ended === 'whole') search.ended = why
@@ -78,10 +78,14 @@ function eachLine(stream: NodeJS.ReadableStream, take: (line: Buffer) => void): 
 
 /** It tells what it passed over only in its log. */
 function note(line: string, { leftOut, unreadable }: Search, failure: string[]): void {
-  const passed = /^rg: DEBUG\|(\w+).*?: ignoring (.+?): (?:Ignore\(IgnoreMatch\((.+)|found binary data)/.exec(line)
+  const passed =
+    /^rg: DEBUG\|(\w+).*?: ignoring (.+?): (?:Ignore\(IgnoreMatch\((.+)|found binary data|failed to pass.*?(is_symlink: true))/.exec(
+      line,
+    )
   if (passed) {
-    const [, , path, match] = passed
-    if (match === undefined) leftOut.binary.push(plainPath(path!))
+    const [, , path, match, isLink] = passed
+    if (isLink) leftOut.links.push(plainPath(path!))
+    else if (match === undefined) leftOut.binary.push(plainPath(path!))
     // Doesn't fit the names that were asked for.
     else if (!match.includes('UnmatchedIgnore')) leftOut.ignored.push(plainPath(path!))
     return

@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import type { HiddenSecrets } from './hidden-secrets.ts'
+import { linkedFolders } from './linked-folders.ts'
 import { pathFrom, realPath } from './places.ts'
 import { plainPath, type Search, searchFiles } from './search-program.ts'
 import { textForm } from './text-form.ts'
@@ -34,6 +35,7 @@ const find: Tool = {
       most: MAX_FILES,
       signal,
     })
+    search.leftOut.links.push(...(await linkedFolders(folder, search, signal, pattern)))
     const found = search.lines.map(line => plainPath(line.toString().replace(/\r$/, ''))).sort()
     return [found.join('\n') || 'No file matches.', ...remarks(search, 'files')].join('\n')
   },
@@ -69,6 +71,7 @@ const grep: Tool = {
       ...['--regexp', inBothForms(text(input, 'pattern')), '--', found.isFile() ? `./${basename(start)}` : '.'],
     ]
     const search = await searchFiles(folder, args, { most: MAX_HITS, signal: context.signal })
+    if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
     const secrets = await context.secrets()
     const hits = search.lines.map(line => hitIn(line, folder, context, secrets)).sort(byPlace)
     const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
@@ -124,6 +127,7 @@ function remarks({ leftOut, unreadable, ended }: Search, what: string): string[]
     ...(ended === 'late' ? ['The search was stopped after a minute; there may be more.'] : []),
     ...listed('Not searched', leftOut.ignored),
     ...listed('Binary, and so not searched to the end', leftOut.binary),
+    ...listed('Links, and so not followed', leftOut.links),
     ...listed('Unreadable', unreadable),
   ]
   return parts.length > 0 ? [`(${parts.join(' ')})`] : []
