@@ -64,7 +64,7 @@ export class BotSetup {
         records.set(accountId, { channelId, ...owned, owner: 'tallowmere', wanted: true, tokenFingerprint })
         this.#onChannelsUsed()
         await gatewayRequest('channel_account_bind', { ...bot, runtime: mainChatOf(agentId) })
-        const started = await gatewayRequest('channel_account_start', bot)
+        const started = await gatewayRequest('channel_account_start', { ...bot, takes_over: true })
         return toAccount(bots, started.account ?? created.account, agentId)
       } catch (error) {
         // If this fails too, the bot is listed as belonging to nobody, and the person can remove it there.

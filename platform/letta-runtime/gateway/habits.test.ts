@@ -107,6 +107,18 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     expect(all).toContain(words)
 })
 
+test('a start leaves a bot, also one that nobody ever wrote to, with the program that has taken it', async () => {
+  const stage = await newStage()
+  const bot = stage.telegram.newBot()
+  const named = await stage.gateway.addBot('telegram', bot.token, stage.chat)
+  await stage.gateway.end('SIGTERM')
+  bot.hasWebhook = true
+  await stage.startGatewayAgain()
+  const state = async () => (await stage.gateway.ask('channel_get_config', named)).config
+  await soon(state).toMatchObject({ running: false, problem: expect.stringMatching(/messages sent to it/) })
+  expect(bot.hasWebhook).toBe(true)
+})
+
 test('a bot whose messages another program takes isn’t running, and says why', async () => {
   const { gateway, telegram, chat, url } = await newStage()
   const bot = telegram.newBot()

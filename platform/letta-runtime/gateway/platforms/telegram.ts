@@ -82,9 +82,9 @@ export class Telegram implements Platform {
     const me = await this.#call(signal => this.#api.getMe(signal))
     // What this brings is asked for again, since a disk without room for it is no reason to stay off.
     await this.#updates(0).catch(async error => {
-      // Another program may have left it long ago, and couldn't be ended any more.
-      const isWanted = this.#host.takesOver || this.#offset === undefined
-      if (!(error instanceof InUse && error.isWebhook && isWanted)) throw error
+      // Another program may have left it long ago, and couldn't be ended any more. One that set it lately keeps it, until
+      // the person wants the bot here.
+      if (!(error instanceof InUse && error.isWebhook && this.#host.takesOver)) throw error
       await this.#call(signal => this.#api.deleteWebhook({}, signal))
       await this.#updates(0)
     })
