@@ -3,7 +3,6 @@
 import { messageOf } from '../../ground/message-of.ts'
 import { parseCommandLine } from './command-line.ts'
 import { searchMessages } from './commands/search-messages.ts'
-import { signIn } from './commands/sign-in.ts'
 import { runListener } from './server/listener.ts'
 import { runServer } from './server/server.ts'
 import { endWhenLeftAlone } from './system/left-alone.ts'
@@ -25,7 +24,7 @@ async function run(): Promise<void> {
       throw new Error(USAGE)
     case 'connect':
       endWhenLeftAlone()
-      return await signIn(line, process.env)
+      return await (await import('./commands/sign-in.ts')).signIn(line, process.env)
     case 'channel-gateway':
       return await (await import('./gateway/gateway.ts')).runGateway(line, process.env)
     // Not for people: the server starts this in a thread of its own.

@@ -1,13 +1,15 @@
 // The server: one WebSocket address for every client on this computer.
 import { timingSafeEqual } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
 import { endWhenLeftAlone } from '../system/left-alone.ts'
 import { Service } from './service.ts'
+
+/** An `import` reads all that the module exports, and with it loads what `fetch` is made of: a third of a start. */
+const { createServer } = process.getBuiltinModule('node:http')
 
 const MAX_FRAME = 256 * 1024 * 1024
 
