@@ -3,6 +3,14 @@ export const errorCode = (error: unknown) => (error as NodeJS.ErrnoException | n
 
 export const isMissing = (error: unknown) => errorCode(error) === 'ENOENT'
 
+const NEVER_LEFT = ['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
+
+/** The code of a failed `fetch` that never reached anybody; after every other failure it may have. */
+export function unreachedCode(failure: unknown): string | undefined {
+  const { code, cause } = (failure ?? {}) as { code?: unknown; cause?: { code?: unknown } }
+  return NEVER_LEFT.find(name => name === (cause?.code ?? code))
+}
+
 /** For a file that may not be there: `readFile(path, 'utf8').catch(nullWhenMissing)`. */
 export function nullWhenMissing(error: unknown): null {
   if (isMissing(error)) return null

@@ -72,7 +72,8 @@ const connectorId = id
 const toolId = id
 const discoveryId = id
 const agentIds = listOf(agentId, 500)
-const toolNames = listOf(text(200), 500)
+/** Some servers have many hundred small tools, all of them on. */
+const toolNames = listOf(text(200), 10_000)
 const voiceModel = z.string().regex(/^[a-z0-9_]{1,60}$/)
 const json = text(100_000)
 

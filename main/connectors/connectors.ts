@@ -99,7 +99,7 @@ export function openConnectors(around: ConnectorSurroundings) {
 
     async testConnector(id: string): Promise<ConnectorTool[]> {
       const stored = list.existing(id)
-      return describeTools(list, stored, (await pool.connection(stored)).tools)
+      return describeTools(list, stored, await pool.currentTools(stored))
     },
 
     signInConnector: (id: string) => signIns.signInConnector(id),

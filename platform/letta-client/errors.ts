@@ -28,8 +28,13 @@ export class LettaAbortError extends LettaError {
   override name = 'LettaAbortError'
 }
 
-/** A tool server didn't take the call, as with wrong arguments: nothing was done, and it serves on. */
-export class RefusedCallError extends LettaError {
+/** A tool server did nothing of the call: it sent it back, or was never reached. */
+export class UndoneCallError extends LettaError {
+  override name = 'UndoneCallError'
+}
+
+/** It didn't take the call, as with wrong arguments, and serves on. */
+export class RefusedCallError extends UndoneCallError {
   override name = 'RefusedCallError'
 }
 

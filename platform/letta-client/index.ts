@@ -32,6 +32,7 @@ export {
   LettaTimeoutError,
   neverLeft,
   RefusedCallError,
+  UndoneCallError,
 } from './errors.ts'
 
 /** Keeps agents and conversations, and opens sessions. Connects nothing by itself. */

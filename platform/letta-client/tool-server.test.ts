@@ -1,14 +1,21 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import type { RequestListener } from 'node:http'
+import type { RequestListener, ServerResponse } from 'node:http'
 import { join, resolve } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { CallToolRequestSchema, ErrorCode, ListToolsRequestSchema, McpError } from '@modelcontextprotocol/sdk/types.js'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { connectToolServer, RefusedCallError, type ToolServer, type ToolServerConfig } from '#letta-client'
+import {
+  connectToolServer,
+  RefusedCallError,
+  type ToolServer,
+  type ToolServerConfig,
+  UndoneCallError,
+} from '#letta-client'
 import { eventually } from '../eventually.fixture.ts'
 import { serveOnLoopback } from '../loopback.fixture.ts'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
@@ -203,4 +210,91 @@ test('a call that is cut off or refused says so, keys stay with their server, an
   await expect(server.callTool('sum', {})).rejects.toThrow('not followed')
   await server.close()
   expect(strangerAsked).toBe(false)
+})
+
+/** Speaks the protocol as roughly as some servers do: a status, or the result that belongs to the method. */
+async function roughServer(answer: (method: string, params: { name?: string }) => number | object) {
+  const asked: string[] = []
+  const url = await serve(async (request, response) => {
+    if (request.method !== 'POST') return void response.writeHead(405).end()
+    const { id, method, params } = JSON.parse(await text(request))
+    asked.push(method)
+    const result =
+      method === 'initialize'
+        ? {
+            protocolVersion: params.protocolVersion,
+            capabilities: { tools: {} },
+            serverInfo: { name: 'r', version: '' },
+          }
+        : id === undefined
+          ? 202
+          : answer(method, params)
+    if (typeof result === 'number') return void response.writeHead(result).end('Session not found')
+    response.writeHead(200, { 'Content-Type': 'application/json', 'Mcp-Session-Id': 'one' })
+    response.end(JSON.stringify({ jsonrpc: '2.0', id, ...('error' in result ? result : { result }) }))
+  })
+  const server = await connectToolServer({ name: 'Rough', transport: 'http', url }, options)
+  onTestFinished(() => server.close())
+  return { server, asked }
+}
+
+test('a tool or an item that nobody can read costs only itself', async () => {
+  const { server } = await roughServer(method =>
+    method === 'tools/list'
+      ? { tools: [{ description: 'Nameless' }, { name: 'bare', title: null, inputSchema: { properties: {} } }] }
+      : { content: [{ type: 'hologram', depth: 3 }, { type: 'text', text: 'Hello' }, null, { type: 'image' }] },
+  )
+  expect(server.tools).toEqual([{ name: 'bare', inputSchema: { type: 'object', properties: {} } }])
+  const { content } = await server.callTool('bare', {})
+  expect(content).toEqual([{ type: 'hologram', depth: 3 }, { type: 'text', text: 'Hello' }, { type: 'image' }])
+})
+
+test('after a session that has ended a call is made once in a new one, and else it is known that nothing was done', async () => {
+  const statuses = [404]
+  const { server, asked } = await roughServer(method =>
+    method === 'tools/list' ? { tools: [echo] } : (statuses.shift() ?? { content: [] }),
+  )
+  const opening = ['initialize', 'notifications/initialized', 'tools/list']
+  expect(await server.callTool('echo', {})).toEqual({ content: [] })
+  expect(asked).toEqual([...opening, 'tools/call', ...opening, 'tools/call'])
+  statuses.push(404, 404)
+  await expect(server.callTool('echo', {})).rejects.toThrow(UndoneCallError)
+  statuses.push(403)
+  await expect(server.callTool('echo', {})).rejects.toThrow(UndoneCallError)
+  statuses.push(502)
+  await expect(server.callTool('echo', {})).rejects.not.toThrow(UndoneCallError)
+})
+
+test('the list of tools follows the server: when it says so, when it refuses a call, and when it is asked', async () => {
+  let offered = [echo]
+  const tools = new Server({ name: 'tools', version: '1' }, { capabilities: { tools: { listChanged: true } } })
+  tools.setRequestHandler(ListToolsRequestSchema, () => ({ tools: offered }))
+  tools.setRequestHandler(CallToolRequestSchema, ({ params }) => {
+    if (params.name === 'sum') throw new McpError(ErrorCode.InvalidParams, 'Unknown tool: sum')
+    return { content: [{ type: 'text', text: 'Unknown tool: echo' }], isError: true }
+  })
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => 'session' })
+  await tools.connect(transport)
+  let news: ServerResponse | undefined
+  const url = await serve((request, response) => {
+    if (request.method === 'GET') news = response
+    void transport.handleRequest(request, response)
+  })
+  const server = await connectToolServer({ name: 'Web', transport: 'http', url }, options)
+  onTestFinished(() => server.close())
+  await eventually(() => expect(news?.headersSent).toBe(true))
+  const names = () => server.tools.map(({ name }) => name)
+
+  offered = [echo, { ...sum, description: '', inputSchema: echo.inputSchema }]
+  await tools.sendToolListChanged()
+  await eventually(() => expect(names()).toEqual(['echo', 'sum']))
+  offered = [echo]
+  await expect(server.callTool('sum', {})).rejects.toThrow('Unknown tool')
+  await eventually(() => expect(names()).toEqual(['echo']))
+  offered = []
+  await server.callTool('echo', {})
+  await eventually(() => expect(names()).toEqual([]))
+  offered = [echo]
+  await server.refreshTools()
+  expect(names()).toEqual(['echo'])
 })

@@ -61,6 +61,22 @@ test.each(['streamableHttp', 'sse'] as const)(
   },
 )
 
+test.each(['streamableHttp', 'sse'] as const)(
+  'a server that was started anew over %s takes the next call, and one that is off is found out',
+  { timeout: 60_000 },
+  async transport => {
+    const { connectors, add, tool } = connectorsFixture()
+    const server = await everythingOnTheWeb(transport)
+    const id = add({ url: server.url })
+    const sum = await tool('get-sum')
+    const { pullPlug } = await server.restart()
+    expect(textOf(await sum.call({ a: 2, b: 3 }))).toBe('The sum of 2 and 3 is 5.')
+    pullPlug()
+    await expect(connectors.testConnector(id)).rejects.toThrow('ECONNREFUSED')
+    expect(textOf(await sum.call({ a: 2, b: 3 }))).toMatch(/^The call failed; nothing was done\. .*ECONNREFUSED/)
+  },
+)
+
 test('a failure is told in words, and without what was sent', async () => {
   const { connectors } = connectorsFixture()
   const { url } = await serveOnLoopback((request, response) => {
@@ -119,7 +135,7 @@ test('a call runs on when another one fails, when the sign-in is renewed and whe
   const refused = (await tool('echo')).call()
   await eventually(() => expect(answers).toHaveLength(1))
   answers.pop()!.reject(new RefusedCallError('Give a path'))
-  expect(textOf(await refused)).toContain('Give a path')
+  expect(textOf(await refused)).toBe('The call failed; nothing was done. Give a path')
   await connectors.testConnector(id)
   expect(closed()).toEqual([false])
 
@@ -145,6 +161,40 @@ test('a call runs on when another one fails, when the sign-in is renewed and whe
   clock.advance(60 * 60_000)
   expect(textOf(await long)).toContain("It didn't answer within an hour.")
   await eventually(() => expect(closed()).toEqual([true, true, true]))
+})
+
+test('a test asks the server though it is connected, and gives up a connection that fails or stays silent', async () => {
+  const { connectors, client, id, clock, tool } = scripted()
+  const echo = await tool('echo')
+  const opened = () => client.connects.length
+  client.refresh = signal =>
+    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason), { once: true }))
+  const silent = async () => {
+    const testing = connectors.testConnector(id)
+    const refused = expect(testing).rejects.toThrow("It didn't answer within a minute.")
+    await new Promise(setImmediate)
+    clock.advance(60_000)
+    await refused
+  }
+  const { promise, resolve } = Promise.withResolvers<{ content: [] }>()
+  client.answer = () => promise
+  const call = echo.call()
+  await eventually(() => expect(client.calls).toHaveLength(1))
+  // It works on a call, and may be unable to answer anything else.
+  await silent()
+  resolve({ content: [] })
+  await call
+  await echo.call()
+  expect(opened()).toBe(1)
+  await silent()
+  await echo.call()
+  expect(opened()).toBe(2)
+
+  client.refresh = () => Promise.reject(new Error('HTTP status 503'))
+  await connectors.testConnector(id)
+  expect(opened()).toBe(3)
+  client.beforeConnect = () => Promise.reject(new Error('HTTP status 503'))
+  await expect(connectors.testConnector(id)).rejects.toThrow('HTTP status 503')
 })
 
 test('a message waits a few seconds for a silent server, and the next ones not at all until it answers', async () => {

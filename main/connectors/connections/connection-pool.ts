@@ -96,6 +96,26 @@ export class ConnectionPool {
     }
   }
 
+  /** Asks the server anew, however lately it answered. */
+  async currentTools(stored: StoredConnector): Promise<ToolServerTool[]> {
+    const known = this.#live.get(stored.id)?.server
+    const server = await this.connection(stored)
+    // One that was opened just now has asked.
+    if (server !== known) return server.tools
+    const { clock } = this.#needs
+    try {
+      await withTimeLimit(clock, CONNECT_LIMIT_MS, signal => server.refreshTools(signal), NO_ANSWER)
+      return server.tools
+    } catch (error) {
+      const isSilent = messageOf(error) === NO_ANSWER
+      // A program that works on a call may answer nothing else meanwhile.
+      const isAtWork = isSilent && this.#calls.has(server)
+      if (!isAtWork && this.#live.get(stored.id)?.server === server) await this.#retire(stored.id)
+      if (isSilent) throw new ConnectorFailure(NO_ANSWER)
+      return (await this.connection(stored)).tools
+    }
+  }
+
   /**
    * For a message that is about to leave. It fails after a few seconds, and at once where the server has just failed; the
    * connect goes on, so that a later message has the tools.

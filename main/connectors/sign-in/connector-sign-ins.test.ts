@@ -58,7 +58,9 @@ test("a sign-in with the protocol library's own server is made, used, renewed an
   const hello = await tool('hello')
 
   server.accessTokens.clear()
-  expect(textOf(await hello.call())).toMatch(/not retried\. It doesn't accept your sign-in any more\. Use Sign out/)
+  expect(textOf(await hello.call())).toMatch(
+    /nothing was done\. It doesn't accept your sign-in any more\. Use Sign out/,
+  )
   clock.advance(3_480_000)
   expect((await Promise.all([hello.call(), hello.call()])).map(textOf)).toEqual(['Hello', 'Hello'])
   expect(stored(id).oauth!.refreshToken).not.toBe(first.refreshToken)

@@ -1,5 +1,5 @@
 // The connectors' tools as a reply gets them.
-import type { ClientToolResult, ToolServerTool } from '#letta-client'
+import { type ClientToolResult, type ToolServer, type ToolServerTool, UndoneCallError } from '#letta-client'
 import type { MissingTools } from '../../../bridge/records/chat.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { StoredConnector } from '../../settings/connector-settings.ts'
@@ -102,8 +102,9 @@ async function call(
   signal: AbortSignal | undefined,
 ): Promise<ClientToolResult> {
   let connected: StoredConnector | undefined
+  let server: ToolServer | undefined
   try {
-    const server = await pool.connection(stored)
+    server = await pool.connection(stored)
     // A connect can take minutes, in which the person may think again; and it may have renewed the sign-in.
     connected = allowed()
     if (!connected) return notAllowed(stored)
@@ -112,7 +113,9 @@ async function call(
     return result.isError ? refusal(content, keysOf(connected)) : { content }
   } catch (error) {
     const reason = friendlyConnectorError(error, connected ?? stored)
-    return errorResult(`The call failed; its outcome may be unknown. It was not retried. ${reason}`)
+    const isUndone = !server || error instanceof UndoneCallError
+    const outcome = isUndone ? 'nothing was done.' : 'its outcome may be unknown. It was not retried.'
+    return errorResult(`The call failed; ${outcome} ${reason}`)
   }
 }
 

@@ -12,8 +12,10 @@ export interface ToolServerOptions {
 
 export interface ToolServer {
   name?: string
-  /** As they were listed when the connection was opened. */
-  tools: ToolServerTool[]
+  /** As the server last listed them. */
+  readonly tools: ToolServerTool[]
+  /** Asks for them again. */
+  refreshTools(signal?: AbortSignal): Promise<void>
   /** Has no time limit of its own. */
   callTool(name: string, args: Record<string, unknown>, options?: { signal?: AbortSignal }): Promise<ToolServerResult>
   /** True once it is known that no call can reach it any more, as when its program has ended. */

@@ -1,5 +1,6 @@
 // What Telegram and Discord have in common, as the rest of the gateway sees them.
 import { setTimeout as wait } from 'node:timers/promises'
+import { unreachedCode } from '../../../../ground/error-code.ts'
 
 /** For whose words are passed on, when their name isn't given. */
 export const ANOTHER_CHAT = 'another chat'
@@ -106,12 +107,9 @@ export interface Platform {
 /** The request may have reached the platform. */
 export class NoAnswer extends Error {}
 
-const NEVER_LEFT = ['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'ENETUNREACH', 'EHOSTUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
-
 /** Of the failure only its code is told: its words may hold an address, and Telegram's addresses hold the token. */
 export function networkFailure(platform: string, failure: unknown): Error {
-  const { code, cause } = (failure ?? {}) as { code?: unknown; cause?: { code?: unknown } }
-  const known = NEVER_LEFT.find(name => name === (cause?.code ?? code))
+  const known = unreachedCode(failure)
   return known
     ? new Error(`${platform} could not be reached (network: ${known}).`)
     : new NoAnswer(`${platform} did not answer (network).`)
