@@ -131,6 +131,10 @@ test('long texts, files and reactions go out, and a result says what Telegram sa
   ])
   expect(await outcome('Cut')).toEqual(['error', expect.stringMatching(/^Delivery unconfirmed/), 'text 3'])
   expect(await outcome('Front server')).toEqual(['error', expect.stringMatching(/^Delivery unconfirmed/)])
+  bot.trouble('sendMessage', null, 403)
+  const before = bot.sent.length
+  await person.say(chat, `${say(long)}\n!say Once more.\n${say(long)}`)
+  expect(bot.sent.slice(before).map(({ text }) => text.length)).toEqual([4000])
   expect(await outcome('Who?', { chat_id: 99 })).toEqual(['error', 'Telegram refused: Bad Request: chat not found'])
 })
 

@@ -12,13 +12,16 @@ import { NotFound, type StoredMessage } from '../store/store.ts'
 import { senderOf } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { LATEST } from './exchange.ts'
+import { shortenedText } from './fit-messages.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
 import type { Unread } from './reflections.ts'
 import { withoutStrangers } from './strangers-words.ts'
 import { sendHelper } from './subagents.ts'
 
-/** In characters. */
+/** Of what is read at once, in characters. */
 const MAX_TEXT = 60_000
+/** Each costs a long question; what is left waits for the next reflection. */
+const MOST_PIECES = 4
 
 interface Dream {
   runtime: Runtime
@@ -27,15 +30,23 @@ interface Dream {
   /** Whose message set it off: it may do no more than their turn. */
   guest?: Guest | undefined
   args: string
-  /** Absent: the whole of this chat. */
+  /** Absent: the end of this chat. */
   unread?: Unread
+  /** After each piece: what is still to be read, the oldest first. */
+  left?(lines: Line[]): void
+}
+
+interface Line {
+  conversation_id: string
+  timestamp: number
+  text: string
 }
 
 const reminder = (...lines: string[]) => ['<system-reminder>', ...lines, '</system-reminder>'].join('\n')
 
 const quoted = (text: string) => text.replace(/^/gm, '> ')
 
-export async function dream({ runtime, loop, from, guest, args, unread }: Dream): Promise<string> {
+export async function dream({ runtime, loop, from, guest, args, unread, left }: Dream): Promise<string> {
   const { store } = runtime
   const { scope } = loop
   const focus = args.replace(/^(?:--instructions?(?:=|\s+)|-i\s+|--\s+)/, '').replace(/^(["'])(.*)\1$/s, '$2')
@@ -45,8 +56,11 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
   await runtime.models.refresh()
   // Half of the model's size, at four characters a token.
   const most = Math.min(MAX_TEXT, 2 * windowOf(runtime, agent, conversation))
-  const said = (await wordsOf(runtime, scope.agent_id, unread ?? [{ ...scope, from: 0 }], most)).slice(-most)
-  if (said === '') return 'There is nothing to reflect on yet.'
+  const pieces = piecesOf(await linesOf(runtime, scope.agent_id, unread ?? [{ ...scope, from: 0 }], most), most)
+  if (pieces.length === 0) {
+    left?.([])
+    return 'There is nothing to reflect on yet.'
+  }
   const { signal } = loop.closing
   const isChecked = merge === 'explicit'
   const pass = (description: string, prompt: string, mayWrite: boolean) =>
@@ -70,18 +84,19 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
       .history({ limit: 1 })
       .then(([latest]) => latest?.sha)
   const before = await latestNote()
-  let report = await pass(
-    'Reflection',
-    reminder(
-      `Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. ${task}`,
-      ...(focus ? ['Look at this above all:', focus] : []),
-      '',
-      quoted(said),
-    ),
-    !isChecked,
-  )
-  if (isChecked) {
-    report = await pass(
+  const reflect = async (said: string) => {
+    const report = await pass(
+      'Reflection',
+      reminder(
+        `Reflect on the conversation below. Compare it with your memory; keep what will matter later, correct what has turned out wrong, leave out what passes. ${task}`,
+        ...(focus ? ['Look at this above all:', focus] : []),
+        '',
+        quoted(said),
+      ),
+      !isChecked,
+    )
+    if (!isChecked) return report
+    return await pass(
       'Reflection, checked',
       reminder(
         'You have reflected on the conversation below, and want to change your memory as the list behind it says. Check each change: whether the conversation bears it out, where it belongs, whether it fits what your memory has already. Mend or drop what doesn’t hold, and make the changes that do. Then say in one or two sentences what you changed.',
@@ -95,6 +110,13 @@ export async function dream({ runtime, loop, from, guest, args, unread }: Dream)
       true,
     )
   }
+  const reports: string[] = []
+  const now = unread ? pieces.slice(0, MOST_PIECES) : pieces.slice(-MOST_PIECES)
+  for (const [index, piece] of now.entries()) {
+    reports.push(await reflect(inWords(piece)))
+    left?.(pieces.slice(index + 1).flat())
+  }
+  const report = reports.join('\n\n')
   // Small models claim changes that they haven't made.
   return (await latestNote()) === before ? `${report}\n\n(No note was changed.)` : report
 }
@@ -108,29 +130,48 @@ const speakerOf = ({ role, metadata }: StoredMessage) => {
   return role === 'user' ? 'Person' : 'You'
 }
 
-/** What was said in these chats, in the order of the chats and never more than about `most` characters of each. */
-async function wordsOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<string> {
-  const chats: string[] = []
+/** What was said in these chats, in the order of the chats. `most`: what the longest may have, in characters. */
+async function linesOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<Line[]> {
+  const lines: Line[] = []
   for (const { conversation_id, from } of unread) {
     const chat: Scope = { agent_id, conversation_id }
     try {
       // All that a question to the model would hold, since what strangers said may be told again much later.
-      const messages = await store.activeMessages(chat, Math.max(most / 4, LATEST))
-      const lines = withoutStrangers(messages)
-        .filter(({ role, timestamp }) => role !== 'toolResult' && timestamp >= from)
-        .map(message => ({
-          who: speakerOf(message),
-          text: withoutEcho(withoutQuotes(withoutReminders(plainText(message)))),
-        }))
-        .flatMap(({ who, text }) => (text === '' ? [] : [`${who}: ${text}`]))
-      if (lines.length > 0) chats.push(lines.join('\n\n').slice(-most))
+      const messages = await store.activeMessages(chat, LATEST)
+      for (const message of withoutStrangers(messages)) {
+        const { role, timestamp } = message
+        if (role === 'toolResult' || timestamp < from) continue
+        const words = withoutQuotes(withoutReminders(plainText(message)))
+        const said = role === 'user' ? words : withoutEcho(words)
+        const text = `${speakerOf(message)}: ${shortenedText(said, most / 4 - 20)}`
+        if (said !== '') lines.push({ conversation_id, timestamp, text })
+      }
     } catch (error) {
       // It was deleted since.
       if (!(error instanceof NotFound)) throw error
     }
   }
-  return chats.join('\n\n(Another chat:)\n\n')
+  return lines
 }
+
+function piecesOf(lines: Line[], most: number): Line[][] {
+  const pieces: Line[][] = []
+  let room = 0
+  for (const line of lines) {
+    if (line.text.length > room) {
+      pieces.push([])
+      room = most
+    }
+    pieces.at(-1)!.push(line)
+    room -= line.text.length
+  }
+  return pieces
+}
+
+const inWords = (lines: Line[]) =>
+  [...Map.groupBy(lines, ({ conversation_id }) => conversation_id).values()]
+    .map(chat => chat.map(({ text }) => text).join('\n\n'))
+    .join('\n\n(Another chat:)\n\n')
 
 /** After a reply: counts it, and gives the reflection that the settings ask for now. */
 export async function reflectionDue(
@@ -155,7 +196,13 @@ export async function reflectionDue(
   if (model?.limits?.takesTools === false) return undefined
   return async () => {
     const begun = Date.now()
-    await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread })
-    reflections.done(agent.id, isGuest, unread, begun)
+    const left = (lines: Line[]) => {
+      const read = unread.map(({ conversation_id }) => ({
+        conversation_id,
+        until: lines.find(line => line.conversation_id === conversation_id)?.timestamp ?? begun,
+      }))
+      reflections.done(agent.id, isGuest, read)
+    }
+    await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread, left })
   }
 }

@@ -102,6 +102,23 @@ test('a model without tools can’t reflect and says so, and what was said waits
   expect(reflection!.text).toContain('Person: I like tulips.')
 })
 
+test('a reflection reads all that was said, in pieces, and leaves what is too much to the next', async () => {
+  const read: string[][] = []
+  const { client, chat } = await companion(request => {
+    if (isReflection(request)) read.push(textOf(request).match(/fact-\d+/g) ?? [])
+    return 'Noted.'
+  })
+  const settings = { trigger: 'step-count', step_count: 6, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  const idle = ({ subagents }: Json) => (subagents as Json[])?.every(({ status }) => status === 'completed')
+  for (let turn = 1; turn <= 6; turn++) await client.say(chat, `fact-${turn} ${'and so on '.repeat(4_500)}`)
+  await expect.poll(() => read.length).toBe(4)
+  await client.frame(idle, client.frames.length - 1)
+  for (let turn = 7; turn <= 12; turn++) await client.say(chat, `fact-${turn}`)
+  await expect.poll(() => read.flat()).toEqual(Array.from({ length: 12 }, (_, index) => `fact-${index + 1}`))
+  expect(read).toHaveLength(6)
+})
+
 test('on a server that answers one at a time a reflection lets the person go first, and is made up for', async () => {
   const { client, chat } = await companion(() => 'Hello.')
   let reflections = 0

@@ -71,13 +71,13 @@ export class Reflections {
     })
   }
 
-  /** After a reflection that was begun at this time, and came to its end. */
-  done(agentId: string, isGuest: boolean, unread: Unread, begun: number): void {
+  /** A reflection has read what was said in these chats before these times. */
+  done(agentId: string, isGuest: boolean, read: { conversation_id: string; until: number }[]): void {
     this.progress.change(all => {
       const chats = all[keyOf(agentId, isGuest)]?.chats ?? {}
-      for (const { conversation_id: id } of unread) {
+      for (const { conversation_id: id, until } of read) {
         if (!chats[id]) continue
-        if (chats[id].to > begun) chats[id].from = begun
+        if (chats[id].to > until) chats[id].from = until
         else delete chats[id]
       }
     })
