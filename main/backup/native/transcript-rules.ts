@@ -1,6 +1,6 @@
 // What a transcript must be for the runtime to serve it again. The first broken rule gives the reason.
 import { isUtf8 } from 'node:buffer'
-import { breathe } from '../../system/breathe.ts'
+import { breathe, SLICE_BYTES } from '../../system/breathe.ts'
 import { IdSet } from '../id-set.ts'
 import { linesOf } from '../lines.ts'
 import { type Fields, filledText, parseRecord, recordOf, refuse, strangeKey, strictUtf8 } from './native-rules.ts'
@@ -36,8 +36,7 @@ const METADATA_KEYS = ['created_at', 'updated_at', 'agent_id', 'conversation_id'
 export async function readTranscript(bytes: Buffer, owner: Owner, take: (line: Fields, index: number) => void) {
   const entryIds = new IdSet()
   let index = 0
-  // The decoder says what is wrong with it.
-  if (!isUtf8(bytes)) strictUtf8.decode(bytes)
+  await checkUtf8(bytes)
   for (const text of linesOf(bytes)) {
     const pause = breathe()
     if (pause) await pause
@@ -46,6 +45,16 @@ export async function readTranscript(bytes: Buffer, owner: Owner, take: (line: F
     if (index === 0) checkHeader(line, owner)
     else checkEntry(line, entryIds, owner)
     take(line, index++)
+  }
+}
+
+async function checkUtf8(bytes: Buffer): Promise<void> {
+  for (let start = 0, end = 0; start < bytes.length; start = end) {
+    end = bytes.indexOf(0x0a, start + SLICE_BYTES) + 1 || bytes.length
+    const lines = bytes.subarray(start, end)
+    // The decoder says what is wrong with it.
+    if (!isUtf8(lines)) strictUtf8.decode(lines)
+    await breathe()
   }
 }
 
