@@ -1,21 +1,28 @@
 import { breathe } from '../system/breathe.ts'
 
-const BLOCK_CHARACTERS = 256 * 1024
+const BLOCK_BYTES = 256 * 1024
 
 /** Gathers the lines of a file as bytes, a block at a time: one text of a long chat would take a long pause to encode. */
 export class LineBuffer {
   readonly #blocks: Buffer[] = []
-  #text = ''
+  #block = Buffer.allocUnsafeSlow(BLOCK_BYTES)
+  #end = 0
 
   add(line: string): void {
-    this.#text += `${line}\n`
-    if (this.#text.length < BLOCK_CHARACTERS) return
-    this.#blocks.push(Buffer.from(this.#text))
-    this.#text = ''
+    // No character takes more than three bytes.
+    if (line.length * 3 + 1 > this.#block.length - this.#end) this.#begin(line.length * 3 + 1)
+    this.#end += this.#block.write(line, this.#end)
+    this.#block[this.#end++] = 0x0a
+  }
+
+  #begin(room: number): void {
+    this.#blocks.push(this.#block.subarray(0, this.#end))
+    this.#block = Buffer.allocUnsafeSlow(Math.max(BLOCK_BYTES, room))
+    this.#end = 0
   }
 
   async bytes(): Promise<Buffer> {
-    const blocks = [...this.#blocks, Buffer.from(this.#text)]
+    const blocks = [...this.#blocks, this.#block.subarray(0, this.#end)]
     const whole = Buffer.allocUnsafe(blocks.reduce((sum, block) => sum + block.length, 0))
     let at = 0
     for (const block of blocks) {
