@@ -270,11 +270,12 @@ test('a secret in a file stays hidden, also across a cut, and a change leaves it
   )
   expect(text()).toBe(`A=${value}`)
   // A copy would take the place of the file, or a secret have been taken away since it was read.
+  new HiddenSecrets({ OLD_TOKEN: 'tok-0815-blue' })
   const refused = 'these words would take its place'
   await expect(run('Write', { file_path: 'new', content: 'A=[secret TOKEN]' })).rejects.toThrow(refused)
   const edit = { file_path: 'env', old_string: 'A', new_string: 'B=[secret OLD_TOKEN]\nA' }
   await expect(run('Edit', edit)).rejects.toThrow(refused)
-  expect(await run('Write', { file_path: 'new', content: 'A [secret garden]' })).toMatch(/^Wrote/)
+  expect(await run('Write', { file_path: 'new', content: 'A [secret garden] for [secret SANTA]' })).toMatch(/^Wrote/)
   await expect(run('Edit', { file_path: 'key', old_string: '[secret KEY]', new_string: '' })).rejects.toThrow(
     'several forms',
   )

@@ -1,11 +1,19 @@
 // A companion's commands know its secrets, and its files may hold them. The model and the transcript only have their names.
 import type { ImagePart, TextPart } from '../store/store.ts'
+import { literally, PlainSecrets } from './plain-secrets.ts'
 
-/** People keep settings there too. A shorter value, or a plain word, is in every other file and keeps nobody out. */
+/** A value that ordinary texts may hold as well is hidden by what stands around it. */
 const SHORTEST = 8
+const SHORTEST_MIXED = 6
 const LONGEST_WORD = 15
-const isOrdinary = (value: string) =>
-  value.length < SHORTEST || (value.length <= LONGEST_WORD && /^\p{L}(?:\p{Ll}+|\p{Lu}+)$/u.test(value))
+const isPlain = (value: string) =>
+  (value.length < SHORTEST && !isMixed(value)) ||
+  (value.length <= LONGEST_WORD && /^\p{L}(?:\p{Ll}+|\p{Lu}+)$/u.test(value))
+
+/** As a password is made up. Versions and colours look alike. */
+const KINDS = [/\p{Ll}/u, /\p{Lu}/u, /\d/, /[^\p{L}\d\s.,:;/_-]/u]
+const isMixed = (value: string) =>
+  value.length >= SHORTEST_MIXED && KINDS.filter(kind => kind.test(value)).length >= 3 && !/^#[\da-f]+$/i.test(value)
 
 const LONGEST_PATH = 1_000
 
@@ -21,8 +29,6 @@ const formsOf = (value: string) => [
   Buffer.from(value).toString('base64').replace(/=+$/, ''),
 ]
 
-const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-
 /** To the end of the name that a piece of a text is in. */
 function pathAround(text: string, at: number, piece: string): string {
   const [before = ''] = /[^\s"'`<>()|:;,=]*$/.exec(text.slice(Math.max(0, at - LONGEST_PATH), at)) ?? []
@@ -34,34 +40,55 @@ function pathAround(text: string, at: number, piece: string): string {
 const shown = (name: string | undefined) => `[secret ${name}]`
 const SHOWN = /\[secret ([^\]\n]{1,300})\]/g
 
+/** Also of those that were taken away since the start. Whatever was read before it has to be read again. */
+const namesSoFar = new Set<string>()
+
 export class HiddenSecrets {
   readonly #given: Map<string, string>
-  /** The name of each, by all that it may be written as; the longest first. */
-  readonly #names: Map<string, string>
-  /** Those of them that aren't to be shown. */
+  /** All that each may be written as, by its name; the longest first. */
+  readonly #forms: Map<string, string[]>
+  /** The name of each form that isn't to be shown anywhere; the longest first. */
   readonly #hidden: Map<string, string>
   readonly #all: RegExp | null
+  readonly #plain: PlainSecrets
   readonly #isPlace: (text: string) => boolean
 
-  /** `isPlace`: a file or folder is called so. That is no secret, and nobody finds it under another name. */
-  constructor(values: Record<string, string>, isPlace: (text: string) => boolean = () => false) {
+  /**
+   * `isPlace`: a file or folder is called so. That is no secret, and nobody finds it under another name. `call`: the
+   * arguments of the call that reads or gives the texts.
+   */
+  constructor(values: Record<string, string>, isPlace: (text: string) => boolean = () => false, call = '') {
     this.#isPlace = isPlace
-    this.#given = new Map(Object.entries(values).map(([name, value]) => [name, value.trim()]))
-    const kept = Object.entries(values).filter(([, value]) => !isOrdinary(value.trim()))
-    const open = new Set(kept.filter(([, value]) => isPlace(value.trim())).map(([name]) => name))
-    const names = kept.flatMap(([name, value]) => formsOf(value).map(form => [form, name] as const))
-    this.#names = new Map(names.filter(([form]) => !isOrdinary(form)).sort(([a], [b]) => b.length - a.length))
-    this.#hidden = new Map([...this.#names].filter(([, name]) => !open.has(name)))
+    const given = Object.entries(values).map(([name, value]): [string, string] => [name, value.trim()])
+    this.#given = new Map(given)
+    for (const [name] of given) namesSoFar.add(name)
+    const byLength = (one: string, other: string) => other.length - one.length
+    const isForm = (form: string, value: string) => !isPlain(form) || (form === value && value !== '')
+    this.#forms = new Map(
+      given.map(([name, value]) => {
+        const forms = new Set(formsOf(value).filter(form => isForm(form, value)))
+        return [name, [...forms].sort(byLength)]
+      }),
+    )
+    const isOpen = (name: string) => !isPlain(this.#given.get(name)!) && isPlace(this.#given.get(name)!)
+    const hidden = [...this.#forms].flatMap(([name, forms]) =>
+      isOpen(name) ? [] : forms.filter(form => !isPlain(form)).map(form => [form, name] as const),
+    )
+    this.#hidden = new Map(hidden.sort(([one], [other]) => byLength(one, other)))
     const patterns = [...this.#hidden.keys()].map(literally)
     this.#all = patterns.length > 0 ? new RegExp(patterns.join('|'), 'g') : null
+    const plain = given.filter(([, value]) => value !== '' && isPlain(value))
+    const isPlaceThere = (text: string, at: number, value: string) => isPlace(pathAround(text, at, value))
+    this.#plain = new PlainSecrets(plain, { call, isPlace: isPlaceThere })
   }
 
   /** `cut`: where more of the text was cut away, a piece of a secret may be left. */
   hide(text: string, cut: { start?: boolean; end?: boolean } = {}): string {
-    if (!this.#all) return text
-    let hidden = text.replace(this.#all, (form, at) =>
-      this.#isPlace(pathAround(text, at, form)) ? form : shown(this.#hidden.get(form)),
-    )
+    const isShown = (form: string, at: number) => this.#isPlace(pathAround(text, at, form))
+    const clear = this.#all
+      ? text.replace(this.#all, (form, at) => (isShown(form, at) ? form : shown(this.#hidden.get(form))))
+      : text
+    let hidden = this.#plain.hide(clear, cut.end === true, shown)
     if (cut.end) {
       const [name, length] = this.#longestPiece((form, size) => hidden.endsWith(form.slice(0, size)))
       if (length > 0) hidden = hidden.slice(0, -length) + shown(name)
@@ -94,8 +121,7 @@ export class HiddenSecrets {
   restore(text: string, isInFile: (value: string) => boolean): string {
     return text.replace(SHOWN, (words, name) => {
       // Files are shown line by line.
-      const isShown = (form: string) => this.#names.get(form) === name && !form.includes('\n') && isInFile(form)
-      const forms = [...this.#names.keys()].filter(isShown)
+      const forms = (this.#forms.get(name) ?? []).filter(form => !form.includes('\n') && isInFile(form))
       // A part of another form is in the file with it.
       const [value, other] = forms.filter((form, at) => !forms.slice(0, at).some(longer => longer.includes(form)))
       if (other !== undefined)
@@ -115,6 +141,16 @@ export class HiddenSecrets {
     return restored
   }
 
+  /** A search makes no new names, and a pattern may begin with anything. */
+  restorePattern(pattern: string): string {
+    const restored = pattern.replace(SHOWN, (words, name) => {
+      const value = this.#given.get(name)
+      return value === undefined ? words : value.replace(/[*?[{}]/g, '[$&]')
+    })
+    this.refuseNames(restored)
+    return restored
+  }
+
   /**
    * Fails where a text would put a secret's name, as it was shown, in the place of its value. What holds these words
    * already, may go on holding them.
@@ -122,9 +158,7 @@ export class HiddenSecrets {
   refuseNames(text: string, isThere: (words: string) => boolean = () => false): void {
     for (const [words, name = ''] of text.matchAll(SHOWN)) {
       const isKnown = this.#given.has(name)
-      // One that was taken away since, and not just words in brackets.
-      const wasKnown = /^[A-Z][A-Z\d_]*$/.test(name)
-      if (!(isKnown || wasKnown) || isThere(words)) continue
+      if (!namesSoFar.has(name) || isThere(words)) continue
       const instead = isKnown
         ? `Edit and Write leave the value in a file that has it; a command finds it in its environment as ${name}.`
         : 'It is no secret of yours any more: read again where it stood.'

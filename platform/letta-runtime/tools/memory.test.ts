@@ -110,6 +110,8 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   await call('memory_insert', { path: 'key', text: 'Key: tok-4711-green', description: 'A key' })
   await call('memory_replace', { path: 'key', old_string: 'Key: [secret KEY]', new_string: 'It is [secret KEY]' })
   expect(await memory.read('key.md')).toContain('\nIt is tok-4711-green')
+  await call('memory_insert', { path: 'moved', text: 'It is [secret KEY], and no [secret SANTA]' })
+  expect(await memory.read('moved.md')).toContain('\nIt is tok-4711-green, and no [secret SANTA]')
   expect(await call('memory_rethink', { path: 'facts', delete: true })).toBe('Deleted facts.md.')
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })

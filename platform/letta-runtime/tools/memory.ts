@@ -228,8 +228,11 @@ async function save(file: string, text: string, input: Input, context: ToolConte
   const before = await existing(file, context)
   const secrets = await context.secrets()
   const isThere = (words: string) => before?.includes(words) === true
-  const content = secrets.restore(text, isThere)
-  secrets.refuseNames(content, isThere)
+  // From one note to another a secret gets nowhere new.
+  const others = text.includes('[secret ') ? await context.memory.notes() : []
+  const isInMemory = (words: string) => isThere(words) || others.some(({ content }) => content.includes(words))
+  const content = secrets.restore(secrets.restore(text, isThere), isInMemory)
+  secrets.refuseNames(content, isInMemory)
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
   } catch (error) {

@@ -527,11 +527,12 @@ async function refuseSecretNames(tool: Tool, input: Input, context: ToolContext)
 async function withWholePaths(tool: Tool, input: Input, context: ToolContext): Promise<Input> {
   if (!tool.path) return input
   const secrets = await context.secrets()
-  const isPath = (argument: string) => tool.name === 'Glob' || /^(?:file_path|path|glob)$/.test(argument)
-  const whole = Object.entries(input).map(([argument, value]) => [
-    argument,
-    isPath(argument) && typeof value === 'string' ? secrets.restorePath(value) : value,
-  ])
+  const isPattern = (argument: string) => argument === (tool.name === 'Glob' ? 'pattern' : 'glob')
+  const whole = Object.entries(input).map(([argument, value]) => {
+    if (typeof value !== 'string') return [argument, value]
+    if (isPattern(argument)) return [argument, secrets.restorePattern(value)]
+    return [argument, /^(?:file_path|path)$/.test(argument) ? secrets.restorePath(value) : value]
+  })
   return Object.fromEntries(whole)
 }
 

@@ -269,10 +269,10 @@ test('a secret stays in its file when something else than the tools for files wo
   const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
   const refused = expect.stringMatching(/^Nothing was done: .* Edit and Write leave the value/)
   expect(results).toEqual([
-    '1\tTOKEN=[secret TOKEN]\n2\tDB_USER=postgres',
+    '1\tTOKEN=[secret TOKEN]\n2\tDB_USER=[secret DB_USER]',
     refused,
     refused,
-    'TOKEN=[secret TOKEN]\nDB_USER=postgres\n',
+    'TOKEN=[secret TOKEN]\nDB_USER=[secret DB_USER]\n',
     '(no output)',
   ])
   expect(JSON.stringify(asked)).not.toContain(value)
@@ -288,7 +288,8 @@ test('settings that name a folder or stand in the memory lead nobody astray', as
     { tool: 'Write', input: { file_path: 'clients/[secret CLIENT]/b.txt', content: 'Hi' } },
     { tool: 'Edit', input: { file_path: 'clients/[secret CLIENT]/b.txt', old_string: 'Hi', new_string: 'Ho' } },
     { tool: 'Read', input: { file_path: 'clients/[secret CLIENT]/c.txt' } },
-    { tool: 'Write', input: { file_path: '[secret GONE]/b.txt', content: 'Hi' } },
+    { tool: 'Glob', input: { pattern: '**/[secret CLIENT]/a*' } },
+    { tool: 'Grep', input: { pattern: 'Hello', path: 'clients', glob: '[secret CLIENT]/*' } },
     { tool: 'Write', input: { file_path: 'backups/[secret CLIENT].txt', content: 'Hi' } },
     { tool: 'Memory', input: { path: 'shop.md' } },
   ]
@@ -309,7 +310,8 @@ test('settings that name a folder or stand in the memory lead nobody astray', as
     `Wrote 2 characters to ${folder}/b.txt.`,
     `Edited ${folder}/b.txt.`,
     expect.stringContaining(`${folder}/c.txt`),
-    expect.stringMatching(/^Nothing was done: .* no secret of yours any more/),
+    'clients/acme-web-2/a.txt',
+    'clients/acme-web-2/a.txt:1: Hello',
     // A file that isn't there yet would be named by the value.
     expect.stringMatching(/^Nothing was done: .*\[secret CLIENT\]/),
     content,

@@ -6,7 +6,7 @@ import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
-import type { Agent, Conversation } from '../store/store.ts'
+import type { Agent, Conversation, ToolCallPart } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
@@ -78,18 +78,22 @@ export async function newExchange(
     onlyConversation: place.guest?.known === false ? loop.scope.conversation_id : undefined,
     onlyRoom: room,
   })
-  const contextFor = (callId: string): ToolContext => ({
+  const contextFor = (call: ToolCallPart): ToolContext => ({
     ...reach(),
     conversationId: chat.conversation_id,
     store,
     forGuest: place.guest !== undefined,
     secrets: async () =>
-      new HiddenSecrets(await store.secretValues(agent.id), text => isNameOfPlace(text, reach().cwd)),
+      new HiddenSecrets(
+        await store.secretValues(agent.id),
+        text => isNameOfPlace(text, reach().cwd),
+        JSON.stringify(call.arguments),
+      ),
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),
     seen,
     window: exchange.window,
-    callId,
+    callId: call.id,
     signal,
     commitPrefix: place.commitPrefix ?? '',
   })
@@ -132,7 +136,7 @@ export async function newExchange(
         .slice(exchange.start)
         .some(message => holdsStrangers(message) || quotesStrangers(message))),
     signal,
-    contextFor: call => contextFor(call.id),
+    contextFor,
     seen,
     say: delta => loop.say(delta, subagentId),
     phase: state => own && loop.enter(state),
