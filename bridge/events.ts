@@ -77,6 +77,7 @@ export type AppEvent =
   | { type: 'conversation.move'; state: MoveState }
   | { type: 'computer.status'; status: ComputerStatus }
   | { type: 'channels.service'; status: ChannelServiceStatus }
+  | { type: 'connector.signedIn'; connectorId: string }
   | { type: 'memory.updated'; paths: string[] }
   | { type: 'history.progress'; done: number; total: number }
   | { type: 'backup.progress'; agentId: string; done: number; total: number; what: string }

@@ -254,6 +254,42 @@ test('a late failure of a sign-in leaves the connector that works by now, and "C
   expect([screen.queryByRole('form'), calls('removeConnector')]).toEqual([null, [['new']]])
 })
 
+test('a card shows a sign-in that ended after it was opened anew, and "Refresh connectors" asks the servers', async () => {
+  const listed = [connector('notes'), connector('shut'), connector('other', { signedIn: true })]
+  const { calls, emit, replies } = await open([], {
+    listConnectors: () => ({ connectors: structuredClone(listed), lettaError: null }),
+    testConnector: refused('It needs you to sign in first. Use Sign in.'),
+  })
+  const card = (name: string) => screen.getByRole('article', { name })
+  const turn = (name: string) => after(() => fireEvent.click(within(card(name)).getAllByRole('button')[0]!))
+  await turn('notes')
+  await turn('shut')
+  await turn('shut')
+  listed[0] = { ...listed[0]!, signedIn: true }
+  listed[1] = { ...listed[1]!, signedIn: true }
+  replies.testConnector = () => [tool('find')]
+  const reads = calls('listConnectors').length
+  await after(() => emit({ type: 'connector.signedIn', connectorId: 'other' }))
+  expect(calls('listConnectors')).toHaveLength(reads)
+  await after(() => emit({ type: 'connector.signedIn', connectorId: 'notes' }))
+  expect([card('notes'), card('shut')].map(({ textContent }) => /It needs you/.test(textContent))).toEqual([
+    false,
+    false,
+  ])
+  expect(card('notes').textContent).toContain('What it can do:')
+
+  await turn('shut')
+  await turn('shut')
+  const asked = calls('testConnector').length
+  replies.testConnector = refused('HTTP status 503')
+  await press('Refresh connectors')
+  expect(calls('testConnector').slice(asked)).toEqual([['notes']])
+  expect(card('notes').textContent).toMatch(/What it can do:.*HTTP status 503/)
+  replies.testConnector = () => []
+  await turn('shut')
+  expect(card('shut').textContent).toContain('Connected, but it has no tools.')
+})
+
 test('the home town is saved when it differs, and shows what is stored', async () => {
   const { calls, replies } = await open([])
   await after(() => fireEvent.click(within(screen.getByRole('region', { name: 'Weather' })).getByRole('switch')))

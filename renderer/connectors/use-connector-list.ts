@@ -1,5 +1,5 @@
 // The connectors of one companion, and what is being done with them.
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Connector } from '../../bridge/requests/connectors.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { useIsShown } from '../ui/use-is-shown.ts'
@@ -30,6 +30,7 @@ export function useConnectorList(agentId: string, companion: string) {
   const imports = useReading(agentId, bridge.listConnectorImports, { alsoOffline: true })
   const [actionError, setError] = useState<string | null>(null)
   const actionEpoch = useRef(0)
+  const [refreshes, setRefreshes] = useState(0)
   const connectors = listed.value?.connectors ?? null
 
   async function load(): Promise<void> {
@@ -37,6 +38,15 @@ export function useConnectorList(agentId: string, companion: string) {
     void imports.read()
     await listed.read()
   }
+
+  /** Its card may have been left while the person was in the browser, and opened anew. */
+  const onSignedIn = useEffectEvent((connectorId: string) => {
+    if (connectors?.some(({ id, signedIn }) => id === connectorId && !signedIn)) void load()
+  })
+  useEffect(
+    () => bridge.onEvent(event => event.type === 'connector.signedIn' && onSignedIn(event.connectorId)),
+    [bridge],
+  )
 
   return {
     agentId,
@@ -50,9 +60,12 @@ export function useConnectorList(agentId: string, companion: string) {
     /** Never fails. */
     load,
     setError,
+    /** How often the person has refreshed. */
+    refreshes,
     /** Who refreshes starts anew: what fails of the actions before is no longer told. */
     refresh(): void {
       actionEpoch.current += 1
+      setRefreshes(count => count + 1)
       void load()
     },
     /** Gives the test whether the action's failure is still to be told. */

@@ -1,5 +1,6 @@
 import type { Handlers } from '../../../bridge/request.ts'
 import type { connectorRequests } from '../../../bridge/requests/connectors.ts'
+import { broadcast } from '../serve.ts'
 import type { Services } from '../services.ts'
 
 export const connectorHandlers = ({ connectors }: Services) =>
@@ -9,7 +10,10 @@ export const connectorHandlers = ({ connectors }: Services) =>
     testConnectorInput: connectors.testConnectorInput,
     testConnector: connectors.testConnector,
     removeConnector: connectors.removeConnector,
-    signInConnector: connectors.signInConnector,
+    async signInConnector(connectorId) {
+      await connectors.signInConnector(connectorId)
+      broadcast({ type: 'connector.signedIn', connectorId })
+    },
     signOutConnector: connectors.signOutConnector,
     setConnectorAgents: connectors.setConnectorAgents,
     setConnectorTools: connectors.setConnectorTools,

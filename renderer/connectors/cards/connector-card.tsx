@@ -32,6 +32,8 @@ function ComputerCard({ list, connector }: CardProps) {
       if (isWanted() && list.isLive()) actions.setError(requestFailure(failure))
     }
   })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what failed without the sign-in says nothing any more
+  useEffect(() => actions.setError(null), [signedIn])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a server that wanted a sign-in is asked again after it
   useEffect(() => {
     let isWanted = open
@@ -40,6 +42,13 @@ function ComputerCard({ list, connector }: CardProps) {
       isWanted = false
     }
   }, [open, signedIn])
+
+  const test = () => actions.run('test', () => bridge.testConnector(id).then(setTools))
+  // A closed card asks when it is opened.
+  const refresh = useEffectEvent(() => (open ? void test() : setTools(null)))
+  useEffect(() => {
+    if (list.refreshes > 0) refresh()
+  }, [list.refreshes])
 
   const speaks = preset?.startsWith('elevenlabs') || tools?.some(({ name }) => name.includes('text_to_speech'))
   return (
@@ -51,7 +60,7 @@ function ComputerCard({ list, connector }: CardProps) {
       error={actions.error}
     >
       <div className="flex items-center gap-2">
-        <CardButtons connector={connector} actions={actions} onTools={setTools} />
+        <CardButtons connector={connector} actions={actions} onTest={test} />
         {!tools && !actions.error && <Loading />}
       </div>
       {tools && <ToolPicker connectorId={id} tools={tools} onChange={setTools} />}
@@ -89,19 +98,19 @@ function OnSwitch({ list, connector, actions }: CardProps & { actions: CardActio
 
 interface CardButtonsProps extends Pick<CardProps, 'connector'> {
   actions: CardActions
-  onTools: (tools: ConnectorTool[]) => void
+  onTest: () => void
 }
 
 function CardButtons({
   connector: { id, kind, signedIn, headerKeys },
   actions: { running, run },
-  onTools,
+  onTest,
 }: CardButtonsProps) {
   const bridge = useBridge()
   const shared = { small: true, disabled: running !== null }
   return (
     <>
-      <Button {...shared} onClick={() => run('test', () => bridge.testConnector(id).then(onTools))}>
+      <Button {...shared} onClick={onTest}>
         {running === 'test' ? 'Checking…' : 'Test'}
       </Button>
       {kind === 'url' &&
