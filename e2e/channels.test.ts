@@ -98,6 +98,7 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
   await see('sends to Telegram (Pocket)')
   await press('Run now')
   await soon(() => phone.textsIn(ana.id).at(-1)).toBe('Good morning')
+  await see(/^Last ran .* \(success\)/)
 
   // What is written while the application is closed or has crashed is answered when it is back.
   for (const [round, end] of [() => application.quit(), () => application.kill()].entries()) {

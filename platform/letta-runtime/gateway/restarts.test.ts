@@ -79,6 +79,36 @@ test('a schedule that fires before the gateway is back has its tool, and waits f
   await soon(() => bot.textsIn(ana.id)).toEqual(['Hello', 'Good morning'])
 })
 
+test('a schedule that was to reach the phone and didn’t is no success, and tells only of itself', async () => {
+  const stage = await newStage()
+  const bot = stage.telegram.newBot()
+  const named = await stage.gateway.addBot('telegram', bot.token, stage.chat, {
+    display_name: 'Pocket',
+    allowed_users: [`${ana.id}`],
+  })
+  bot.write(ana, `${say('Hello')}\n!say An older answer`)
+  await stage.results(1)
+  const trailer = '\n\n[Deliver via telegram: "Pocket"] When you are done, send it.'
+  const lastRun = async (prompt: string) => {
+    const add = { ...stage.chat, cron: '0 9 * * *', recurring: true, prompt: prompt + trailer }
+    const { task } = await stage.person.request('cron_add', add)
+    await stage.person.request('cron_trigger', { task_id: task.id })
+    const entries = async () => (await stage.person.request('cron_runs', { task_id: task.id })).page.entries
+    await soon(entries).toHaveLength(1)
+    return (await entries())[0]
+  }
+  const morning = say('Good morning')
+  expect(await lastRun(morning)).toMatchObject({ status: 'success', error: null, summary: null })
+  expect(await lastRun('!say Nothing new')).toMatchObject({ status: 'nothing sent', summary: 'Nothing new' })
+  await stage.gateway.ask('channel_account_stop', named)
+  expect(await lastRun(morning)).toMatchObject({ status: 'error', error: expect.stringContaining('switched off') })
+  await stage.gateway.ask('channel_account_delete', named)
+  const gone = { status: 'error', error: expect.stringContaining('isn’t this companion’s any more') }
+  expect(await lastRun(morning)).toMatchObject(gone)
+  expect(await lastRun('!say Good morning')).toMatchObject(gone)
+  expect(bot.textsIn(ana.id)).toEqual(['Hello', 'Good morning'])
+})
+
 test('it finds everything in its files, ends with its input, and never takes a damaged file for empty', async () => {
   const stage = await newStage()
   const [on, off] = [stage.telegram.newBot(), stage.telegram.newBot()]

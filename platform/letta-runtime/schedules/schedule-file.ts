@@ -19,6 +19,7 @@ export interface Task {
   scheduled_for?: string | null
   status: 'active' | 'paused' | 'fired' | 'cancelled'
   last_run_at: string | null
+  /** "queued" until its latest run has ended. */
   last_run_outcome: string | null
   last_run_error: string | null
   fire_count: number
@@ -29,7 +30,8 @@ export interface Task {
 
 export interface Run {
   ts: number
-  status: 'success' | 'error'
+  /** "nothing sent": it was to answer through a bot, and chose to write in its chat alone. */
+  status: 'success' | 'error' | 'nothing sent'
   error: string | null
   summary: string | null
 }
@@ -43,7 +45,7 @@ export interface OpenRun {
   /** Its turn has begun; until then it waits for the reply before it. */
   began: boolean
   /** What the task was before. */
-  before: Pick<Task, 'status' | 'last_run_at' | 'fire_count'>
+  before: Pick<Task, 'status' | 'last_run_at' | 'last_run_outcome' | 'last_run_error' | 'fire_count'>
 }
 
 interface Owner {

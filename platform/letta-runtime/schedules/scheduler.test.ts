@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Json } from '../protocol/frames.ts'
 import type { Call } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
@@ -136,7 +137,7 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
 async function morningSchedule(now: string, fields: object = {}) {
   vi.useFakeTimers({ toFake: ['Date'], now: at(now) })
   const stateFolder = mkdtempSync(join(tmpdir(), 'schedules-'))
-  const take = vi.fn(async (_input: Input) => {})
+  const take = vi.fn(async ({ done }: Input) => done?.({ stopReason: 'error' }))
   const retrieveConversation = vi.fn(async () => ({ archived: false }))
   const store = { retrieveAgent() {}, newMessageId: () => 'id', retrieveConversation }
   const runtime = { stateFolder, store } as unknown as Runtime
@@ -188,6 +189,39 @@ test('a schedule that was paused over its time waits for the next, and fires onc
   vi.setSystemTime(at('2026-05-05T09:00:00'))
   await Promise.all([scheduler.look(), scheduler.look()])
   expect(take).toHaveBeenCalledOnce()
+})
+
+test('a run that comes due while an earlier one still waits is left out', async () => {
+  const { firedBy, take } = await morningSchedule('2026-05-04T08:00:00')
+  take.mockImplementationOnce(async () => {})
+  expect(await firedBy('2026-05-04T09:00:00')).toBe(1)
+  expect(await firedBy('2026-05-05T09:00:00')).toBe(1)
+  take.mock.lastCall![0].done!({ stopReason: 'error' })
+  expect(await firedBy('2026-05-05T12:00:00')).toBe(1)
+  expect(await firedBy('2026-05-06T09:00:00')).toBe(2)
+})
+
+test('what waits behind a permission goes with its schedule, and doesn’t come after a pause', async () => {
+  const server = await TestServer.start()
+  const client = await server.connect()
+  const chat = await client.newChat()
+  const send = { runtime: chat, payload: { kind: 'message', content: '!ask Bash {"command":"ls"} => Done', otid: 'a' } }
+  await client.request('input', send)
+  const { request_id } = await client.frame(({ type }) => type === 'control_request')
+  const daily = { ...chat, cron: '0 9 * * *', recurring: true, prompt: '!say Never' }
+  const [gone, paused, runs] = await Promise.all(
+    ['Gone', 'Paused', 'Runs'].map(async name => (await client.request('cron_add', { ...daily, name })).task.id),
+  )
+  for (const task_id of [gone, paused, runs]) await client.request('cron_trigger', { task_id })
+  await client.request('cron_delete', { task_id: gone })
+  await client.request('cron_pause', { task_id: paused })
+  const decision = { behavior: 'deny', message: 'No.' }
+  await client.request('input', { runtime: chat, payload: { kind: 'approval_response', request_id, decision } })
+  const entries = async (task_id: string) => (await client.request('cron_runs', { task_id })).page.entries
+  await expect.poll(() => entries(runs), { timeout: 10_000 }).toMatchObject([{ status: 'success' }])
+  expect(await entries(paused)).toMatchObject([{ status: 'error', error: expect.stringContaining('was paused') }])
+  const sent = (await client.history(chat)).filter(({ message_type }: Json) => message_type === 'user_message')
+  expect(sent).toHaveLength(2)
 })
 
 test("an archived chat's schedules wait for its restore, and one that fires once then says when it was due", async () => {

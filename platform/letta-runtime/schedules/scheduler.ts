@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { followComputersZone } from '../../../ground/computers-zone.ts'
 import { messageOf } from '../../../ground/message-of.ts'
-import { plainText } from '../models/model.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { NotFound } from '../store/store.ts'
@@ -12,6 +11,7 @@ import type { Outcome } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { CLOSED } from '../turns/exchange.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
+import { type RunResult, resultOfRun } from './run-result.ts'
 import { type OpenRun, type Run, ScheduleFile, type Task } from './schedule-file.ts'
 
 /** Other programs may change the schedules, so they are looked at this often at least. */
@@ -49,6 +49,8 @@ export class Scheduler {
   private readonly due = new Map<string, number | null>()
   /** The otids of what this process has fired. */
   private readonly fired = new Set<string>()
+  /** Those without an outcome, with what they run. */
+  private readonly open = new Map<string, Task>()
 
   constructor(runtime: Runtime, chats: Chats, scope: string) {
     this.runtime = runtime
@@ -101,7 +103,7 @@ export class Scheduler {
           if (at > now) next = Math.min(next, at)
           else {
             this.due.delete(taskKey(task))
-            if (!(await this.isHeldBack(task))) await this.fire(task, at)
+            if (!this.waitsAlready(task) && !(await this.isHeldBack(task))) await this.fire(task, at)
           }
         }
       }
@@ -153,6 +155,17 @@ export class Scheduler {
     return this.due.get(key)!
   }
 
+  /** Behind a reply that waits for a permission over a weekend, every run of it would come at once afterwards. */
+  private waitsAlready = ({ id, recurring }: Task) => recurring && [...this.open.values()].some(task => task.id === id)
+
+  /** What has fired and still waits for the reply before it goes with its schedule. */
+  private withdraw(id: string, why: string): void {
+    for (const [otid, task] of this.open) if (task.id === id) this.loopOf(task).withdraw(otid, why)
+  }
+
+  private loopOf = ({ agent_id, conversation_id }: Task) =>
+    this.chats.loop({ agent_id, conversation_id: conversation_id || 'default' })
+
   /** In an archived chat nothing comes: what fires once waits for the restore, the rest for its next time after it. */
   private async isHeldBack({ agent_id, conversation_id, recurring }: Task): Promise<boolean> {
     if (!conversation_id || conversation_id === 'default') return false
@@ -175,15 +188,15 @@ export class Scheduler {
     this.fired.add(otid)
     await this.file.change(({ tasks, open_runs }) => {
       const kept = taskOf(tasks, task.id)
-      const { status, last_run_at, fire_count } = kept
-      const before = { status, last_run_at, fire_count }
+      const { status, last_run_at, last_run_outcome, last_run_error, fire_count } = kept
+      const before = { status, last_run_at, last_run_outcome, last_run_error, fire_count }
       open_runs[otid] = { task_id: task.id, pid: process.pid, ts, began: false, before }
       kept.last_run_at = new Date(ts).toISOString()
+      kept.last_run_outcome = 'queued'
+      kept.last_run_error = null
       kept.fire_count++
       if (!kept.recurring && kept.status === 'active') kept.status = 'fired'
     })
-    const { agent_id, conversation_id } = task
-    const loop = this.chats.loop({ agent_id, conversation_id: conversation_id || 'default' })
     const message = {
       id: this.runtime.store.newMessageId(),
       role: 'user',
@@ -197,35 +210,41 @@ export class Scheduler {
       })
     const done = (outcome: Outcome) => void this.note(task, message, outcome)
     // A message that is never taken ends with an outcome too.
-    loop.take({ message, from: null, begins, done }).catch(() => {})
+    this.open.set(otid, task)
+    this.loopOf(task)
+      .take({ message, from: null, begins, done })
+      .catch(() => {})
   }
 
   private async note(task: Task, { otid, timestamp: ts }: { otid: string; timestamp: number }, outcome: Outcome) {
+    this.open.delete(otid)
     // Cut off by the end of the runtime: the next start tells.
     if (this.stopped && outcome.stopReason === 'cancelled') return
-    const success = outcome.stopReason === 'end_turn'
-    const error = success ? null : (outcome.error ?? 'The reply was stopped.')
-    const summary = success ? await this.lastWords(task).catch(() => null) : null
+    const result: RunResult =
+      outcome.stopReason === 'end_turn'
+        ? await this.resultOf(task, otid)
+        : { status: 'error', error: outcome.error ?? 'The reply was stopped.', summary: null }
     await this.noted(schedules => {
       delete schedules.open_runs[otid]
       const kept = schedules.tasks.find(({ id }) => id === task.id)
-      if (kept) addRun(schedules, kept, { ts, status: success ? 'success' : 'error', error, summary })
+      if (kept) addRun(schedules, kept, { ts, ...result })
     })
+  }
+
+  private async resultOf({ agent_id, conversation_id }: Task, otid: string): Promise<RunResult> {
+    const { store, channelTool } = this.runtime
+    try {
+      const chat = { agent_id, conversation_id: conversation_id || 'default' }
+      return resultOfRun(await store.activeMessages(chat), otid, to => channelTool.hasBot(agent_id, to))
+    } catch {
+      return { status: 'success', error: null, summary: null }
+    }
   }
 
   private async noted(change: Parameters<ScheduleFile['change']>[0]): Promise<void> {
     await this.file
       .change(change)
       .catch(failure => this.runtime.log(`A schedule's run could not be noted: ${messageOf(failure)}`))
-  }
-
-  private async lastWords({ agent_id, conversation_id }: Task): Promise<string | null> {
-    const messages = await this.runtime.store.activeMessages({
-      agent_id,
-      conversation_id: conversation_id || 'default',
-    })
-    const last = messages.findLast(message => message.role === 'assistant' && plainText(message).trim() !== '')
-    return last ? plainText(last).trim().slice(0, 500) : null
   }
 
   private async change(id: string, change: (task: Task) => void): Promise<Task> {
@@ -288,6 +307,7 @@ export class Scheduler {
         schedules.tasks = schedules.tasks.filter(task => task.id !== id)
         delete schedules.runs[id]
       })
+      this.withdraw(id, 'The schedule was deleted before this run began.')
       return {}
     },
     cron_runs: ({ frame }) => ({
@@ -300,6 +320,7 @@ export class Scheduler {
       // What is over stays so.
       if (kept.status === 'active' || kept.status === 'paused') kept.status = status
     })
+    if (task.status === 'paused') this.withdraw(id, 'The schedule was paused before this run began.')
     await this.look()
     return { task }
   }

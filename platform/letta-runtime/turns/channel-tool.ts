@@ -79,6 +79,13 @@ export class ChannelTool {
     }
   }
 
+  /** `account_id`: its name does too. */
+  hasBot(agentId: string, { channel, account_id = '' }: { channel: string; account_id?: string }): boolean {
+    const wanted = account_id.trim().toLowerCase()
+    const own = this.#bots.filter(bot => bot.agent_id === agentId && bot.channel === channel)
+    return own.some(bot => [bot.name, bot.account_id].some(name => name.trim().toLowerCase() === wanted))
+  }
+
   /** The tool for one turn; none for a companion without a bot. */
   tools(agentId: string, guest: Guest | undefined): Tool[] {
     const bots = this.#bots.filter(bot => bot.agent_id === agentId)

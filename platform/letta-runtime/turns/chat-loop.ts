@@ -326,6 +326,16 @@ export class ChatLoop {
     await this.setAside(gone, this.turn !== null && goes(this.turn.input))
   }
 
+  /** Takes back a message of a sender who keeps it until its turn begins; afterwards it does nothing. */
+  withdraw(otid: string, error: string): void {
+    const waiting = this.queue.find(({ input }) => input.begins && input.message.otid === otid)
+    if (!waiting) return
+    this.queue.splice(this.queue.indexOf(waiting), 1)
+    this.sendQueue()
+    waiting.taken.resolve()
+    waiting.input.done?.({ stopReason: 'cancelled', error })
+  }
+
   /** Those whose messages wait or are being answered, and whose helpers work or have a report that is still to be read. */
   get guests(): Guest[] {
     const helpers = [...this.subagents.values()].filter(({ status }) => status === 'running' || status === 'pending')

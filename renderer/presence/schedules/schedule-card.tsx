@@ -21,12 +21,14 @@ interface ScheduleCardProps {
   cloud?: { nextRunAt: string | null; targetName: string }
   /** Its chat is archived, and it comes no sooner than the chat is restored. */
   waits?: boolean
+  /** Why nobody gets what it is to send. */
+  unsent?: string | null
   onChanged: () => void
 }
 
 type Action = 'run' | 'pause' | 'delete'
 
-export function ScheduleCard({ schedule, label, cloud, waits = false, onChanged }: ScheduleCardProps) {
+export function ScheduleCard({ schedule, label, cloud, waits = false, unsent = null, onChanged }: ScheduleCardProps) {
   const { id, agentId, name, status, prompt, lastRunError } = schedule
   const bridge = useBridge()
   const [action, setAction] = useState<Action | null>(null)
@@ -69,9 +71,12 @@ export function ScheduleCard({ schedule, label, cloud, waits = false, onChanged 
           </div>
           <p className="wrap-anywhere">
             {scheduleTiming(schedule, cloud !== undefined)}
-            {delivery.kind === 'channel' && ` · sends to ${channelDisplayName(delivery.channelId)} (${delivery.name})`}
+            {delivery.kind === 'channel' &&
+              !unsent &&
+              ` · sends to ${channelDisplayName(delivery.channelId)} (${delivery.name})`}
           </p>
           {waits && !done && <p>Its chat is archived. This schedule waits until the chat is restored.</p>}
+          {unsent && !done && <p className="wrap-anywhere">{unsent}</p>}
           <p className="wrap-anywhere text-quiet text-sm">
             {cloud ? cloudStatus(cloud) : lastRun(schedule)}
             {lastRunError && <span className="text-bad"> · {lastRunError}</span>}

@@ -1,4 +1,3 @@
-import { CHANNEL_IDS, type ChannelAccount } from '../../../bridge/records/channels.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Field, Select, TextArea } from '../../ui/forms/field.tsx'
@@ -7,9 +6,9 @@ import { Note } from '../../ui/layout/prose.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
 import { takeFocus } from '../../ui/take-focus.ts'
 import type { KeptForm } from '../../ui/use-kept-form.ts'
-import { useReading } from '../../ui/use-reading.ts'
 import { useWork } from '../../ui/use-work.ts'
 import { LaterActions } from '../planning/later-actions.tsx'
+import type { OwnBots } from './own-bots.ts'
 import { channelDisplayName, HEARTBEAT_NAME, heartbeatPrompt, withDelivery } from './schedule-prompt.ts'
 import { firstWhen, timingError, timingFields, type When } from './schedule-when.ts'
 import { WhenFields } from './when-fields.tsx'
@@ -20,6 +19,7 @@ interface ScheduleFormProps {
   place: string
   /** The runtime reads its times on a server's clock. */
   remote: boolean
+  ownBots: OwnBots
   form: KeptForm<ScheduleDraft>
   draft: ScheduleDraft
   onSaved: () => void
@@ -45,11 +45,11 @@ export const newSchedule = (heartbeat: boolean): ScheduleDraft => ({
   botId: '',
 })
 
-export function ScheduleForm({ agentId, place, remote, form, draft, onSaved }: ScheduleFormProps) {
+export function ScheduleForm({ agentId, place, remote, ownBots, form, draft, onSaved }: ScheduleFormProps) {
   const bridge = useBridge()
   const chats = useAppStore(state => state.conversations)
   const { heartbeat, name, message, when, chatId, botId } = draft
-  const bots = useOwnBots(agentId)
+  const bots = [...ownBots.values()].flat()
   const { busy, error, run } = useWork({ toldLater: true })
   const heading = `${heartbeat ? 'Add a heartbeat' : 'New schedule'} · ${place}`
   const complete = name.trim() !== '' && (heartbeat || message.trim() !== '') && timingError(when) === null
@@ -152,13 +152,4 @@ export function ScheduleForm({ agentId, place, remote, form, draft, onSaved }: S
       </FormButtons>
     </FormSheet>
   )
-}
-
-function useOwnBots(agentId: string): ChannelAccount[] {
-  const bridge = useBridge()
-  const bots = useReading(agentId, async () => {
-    const lists = CHANNEL_IDS.map(channelId => bridge.listChannelAccounts(channelId, agentId).catch(() => []))
-    return (await Promise.all(lists)).flat().filter(({ here, mine }) => here && mine)
-  })
-  return bots.value ?? []
 }

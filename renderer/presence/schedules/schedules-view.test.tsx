@@ -1,5 +1,6 @@
 import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
+import type { ChannelAccount } from '../../../bridge/records/channels.ts'
 import type { Schedule } from '../../../bridge/requests/schedules.ts'
 import { sampleChat } from '../../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, submit, type } from '../../ui/fixture/screen.tsx'
@@ -70,6 +71,27 @@ test("an archived chat's schedule says that it waits, where Tallowmere's own run
   unmount()
   await openScreen(<SchedulesView />, { ...replies, ...connectedTo('remote') })
   expect(waiting()).toEqual([])
+})
+
+test('a schedule says when its bot reaches nobody, once that is known', async () => {
+  const prompt = (name: string) => withDelivery('Hi', { kind: 'channel', channelId: 'telegram', name })
+  const bot = { accountId: 'one', channelId: 'telegram', here: true, mine: true, enabled: true, problem: null }
+  const bots = [
+    { ...bot, name: 'Pocket', running: true },
+    { ...bot, name: 'Off', running: false, enabled: false },
+    { ...bot, name: 'Starting', running: false },
+    { ...bot, name: 'Moved', running: true, mine: false },
+  ]
+  const replies = {
+    listSchedules: () => bots.map(({ name }) => sampleSchedule(name, { prompt: prompt(name) })),
+    listChannelAccounts: (channelId: string) => (channelId === 'telegram' ? (bots as ChannelAccount[]) : []),
+  }
+  const { unmount } = await openScreen(<SchedulesView />, replies)
+  const told = () => bots.map(({ name }) => /sends to|any more|isn’t running/.exec(card(name).textContent!)?.[0])
+  expect(told()).toEqual(['sends to', 'isn’t running', 'sends to', 'any more'])
+  unmount()
+  await openScreen(<SchedulesView />, { ...replies, listChannelAccounts: refuse('Not now.') })
+  expect(told()).toEqual(Array(4).fill('sends to'))
 })
 
 test('an answer that was overtaken is dropped, and a list that failed is not called empty', async () => {

@@ -17,8 +17,13 @@ import { InlineNotice } from '../../ui/states/notice.tsx'
 import { ReadingState } from '../../ui/states/reading-state.tsx'
 import { useKeptForm } from '../../ui/use-kept-form.ts'
 import { useReading } from '../../ui/use-reading.ts'
+import { useOwnBots, whyUnsent } from './own-bots.ts'
 import { ScheduleCard } from './schedule-card.tsx'
 import { newSchedule, type ScheduleDraft, ScheduleForm } from './schedule-form.tsx'
+import { parseDelivery } from './schedule-prompt.ts'
+
+/** How often what came of a run is asked for while it runs. */
+const RUNNING_MS = 3000
 
 export function SchedulesView() {
   const agentId = useAppStore(state => state.agentId)
@@ -42,11 +47,15 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
   const ofCloud = backend === 'cloud' ? agentId : null
   const form = useKeptForm<ScheduleDraft>(draftKey('schedule', agentId))
   // A form that was saved from here earlier closes when its schedule is there.
-  const runtime = useReading(agentId, () => bridge.listSchedules(agentId!), { round: form.opening })
+  const runtime = useReading(agentId, () => bridge.listSchedules(agentId!), {
+    round: form.opening,
+    everyMs: schedules => (schedules?.some(({ lastRunOutcome }) => lastRunOutcome === 'queued') ? RUNNING_MS : null),
+  })
   const cloud = useReading(ofCloud, () => bridge.listCloudSchedules(agentId!))
   // What another server does about an archived chat isn't known here.
   const archived = useReading(backend === 'remote' ? null : agentId, () => bridge.listArchivedConversations(agentId!))
   const computers = useReading(ofCloud, bridge.listExecutionComputers)
+  const ownBots = useOwnBots(agentId)
   const opener = useOpener(form.draft !== null)
   const place = backend === 'remote' ? 'Your server' : 'This computer'
   const targetName = ({ targetDeviceId }: CloudSchedule) =>
@@ -82,6 +91,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
           agentId={agentId}
           place={place}
           remote={backend === 'remote'}
+          ownBots={ownBots}
           form={form}
           draft={form.draft}
           onSaved={refresh}
@@ -121,6 +131,7 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
             key={schedule.id}
             schedule={schedule}
             label={place}
+            unsent={whyUnsent(parseDelivery(schedule.prompt), ownBots)}
             waits={archived.value?.some(({ id }) => id === schedule.conversationId)}
             onChanged={refresh}
           />

@@ -1,0 +1,35 @@
+// What came of a scheduled run that has ended, read from its chat.
+import { plainText } from '../models/model.ts'
+import type { StoredMessage } from '../store/store.ts'
+import { CHANNEL_TOOL } from '../turns/channel-tool.ts'
+import { addresseeOf } from '../turns/plain-answers.ts'
+import type { Run } from './schedule-file.ts'
+
+export type RunResult = Omit<Run, 'ts'>
+
+type Addressee = NonNullable<ReturnType<typeof addresseeOf>>
+
+/** `otid`: of the run's message. One that was to reach somebody and reached nobody is no success. */
+export function resultOfRun(messages: StoredMessage[], otid: string, hasBot: (to: Addressee) => boolean): RunResult {
+  const start = messages.findIndex(message => message.role === 'user' && message.otid === otid)
+  const rest = start < 0 ? [] : messages.slice(start + 1)
+  // The next turn may have begun; what the runtime itself tells a running one has no such id.
+  const next = rest.findIndex(message => message.role === 'user' && message.otid !== undefined)
+  const turn = next < 0 ? rest : rest.slice(0, next)
+  const said = turn.findLast(message => message.role === 'assistant' && plainText(message).trim() !== '')
+  const summary = said ? plainText(said).trim().slice(0, 500) : null
+  const failure = (error: string): RunResult => ({ status: 'error', error, summary })
+
+  const sends = turn.flatMap(message =>
+    message.role === 'toolResult' && message.toolName === CHANNEL_TOOL ? [message] : [],
+  )
+  if (sends.some(send => !send.isError)) return { status: 'success', error: null, summary }
+  const to = addresseeOf(messages[start], undefined, true)
+  if (to && !hasBot(to)) return failure(`Its bot “${to.account_id}” isn’t this companion’s any more. Nothing was sent.`)
+  if (sends.length > 0) return failure(plainText(sends.at(-1)!).trim())
+  if (!to) return { status: 'success', error: null, summary }
+  // In a very long run what was sent may stand in its summary by now.
+  const { timestamp } = messages[start]!
+  const isWhole = !messages.some(message => message.metadata?.compaction && message.timestamp >= timestamp)
+  return { status: isWhole ? 'nothing sent' : 'success', error: null, summary }
+}

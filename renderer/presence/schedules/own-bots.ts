@@ -1,0 +1,31 @@
+// The companion's bots, through which its schedules can reach somebody.
+import { CHANNEL_IDS, type ChannelAccount } from '../../../bridge/records/channels.ts'
+import { useBridge } from '../../store/use-app-store.tsx'
+import { useReading } from '../../ui/use-reading.ts'
+import { channelDisplayName, type ScheduleDelivery } from './schedule-prompt.ts'
+
+/** By channel; one whose list couldn't be read is absent. */
+export type OwnBots = Map<string, ChannelAccount[]>
+
+export function useOwnBots(agentId: string | null): OwnBots {
+  const bridge = useBridge()
+  const bots = useReading(agentId, async () => {
+    const read = async (channelId: (typeof CHANNEL_IDS)[number]) => {
+      const accounts = await bridge.listChannelAccounts(channelId, agentId!).catch(() => null)
+      return accounts ? [[channelId, accounts.filter(({ here, mine }) => here && mine)] as const] : []
+    }
+    return new Map((await Promise.all(CHANNEL_IDS.map(read))).flat())
+  })
+  return bots.value ?? new Map()
+}
+
+/** Why a schedule reaches nobody through its bot; null when it does, or as long as that isn't known. */
+export function whyUnsent(delivery: ScheduleDelivery, bots: OwnBots): string | null {
+  const own = delivery.kind === 'channel' && bots.get(delivery.channelId)
+  if (!own) return null
+  const bot = own.find(({ name, accountId }) => [name, accountId].includes(delivery.name))
+  const meant = `It should send to ${channelDisplayName(delivery.channelId)} (${delivery.name})`
+  if (!bot) return `${meant}, but this companion doesn’t have that bot any more.`
+  // One that is only starting isn't spoken of.
+  return bot.running || (bot.enabled && !bot.problem) ? null : `${meant}, but that bot isn’t running.`
+}
