@@ -54,7 +54,9 @@ export const shellTool: Tool = {
   },
   async run(input, context) {
     const command = text(input, 'command')
-    const limit = Math.min(Math.max(Number(input.timeout) || 120_000, 1_000), 600_000)
+    const asked = Math.max(Number(input.timeout), 0) || 120_000
+    // Nobody means less than a second.
+    const limit = Math.min(asked < 1_000 ? asked * 1_000 : asked, 600_000)
     const isStrangers = context.onlyConversation !== undefined
     const secrets = isStrangers ? {} : await context.store.secretValues(context.agentId)
     context.signal.throwIfAborted()

@@ -177,7 +177,7 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
 }
 
 /** These say something to the person themselves, as those of an application may. */
-const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion']
+const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion', 'ask_user_question']
 
 /** A model may have nothing to add to its last tool; but a question that got no word at all looks like a fault. */
 async function closeSilent(exchange: Exchange): Promise<void> {

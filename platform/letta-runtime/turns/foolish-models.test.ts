@@ -146,11 +146,12 @@ test.each([
 test('a question that ends without a word after a tool says so', async () => {
   let words = ''
   const { client, chat } = await chatWith(request =>
-    request.messages.at(-1)!.role === 'tool' ? words : { tool: 'LS', input: { path: '.' } },
+    request.messages.at(-1)!.role === 'tool' ? words : { tool: 'LS', input: null },
   )
   const last = async () => ((await client.history(chat)).at(-1) as Json).content
   expect((await client.say(chat, 'What is here?')).at(-1)).toMatchObject({ success: true })
   expect(await last()).toContain('large ended its turn without a word.')
+  expect((await client.history(chat)).at(-2)).toMatchObject({ tool_return: '(empty folder)' })
   words = 'Nothing.'
   await client.say(chat, 'And now?')
   expect(await last()).toBe('Nothing.')

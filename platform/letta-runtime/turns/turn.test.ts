@@ -48,7 +48,9 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
   expect(readFileSync(join(client.folder, 'c.txt'), 'utf8')).toBe('changed')
 
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
-  const shell = await client.say(chat, '!call Bash {"command":"cat c.txt; exit 3"}\n!say $result')
+  // Its limit was meant in seconds.
+  const command = '{"command":"sleep 1.1; cat c.txt; exit 3","timeout":30}'
+  const shell = await client.say(chat, `!call Bash ${command}\n!say $result`)
   expect(textOf(shell)).toBe('changed\nExit code 3.')
   // The person's home, as for every other tool, and not the runtime's own.
   await client.say(

@@ -48,7 +48,8 @@ export function storedParts({ content }: LibraryAnswer, earlier: StoredMessage[]
     const isNew = call.id !== '' && !ids.has(call.id) && !/^(?:call_?|tool_?)?\d{1,3}$/.test(call.id)
     const id = isNew ? call.id : plainCallId(crypto.randomUUID())
     ids.add(id)
-    const input = argumentsError ? { [UNREADABLE]: argumentsError } : call.arguments
+    const isNone = argumentsError?.endsWith('Received arguments:\nnull')
+    const input = argumentsError && !isNone ? { [UNREADABLE]: argumentsError } : call.arguments
     return { ...call, id, name: call.name || 'unnamed', arguments: input }
   })
 }
