@@ -293,6 +293,17 @@ test('a transcript that would become too large moves its summarised part to an a
   expect(older).toMatchObject({ summary: 'Main chat (earlier messages)', in_context_message_ids: [] })
   expect(await ids(reopened, { conversation_id: older!.id })).toEqual(['m1', 'm2'])
   expect(await reopened.searchMessages(agent.id, 'otter', 9)).toMatchObject([{ id: 'm1', conversation_id: older!.id }])
+  // Each file is a transcript of its own: its header names its chat, and each entry follows the one before it.
+  const chats = join(home, 'lc-local-backend', 'conversations')
+  for (const name of readdirSync(chats)) {
+    const text = readFileSync(join(chats, name, 'messages.jsonl'), 'utf8')
+    const [header, ...entries] = text
+      .trimEnd()
+      .split('\n')
+      .map(line => JSON.parse(line))
+    expect(header.id).toBe(JSON.parse(readFileSync(join(chats, name, 'conversation.json'), 'utf8')).id)
+    expect(entries.map(entry => entry.parentId)).toEqual([null, ...entries.slice(0, -1).map(entry => entry.id)])
+  }
 })
 
 test('a fork has the same history under new ids and goes its own way', async () => {

@@ -258,6 +258,11 @@ export class Transcript {
     return this.#lastEntryId
   }
 
+  /** The lines as they stand, a few hundred at a time. */
+  blocks(from: number): AsyncGenerator<RawLine[]> {
+    return this.#blocksForward(from)
+  }
+
   async *#blocksForward(from: number): AsyncGenerator<RawLine[]> {
     const end = this.#size ?? (await this.size())
     if (from >= end) return
@@ -282,7 +287,7 @@ export class Transcript {
   }
 }
 
-interface RawLine {
+export interface RawLine {
   at: number
   bytes: Buffer
 }
@@ -318,7 +323,7 @@ function* entriesOf(lines: RawLine[]): Generator<Line> {
 }
 
 /** Null for the first line, which names the session, and for a damaged one, which must not cost the others. */
-function parseEntry(bytes: Buffer): Entry | null {
+export function parseEntry(bytes: Buffer): Entry | null {
   try {
     const entry = JSON.parse(bytes.toString())
     return entry.type === 'message' || entry.type === 'compaction' ? entry : null
