@@ -10,6 +10,7 @@ import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
 import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { stopBeforeRemoval } from './turn/stop-turn.ts'
+import { toolsToLend } from './turn/turn-tools.ts'
 
 interface Needs extends Pick<MessageRoad, 'live' | 'execution' | 'fences' | 'followups'> {
   models: Models
@@ -43,6 +44,7 @@ export function createChat({ live, execution, fences, followups, models, ...room
     chatPreferences,
     ...beforeRemoval,
     forLowerRooms: {
+      toolsToLend: (agentId: string, chatId: string) => toolsToLend(road, agentId, chatId),
       watchDestination: (place: WatchedPlace) => new WatchedDestination(road, place),
       chatModeHelpers: chatModeHelpers(live, road.forgetListings),
     },

@@ -18,6 +18,7 @@ import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
 import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
 import { sendMessageForIpc } from './turn/send-message.ts'
+import { toolsToLend } from './turn/turn-tools.ts'
 
 type LiveFixture = Awaited<ReturnType<typeof liveFixture>>
 
@@ -49,7 +50,10 @@ export function withRoad(fixture: LiveFixture, execution = new Execution(fixture
     forgetListings: () => {},
     listModels: async () => [],
   }
-  fixture.serve({ watchDestination: place => new WatchedDestination(road, place) })
+  fixture.serve({
+    watchDestination: place => new WatchedDestination(road, place),
+    toolsToLend: (...chat) => toolsToLend(road, ...chat),
+  })
 
   function send(agentId: string, text: string, input: Partial<SendMessageInput> = {}) {
     const conversationId = mainChatId(agentId)

@@ -1,6 +1,13 @@
 // The one connection to the backend: begun, lost, found again and ended here, and nowhere else.
 import { setTimeout as wait } from 'node:timers/promises'
-import { type AgentClient, createAgentClient, LettaConnectionError, type SocketClass } from '#letta-client'
+import {
+  type AgentClient,
+  createAgentClient,
+  LettaConnectionError,
+  type SocketClass,
+  type ToolsFor,
+} from '#letta-client'
+import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
@@ -182,7 +189,7 @@ export class BackendConnection {
       let detail: string
       if (backend === 'remote') {
         if (!config.serverUrl) throw new Error('Add your Letta server URL in Settings.')
-        client = this.#clientAt(config.serverUrl, config.serverToken)
+        client = this.#clientAt(config.serverUrl, config.serverToken, this.#toolsFor)
         detail = config.serverUrl
       } else {
         server = await this.#startRuntime(config, cancelled)
@@ -194,7 +201,7 @@ export class BackendConnection {
         })
         stopIfOver()
         this.#rooms.clearQuarantineForNewRuntime(this.#identityOf(config))
-        client = this.clientFor(server.endpoint)
+        client = this.#clientAt(server.endpoint.url, server.endpoint.token, this.#toolsFor)
         detail = backend === 'cloud' ? 'Ruror Oviva' : 'This computer'
       }
       await client.agents.list({ limit: 1 })
@@ -269,7 +276,7 @@ export class BackendConnection {
 
     server.onRecovered(endpoint => {
       if (!isCurrent()) return
-      this.#client = this.clientFor(endpoint)
+      this.#client = this.#clientAt(endpoint.url, endpoint.token, this.#toolsFor)
       this.#rooms.clearQuarantineForNewRuntime(this.runtimeIdentity())
       this.#pointAt(endpoint)
       this.setConnection(ready)
@@ -401,9 +408,13 @@ export class BackendConnection {
     return this.#clientAt(url, token)
   }
 
-  #clientAt(url: string, token: string): AgentClient {
-    return createAgentClient({ backend: 'remote', ...targetAt(url, token), WebSocket: this.#socketClass })
+  /** `toolsFor` is given to the one that everybody shares: the runtime asks one client for tools. */
+  #clientAt(url: string, token: string, toolsFor?: ToolsFor): AgentClient {
+    const lends = toolsFor && { toolsFor }
+    return createAgentClient({ backend: 'remote', ...targetAt(url, token), WebSocket: this.#socketClass, ...lends })
   }
+
+  #toolsFor: ToolsFor = (agentId, id) => this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id)
 
   /** Leads the control connection and the channel gateway to the runtime. */
   #pointAt(endpoint: RuntimeEndpoint | null): void {

@@ -1,3 +1,4 @@
+import type { ClientTool } from '#letta-client'
 import type { ChatRow } from '../../bridge/records/chat.ts'
 import type { RuntimeEndpoint } from '../runtime/runtime-manager.ts'
 import type { RuntimeBackend } from './cloud-link.ts'
@@ -47,5 +48,7 @@ export interface HigherRooms {
   isRecordedHistoryVolume(chatId: string): boolean
   /** Shows the replies of a chat that has moved as the chat shows its own. */
   watchDestination(place: WatchedPlace): DestinationWatch
+  /** What a companion may use where no reply of this application lends it tools. */
+  toolsToLend(agentId: string, chatId: string): Promise<ClientTool[]>
   chatModeHelpers: ChatModeHelpers
 }

@@ -66,6 +66,7 @@ function idleRooms(): HigherRooms {
     markAutomaticRows: async (_chatId, rows) => rows,
     isRecordedHistoryVolume: () => false,
     watchDestination: unseenReplies,
+    toolsToLend: async () => [],
     chatModeHelpers: { createChat: needsChats, renameChat: needsChats, idle: needsChats },
   }
 }

@@ -1,8 +1,14 @@
 import { messageOf } from '../../ground/message-of.ts'
 import type { ExternalToolCallFrame } from '../letta-runtime/protocol/pushed-frames.ts'
-import type { ClientTool, ClientToolResult } from './contract.ts'
-import type { Line } from './line.ts'
+import type { Connection } from './connection.ts'
+import type { ClientTool, ClientToolResult, Frame } from './contract.ts'
 import { failure, resultFrame } from './tool-result.ts'
+
+/** Where results go: a line, which may have to be opened again for them. */
+export interface WayBack {
+  connect(): Promise<Connection>
+  tell(frame: Frame): void
+}
 
 interface Call {
   frame: ExternalToolCallFrame
@@ -12,10 +18,10 @@ interface Call {
 /** The tools that a session lends to the runtime. They run here, several at once, also after the turn. */
 export class ClientTools {
   readonly #tools: ClientTool[]
-  readonly #line: Line
+  readonly #line: WayBack
   readonly #running = new Map<string, Call>()
 
-  constructor(tools: ClientTool[], line: Line) {
+  constructor(tools: ClientTool[], line: WayBack) {
     this.#tools = tools
     this.#line = line
   }
@@ -28,7 +34,7 @@ export class ClientTools {
   call(frame: ExternalToolCallFrame): boolean {
     const tool = this.#tools.find(({ name }) => name === frame.tool_name)
     if (!tool) return false
-    if (!this.#running.has(frame.request_id)) void this.#run(tool, frame)
+    void this.run(tool, frame)
     return true
   }
 
@@ -48,8 +54,9 @@ export class ClientTools {
     this.#running.clear()
   }
 
-  async #run(tool: ClientTool, frame: ExternalToolCallFrame): Promise<void> {
+  async run(tool: ClientTool, frame: ExternalToolCallFrame): Promise<void> {
     const id = frame.request_id
+    if (this.#running.has(id)) return
     const cancel = new AbortController()
     this.#running.set(id, { frame, cancel })
     const result = await resultOf(() => tool.execute(frame.tool_call_id, frame.input, cancel.signal))

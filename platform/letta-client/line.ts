@@ -1,9 +1,11 @@
 import type { PushedFrame } from '../letta-runtime/protocol/pushed-frames.ts'
 import type { Request } from '../letta-runtime/protocol/requests.ts'
 import { type BodyOf, Connection } from './connection.ts'
-import type { AppServerOptions, Frame, RuntimeScope } from './contract.ts'
+import type { AppServerOptions, Frame, RuntimeScope, ToolsFor } from './contract.ts'
 import { LettaError } from './errors.ts'
-import { failure, resultFrame } from './tool-result.ts'
+import { ToolLender } from './tool-lender.ts'
+
+const REOPEN_MS = 1000
 
 /** Who listens to one chat. */
 export interface Listener {
@@ -23,12 +25,14 @@ export function chatOf({ agent_id, conversation_id }: RuntimeScope): string {
 export class Line {
   readonly #options: () => AppServerOptions
   readonly #listeners = new Map<string, Listener[]>()
+  readonly #lender: ToolLender
   #connection: Connection | undefined
   #closed = false
 
   /** `options` are read when the socket is opened, where they may fail. */
-  constructor(options: () => AppServerOptions) {
+  constructor(options: () => AppServerOptions, toolsFor?: ToolsFor) {
     this.#options = options
+    this.#lender = new ToolLender(toolsFor, this)
   }
 
   async connect(): Promise<Connection> {
@@ -64,22 +68,32 @@ export class Line {
 
   async close(): Promise<void> {
     this.#closed = true
+    this.#lender.close()
     await this.#connection?.close()
   }
 
   #open(): Connection {
     const connection = new Connection(this.#options())
     connection.onMessage(frame => this.#route(frame as unknown as PushedFrame, connection))
+    if (this.#lender.lends) this.#offerTools(connection)
     return connection
+  }
+
+  /** The runtime turns to this socket, so a lost one is replaced before somebody here needs it. */
+  #offerTools(connection: Connection): void {
+    connection.onDisconnect(() => {
+      setTimeout(() => this.#closed || this.connect().catch(() => {}), REOPEN_MS).unref()
+    })
+    // An older server doesn't know the request, and asks for no tools.
+    connection.opened.then(() => connection.ask('lend_tools', {})).catch(() => {})
   }
 
   #route(frame: PushedFrame, connection: Connection): void {
     if (!('runtime' in frame)) return
     const listeners = this.#listeners.get(chatOf(frame.runtime)) ?? []
-    const taken = listeners.some(listener => listener.receive(frame))
-    if (!taken && frame.type === 'external_tool_call') {
-      // The runtime would wait for a tool whose session is gone.
-      connection.send(resultFrame(frame, failure(`The tool ${frame.tool_name} is no longer available.`)))
-    }
+    if (listeners.some(listener => listener.receive(frame))) return
+    if (frame.type === 'tools_wanted') void this.#lender.give(frame, connection)
+    else if (frame.type === 'external_tool_call') void this.#lender.call(frame, connection)
+    else if (frame.type === 'external_tool_cancel') this.#lender.cancel(frame.request_id)
   }
 }

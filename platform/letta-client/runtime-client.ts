@@ -21,7 +21,7 @@ export class RuntimeClient implements AgentClient {
 
   constructor(options: RemoteClientOptions) {
     this.#options = options
-    this.#line = new Line(() => options)
+    this.#line = new Line(() => options, options.toolsFor)
   }
 
   readonly agents: AgentClient['agents'] = {

@@ -19,6 +19,7 @@ import { ChannelTool } from './turns/channel-tool.ts'
 import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
 import { Reflections } from './turns/reflections.ts'
+import { ToolLender } from './turns/tool-lender.ts'
 
 export class Runtime {
   readonly store: Store
@@ -35,6 +36,7 @@ export class Runtime {
   readonly skills: Skills
   readonly permissions: Permissions
   readonly channelTool: ChannelTool
+  readonly toolLender: ToolLender
   readonly openTurns: OpenTurns
   private readonly told: StateFile<string[]>
   private readonly toolsets: StateFile<Record<string, string>>
@@ -71,6 +73,7 @@ export class Runtime {
     this.skills = new Skills(stateFolder)
     this.permissions = new Permissions(file('permissions.json', {}))
     this.channelTool = new ChannelTool(file('channel-bots.json', []))
+    this.toolLender = new ToolLender(file('tool-lender.json', false))
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
     this.told = file('told.json', [])
     this.toolsets = file('toolsets.json', {})

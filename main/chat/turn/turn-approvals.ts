@@ -15,18 +15,14 @@ const QUESTION = 'AskUserQuestion'
 const SETTLED: PermissionAnswer = { behavior: 'deny', message: 'Nobody waits for this answer any more.' }
 const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ended.', interrupt: true }
 
+/** The names of those that run without asking the person: they ask themselves, or do nothing that would need it. */
+export const freeTools = ({ followups, toolLenders }: MessageRoad): Set<string> =>
+  new Set([QUESTION_TOOL_NAME, ...followups.toolNames, ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? [])])
+
 /** Answers the runtime when it asks whether a tool may run. */
-export function permissionCallback(
-  { live, toolLenders, followups }: MessageRoad,
-  turn: Turn,
-  manualOnly: boolean,
-): PermissionCallback {
-  // They ask the person themselves, or do nothing that would need asking.
-  const alwaysAllowed = new Set([
-    QUESTION_TOOL_NAME,
-    ...followups.toolNames,
-    ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? []),
-  ])
+export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: boolean): PermissionCallback {
+  const { live } = road
+  const alwaysAllowed = freeTools(road)
   return async (toolName, input, context) => {
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }

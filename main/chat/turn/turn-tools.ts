@@ -1,28 +1,28 @@
 // What the application lends to a companion for one reply.
 import type { ConversationSummary, MissingTools } from '../../../bridge/records/chat.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
-import type { AgentTool } from '../../tools/agent-tool.ts'
+import type { AgentTool, ToolOccasion } from '../../tools/agent-tool.ts'
 import { createQuestionTool } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
 import type { RunningTurn } from './running-turn.ts'
 import type { Send } from './send.ts'
-import { questionCallback } from './turn-approvals.ts'
+import { freeTools, questionCallback } from './turn-approvals.ts'
 
 /** A connector that fails costs the reply only its own tools. Stop ends the wait at once; the connects go on. */
 export async function connectorTools(
   road: MessageRoad,
   agentId: string,
-  signal: AbortSignal,
-  onMissing: (missing: MissingTools) => void,
+  signal?: AbortSignal,
+  onMissing?: (missing: MissingTools) => void,
 ): Promise<AgentTool[]> {
   if (road.fences.isManualOnlyRecovery(agentId)) return []
   const warn = (message: string) => console.warn(`[connectors] ${message}`)
   const gathering = road.connectorToolsFor(agentId, missing => {
     warn(`${missing.connector}: ${missing.reason}`)
-    onMissing(missing)
+    onMissing?.(missing)
   })
   return unlessAborted(gathering, signal).catch(error => {
-    if (!signal.aborted) warn(error.message)
+    if (!signal?.aborted) warn(error.message)
     return []
   })
 }
@@ -39,16 +39,40 @@ export async function followupTools(
 
 /** `gathered` are the tools that had to be waited for; they come first. */
 export function turnTools(road: MessageRoad, turn: RunningTurn, agentId: string, gathered: AgentTool[]): AgentTool[] {
-  // They run on this computer, with its files and its accounts; another place gets none of them.
-  const lenders = turn.executionClient ? [] : road.toolLenders
-  const { control } = road.live
-  const generation = control.controlGeneration()
+  const isLive = untilRuntimeEnds(road)
   // A session stays open for a tool that still runs, also when the runtime that would take its result is gone.
-  const isLive = () => !turn.sessionClosed && control.controlGeneration() === generation
-  const occasion = { agentId, conversationId: turn.conversationId, isLive }
-  return [
+  const occasion = { agentId, conversationId: turn.conversationId, isLive: () => !turn.sessionClosed && isLive() }
+  const tools = [
     ...gathered,
-    ...lenders.flatMap(lender => lender.toolsFor(occasion)),
+    // They run on this computer, with its files and its accounts; another place gets none of them.
+    ...(turn.executionClient ? [] : ownTools(road, occasion)),
     createQuestionTool(questionCallback(road, turn)),
-  ].map(tool => turn.trackTool(tool))
+  ]
+  return withFreedom(road, tools).map(tool => turn.trackTool(tool))
+}
+
+/**
+ * The same for what runs without a reply of this application: a schedule, a command, the answer to a report, and helpers that
+ * have outlived their reply. Questions are the runtime's own there.
+ */
+export async function toolsToLend(road: MessageRoad, agentId: string, chatId: string): Promise<AgentTool[]> {
+  const { followups, fences, live } = road
+  if (fences.isManualOnlyRecovery(agentId)) return []
+  const occasion = { agentId, conversationId: chatId, isLive: untilRuntimeEnds(road) }
+  const now = new Date(live.clock.now()).toISOString()
+  const gathered = await Promise.all([followups.toolsFor(agentId, chatId, now), connectorTools(road, agentId)])
+  return withFreedom(road, [...gathered.flat(), ...ownTools(road, occasion)])
+}
+
+const ownTools = ({ toolLenders }: MessageRoad, occasion: ToolOccasion) =>
+  toolLenders.flatMap(lender => lender.toolsFor(occasion))
+
+function withFreedom(road: MessageRoad, tools: AgentTool[]): AgentTool[] {
+  const free = freeTools(road)
+  return tools.map(tool => (free.has(tool.name) ? { ...tool, needsNoPermission: true } : tool))
+}
+
+function untilRuntimeEnds({ live: { control } }: MessageRoad): () => boolean {
+  const generation = control.controlGeneration()
+  return () => control.controlGeneration() === generation
 }

@@ -2,7 +2,7 @@ import type { SocketClass } from './app-server.ts'
 import type { Query, QueryOptions } from './query.ts'
 import type { AgentRecord, ConversationRecord, MessageRecord, ModelSettings } from './records.ts'
 import type { Computers, Repositories } from './service.ts'
-import type { Session, SessionOptions } from './session.ts'
+import type { ClientTool, Session, SessionOptions } from './session.ts'
 
 export interface RemoteClientOptions {
   /** A runtime of this computer, or a person's own server. */
@@ -11,7 +11,15 @@ export interface RemoteClientOptions {
   url: string
   authToken?: string
   WebSocket?: SocketClass
+  /**
+   * Gives the tools for what runs in a chat without a session of this client: replies that a schedule or a command began,
+   * and helpers that have outlived their session. The line is then kept open.
+   */
+  toolsFor?: ToolsFor
 }
+
+/** The conversation is "default" for the agent's main chat. */
+export type ToolsFor = (agentId: string, conversationId: string) => Promise<ClientTool[]>
 
 export interface CloudClientOptions {
   backend: 'cloud'

@@ -39,6 +39,8 @@ export interface ClientTool {
    * and nobody knows which.
    */
   changesFiles?: boolean
+  /** Nobody is asked about its calls. */
+  needsNoPermission?: boolean
   execute(toolCallId: string, args?: Record<string, unknown>, signal?: AbortSignal): Promise<ClientToolResult>
 }
 

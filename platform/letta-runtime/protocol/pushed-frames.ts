@@ -136,6 +136,13 @@ export interface TurnFinishedFrame {
   otids: string[]
 }
 
+/** Work begins for which no session lends tools. Answered by `tools_lent`. */
+export interface ToolsWantedFrame {
+  type: 'tools_wanted'
+  request_id: string
+  runtime: Scope
+}
+
 /** A companion calls `MessageChannel`. */
 export interface ChannelCallFrame {
   type: 'channel_call'
@@ -169,3 +176,4 @@ export type PushedFrame =
   | ExternalToolCallFrame
   | ExternalToolCancelFrame
   | TurnFinishedFrame
+  | ToolsWantedFrame

@@ -63,6 +63,8 @@ export interface ExternalTool {
   parameters: Json
   /** False: no call changes a file of the client's computer. True: a program does that may change any. */
   changesFiles?: boolean
+  /** The client would allow every call by itself, so nobody is asked. */
+  needsNoPermission?: boolean
 }
 
 /** The session's client-side tools, the whole list each time. The runtime calls them with `external_tool_call`. */
@@ -85,6 +87,23 @@ export interface ExternalToolResult {
   tool_call_id: string
   content: ({ type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string })[]
   is_error: boolean
+}
+
+/**
+ * From now on this socket lends tools to work that no session stands for, and gets `tools_wanted`. It also runs the calls
+ * of tools whose session has been closed since.
+ */
+export interface LendTools {
+  type: 'lend_tools'
+  request_id: string
+}
+
+/** Not answered by a `_response` frame. */
+export interface ToolsLent {
+  type: 'tools_lent'
+  /** That of the `tools_wanted`. */
+  request_id: string
+  tools: ExternalTool[]
 }
 
 /** The permission mode of the chat, also while a turn runs. */
@@ -306,6 +325,8 @@ export type Request =
   | RuntimeStartRequest
   | ExternalToolsUpdate
   | ExternalToolResult
+  | LendTools
+  | ToolsLent
   | ChangeDeviceState
   | InputRequest
   | AbortRequest

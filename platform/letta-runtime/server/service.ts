@@ -85,6 +85,7 @@ export class Service {
         runtime.audience.connections.delete(connection)
         chats.disconnected(connection)
         runtime.channelTool.forget(connection)
+        runtime.toolLender.forget(connection)
       },
     }
   }

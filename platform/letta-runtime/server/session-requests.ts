@@ -62,6 +62,17 @@ export const sessionRequests: Handlers = {
     return null
   },
 
+  lend_tools({ runtime, connection }) {
+    runtime.toolLender.arrive(connection)
+    return {}
+  },
+
+  tools_lent({ runtime, frame }) {
+    const { request_id = '', tools } = frame
+    runtime.toolLender.settle({ type: 'tools_lent', request_id, tools: Array.isArray(tools) ? tools : [] })
+    return null
+  },
+
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)

@@ -57,6 +57,8 @@ export interface Tool {
    * change any.
    */
   changesFiles?: boolean | undefined
+  /** Its owner would allow every call by itself. */
+  needsNoPermission?: boolean | undefined
   /** Arguments that don't change what it does. */
   besides?: string[]
   /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */

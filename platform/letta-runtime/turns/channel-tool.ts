@@ -7,6 +7,7 @@ import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/request
 import type { StateFile } from '../system/state-file.ts'
 import { pathFrom } from '../tools/places.ts'
 import { type Input, optional, record, string, type Tool, type ToolContext } from '../tools/tool.ts'
+import { Partner } from './partner.ts'
 
 export const CHANNEL_TOOL = 'MessageChannel'
 
@@ -51,8 +52,7 @@ export class ChannelTool {
   /** Kept over a restart: a schedule that is due at the start mustn't find its companion without the tool. */
   readonly #file: StateFile<ChannelOffer['bots']>
   #bots: ChannelOffer['bots']
-  #gateway: Connection | null = null
-  readonly #arrivals = new Set<() => void>()
+  readonly #gateway = new Partner()
   readonly #open = new Map<string, { gateway: Connection; settle(answer: Answer): void }>()
 
   constructor(file: StateFile<ChannelOffer['bots']>) {
@@ -62,9 +62,8 @@ export class ChannelTool {
 
   offer(gateway: Connection, bots: ChannelOffer['bots']): void {
     const changed = JSON.stringify(bots) !== JSON.stringify(this.#bots)
-    this.#gateway = gateway
     this.#bots = bots
-    for (const arrived of this.#arrivals) arrived()
+    this.#gateway.arrive(gateway)
     if (changed) this.#file.write(bots)
   }
 
@@ -73,7 +72,7 @@ export class ChannelTool {
   }
 
   forget(connection: Connection): void {
-    if (this.#gateway === connection) this.#gateway = null
+    this.#gateway.leave(connection)
     for (const { gateway, settle } of this.#open.values()) {
       if (gateway === connection) settle({ outcome: 'unknown', text: '' })
     }
@@ -113,7 +112,7 @@ export class ChannelTool {
   }
 
   async #ask(question: Question, signal: AbortSignal): Promise<Answer> {
-    const gateway = await this.#whenThere(signal)
+    const gateway = await this.#gateway.whenHere(signal, GATEWAY_PATIENCE_MS)
     if (!gateway) throw new Error('The channel service isn’t running on this computer, so nothing was sent.')
     const request_id = `channel-${randomUUID()}`
     const { promise, resolve: settle, reject } = Promise.withResolvers<Answer>()
@@ -128,22 +127,6 @@ export class ChannelTool {
       signal.removeEventListener('abort', stopped)
       this.#open.delete(request_id)
     })
-  }
-
-  async #whenThere(signal: AbortSignal): Promise<Connection | null> {
-    if (!this.#gateway?.open && !signal.aborted) {
-      const { promise, resolve: goOn } = Promise.withResolvers<void>()
-      const arrived = () => goOn()
-      const timer = setTimeout(arrived, GATEWAY_PATIENCE_MS)
-      this.#arrivals.add(arrived)
-      signal.addEventListener('abort', arrived)
-      await promise
-      clearTimeout(timer)
-      this.#arrivals.delete(arrived)
-      signal.removeEventListener('abort', arrived)
-    }
-    signal.throwIfAborted()
-    return this.#gateway?.open ? this.#gateway : null
   }
 }
 

@@ -5,6 +5,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { ExternalTool, ExternalToolResult } from '../protocol/requests.ts'
 import type { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { record, type Tool, type ToolResult } from '../tools/tool.ts'
+import type { Offer } from './tool-lender.ts'
 
 interface Call {
   name: string
@@ -27,7 +28,7 @@ function giveUp(call: Call): void {
 const IN_BACKGROUND = 'run_in_background'
 
 export class ClientTools {
-  private offered: { connection: Connection; tools: ExternalTool[] } | null = null
+  private offered: Offer | null = null
   private readonly calls = new Map<string, Call>()
   private readonly scope: Scope
   private readonly late: (notification: string) => void
@@ -55,9 +56,10 @@ export class ClientTools {
     }
   }
 
-  tools(): Tool[] {
-    const { connection, tools } = this.offered ?? { tools: [] }
-    return tools.map(({ name, description, parameters, changesFiles }) => {
+  /** Those of the session, or others that were lent. */
+  tools(offer = this.offered): Tool[] {
+    const { connection, tools } = offer ?? { tools: [] }
+    return tools.map(({ name, description, parameters, changesFiles, needsNoPermission }) => {
       const { properties = {}, required = [] } = parameters as {
         properties?: Record<string, unknown>
         required?: string[]
@@ -68,6 +70,7 @@ export class ClientTools {
         description,
         kind: 'client',
         changesFiles,
+        needsNoPermission,
         parameters: ownSwitch
           ? parameters
           : {

@@ -229,14 +229,12 @@ async function toolsFor(
 ): Promise<Tool[]> {
   const { scope } = loop
   const { guest, limits } = place
-  // The tools that the person's session lends, such as their calendar, aren't for a guest.
-  const lent = guest ? [] : loop.clientTools.tools()
   const set = toolsOf(place.toolset ?? runtime.toolsetOf(scope), skillTool(runtime.skills, skills), further)
   const own = guest?.known === false ? set.filter(tool => !memoryTools.includes(tool)) : set.map(tellingOfStrangers)
   if (place.toolset) return own
   const all = [
     ...runtime.channelTool.tools(scope.agent_id, guest),
-    ...lent,
+    ...(await lentTools(runtime, loop, place)),
     ...(await runtime.mods.tools(scope.agent_id)),
     ...own,
   ]
@@ -244,4 +242,15 @@ async function toolsFor(
   const named = new Map<string, Tool>()
   for (const tool of all) if (!named.has(tool.name)) named.set(tool.name, tool)
   return [...named.values()].filter(({ name }) => limits?.allowedTools.has(name) ?? true)
+}
+
+/** The application's own tools, such as the person's calendar. They aren't for a guest. */
+async function lentTools(runtime: Runtime, loop: ChatLoop, { guest, limits, from, signal }: Place): Promise<Tool[]> {
+  if (guest) return []
+  const { clientTools, scope } = loop
+  const ofSession = clientTools.tools()
+  // What begins by itself may meet the tools of a session that ends, or of one whose message still waits.
+  if (limits || (from && ofSession.length > 0)) return ofSession
+  const lent = await runtime.toolLender.toolsFor(scope, signal, !from)
+  return lent ? clientTools.tools(lent) : ofSession
 }

@@ -49,6 +49,7 @@ export async function permit(
   }
   const verdict = await runtime.mods.permission(agentId, tool.name, call.arguments)
   if (verdict === 'deny') return { behavior: 'deny', message: 'A mod does not allow this call.' }
+  if (tool.needsNoPermission && verdict !== 'ask') return null
   const isAllowed = (suggestions: Suggestion[] | null) =>
     !asksAnyway && (verdict === 'allow' ? suggestions?.length !== 0 : verdict !== 'ask' && suggestions === null)
   if (isAllowed(suggestions)) return null

@@ -27,7 +27,7 @@ import {
   showNewest,
 } from '../live-transcript.ts'
 import { STOP_GRACE_MS, STOPPED_BY_USER } from '../stop-turn.ts'
-import { approvalRequest, awaitAnswer } from '../turn-approvals.ts'
+import { approvalRequest, awaitAnswer, freeTools } from '../turn-approvals.ts'
 
 const NEWEST_MESSAGES = 30
 
@@ -187,6 +187,8 @@ export class WatchedDestination implements DestinationWatch {
       return { behavior: 'deny', message: 'The Letta account changed, so Tallowmere could not ask about this tool.' }
     }
     if (this.#isOwnReply()) return undefined
+    // What this application lends to the others' replies is as free as in its own.
+    if (this.connectionId === null && freeTools(this.#road).has(toolName)) return { behavior: 'allow' }
     this.beginTurn()
     return awaitAnswer(live, this, approvalRequest(toolName, input, context), {
       activity: ['Waiting for approval', 'approval'],

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
+import { type AgentTool, textResult } from '../../../tools/agent-tool.ts'
 import { chatsAtWork } from '../../history/history.ts'
 import { withRoad } from '../../road.fixture.ts'
 import { applyPermissionMode } from '../permission-mode.ts'
@@ -29,6 +30,49 @@ test('a scheduled reply is shown, asks for its permission, and tells of its end'
     expect(shown(chatId).map(row => row.kind)).toEqual(['user', 'assistant', 'tool_call', 'assistant']),
   )
   expect(await live.running.isAtWork()).toBe(false)
+})
+
+const toolNamed = (name: string): AgentTool => ({
+  name,
+  label: name,
+  description: name,
+  parameters: { type: 'object', properties: {} },
+  execute: async () => textResult(`${name} ran`),
+})
+
+/** With a tool that is always allowed and one that asks. */
+async function equipped() {
+  const house = await household()
+  const { road, eventsOf, chatId } = house
+  road.connectorToolsFor = async () => [toolNamed('mcp__notes__find')]
+  road.toolLenders.push({ toolsFor: () => [toolNamed('get_weather')], alwaysAllowed: ['get_weather'] })
+  async function allowNext() {
+    const { request } = await eventually(() => eventsOf('approval.requested')[0] ?? expect.fail('Nothing was asked.'))
+    respondApproval(road, chatId, request.requestId, { behavior: 'allow' })
+    return request.toolName
+  }
+  return { ...house, allowNext }
+}
+
+const both = '!call get_weather {}\n!call mcp__notes__find {}\n!say $results'
+
+test('a scheduled reply has the tools that the person’s own replies have, and asks as they do', async () => {
+  const { allowNext, chatId, eventsOf, finished, runsSchedule, shown } = await equipped()
+  await runsSchedule(both)
+  expect(await allowNext()).toBe('mcp__notes__find')
+  expect((await finished(chatId)).error).toBeUndefined()
+  expect(eventsOf('approval.requested')).toHaveLength(1)
+  expect(shown(chatId).at(-1)).toMatchObject({ text: 'get_weather ran\nmcp__notes__find ran' })
+})
+
+test('a helper keeps its tools when the reply that sent it has ended', async () => {
+  const { allowNext, agentId, chatId, eventsOf, say, shown } = await equipped()
+  const task = { description: 'Look', prompt: `!pause 500\n${both}`, run_in_background: true }
+  await say(agentId, `!call Task ${JSON.stringify(task)}\n!say It is on its way.`)
+  expect(eventsOf('approval.requested')).toEqual([])
+  expect(await allowNext()).toBe('mcp__notes__find')
+  await eventually(() => expect(JSON.stringify(shown(chatId))).toContain('get_weather ran\\nmcp__notes__find ran'))
+  expect(eventsOf('approval.requested')).toHaveLength(1)
 })
 
 test('the answer to somebody on Telegram is no news here', async () => {

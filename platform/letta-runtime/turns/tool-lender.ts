@@ -1,0 +1,62 @@
+// The application's tools for work that no session of it stands for: what schedules, reports and commands begin. They are
+// asked for anew each time, so they follow the person's settings.
+import { randomUUID } from 'node:crypto'
+import { unlessAborted } from '../../../ground/unless-aborted.ts'
+import type { Connection } from '../audience.ts'
+import type { Scope } from '../protocol/frames.ts'
+import type { ToolsWantedFrame } from '../protocol/pushed-frames.ts'
+import type { ExternalTool, ToolsLent } from '../protocol/requests.ts'
+import type { StateFile } from '../system/state-file.ts'
+import { Partner } from './partner.ts'
+
+/** The application comes a moment after the runtime, and again soon after a lost line. */
+const COMES_WITHIN_MS = 15_000
+/** Its connectors may have to be started. */
+const ANSWERS_WITHIN_MS = 20_000
+
+export interface Offer {
+  connection: Connection
+  tools: ExternalTool[]
+}
+
+export class ToolLender {
+  /** Whether there was ever one. A schedule that is due at the start mustn't find its companion without the tools. */
+  readonly #file: StateFile<boolean>
+  readonly #application = new Partner()
+  readonly #asked = new Map<string, (tools: ExternalTool[]) => void>()
+  #awaitedUntil: number
+
+  constructor(file: StateFile<boolean>) {
+    this.#file = file
+    this.#awaitedUntil = file.read() ? Date.now() + COMES_WITHIN_MS : 0
+  }
+
+  arrive(connection: Connection): void {
+    this.#application.arrive(connection)
+    if (!this.#file.read()) this.#file.write(true)
+  }
+
+  forget(connection: Connection): void {
+    if (this.#application.leave(connection)) this.#awaitedUntil = Date.now() + COMES_WITHIN_MS
+  }
+
+  settle({ request_id, tools }: ToolsLent): void {
+    this.#asked.get(request_id)?.(tools)
+  }
+
+  /** Null when nobody lends any. What nobody waits for is `unhurried`, and waits for the application itself. */
+  async toolsFor(runtime: Scope, signal: AbortSignal, unhurried: boolean): Promise<Offer | null> {
+    const connection = await this.#application.whenHere(signal, unhurried ? this.#awaitedUntil - Date.now() : 0)
+    if (!connection) return null
+    const request_id = `tools-${randomUUID()}`
+    const { promise, resolve } = Promise.withResolvers<ExternalTool[] | null>()
+    const timer = setTimeout(() => resolve(null), ANSWERS_WITHIN_MS)
+    this.#asked.set(request_id, resolve)
+    connection.send({ type: 'tools_wanted', request_id, runtime } satisfies ToolsWantedFrame)
+    const tools = await unlessAborted(promise, signal).finally(() => {
+      clearTimeout(timer)
+      this.#asked.delete(request_id)
+    })
+    return tools && { connection, tools }
+  }
+}
