@@ -41,8 +41,8 @@ test('an album and a text that Telegram cut are one message each, and a photo of
   album(bo, '2', 'Mine')
   await new Promise(resolve => setTimeout(resolve, 300))
   album(ana, '1')
-  const long = `${'a'.repeat(8191)} the end`
-  for (const piece of [long.slice(0, 4096), long.slice(4096, 8192), long.slice(8192)]) bot.write(ana, piece)
+  const words = 'word '.repeat(750).trim()
+  for (const piece of [words, 'a'.repeat(4096), `${'a'.repeat(100)} the end`]) bot.write(ana, piece)
   bot.write(ana, 'And then')
   await soon(() => texts('user_message')).toHaveLength(4)
   // In a busy group others write in between, and in a topic everything is a reply to its opening.
@@ -55,14 +55,14 @@ test('an album and a text that Telegram cut are one message each, and a photo of
   await soon(() => texts('user_message')).toHaveLength(5)
   const read = (await texts('user_message'))
     .slice(0, 4)
-    .map(text => [text.split('<attachment').length - 1, text.length > 8192])
+    .map(text => [text.split('<attachment').length - 1, text.length > 7000])
   expect(read.toSorted()).toEqual([
     [0, false],
     [0, true],
     [1, false],
     [4, false],
   ])
-  expect((await texts('user_message')).join()).toContain('a the end\n')
+  expect((await texts('user_message')).join()).toMatch(/word\na{4196} the end\n/)
 })
 
 test('polls, dice, places, replies and forwards reach the companion as words', async () => {
@@ -75,10 +75,10 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
   const location = { latitude: 47.1, longitude: 8.5 }
   const origin = { type: 'hidden_user', sender_user_name: 'Cleo <3' }
   for (const more of [
+    { text: 'Passed on', forward_origin: origin },
     { text: undefined, poll: { question: 'When?', options: [{ text: 'Now' }, { text: 'Later' }] } },
     { text: undefined, dice: { emoji: '🎲', value: 4 } },
     { text: undefined, location, venue: { title: 'Café Otter', address: 'Lake Road 1', location } },
-    { text: 'Passed on', forward_origin: origin },
     { text: 'Yes', reply_to_message: { message_id: 1, from: { id: bo.id, first_name: 'Bo' }, text: 'Shall "we"?' } },
   ])
     phone.write(ana, '', { more })
@@ -105,6 +105,24 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     `@wren @Ana and &lt;@${bo.id}> know`,
   ])
     expect(all).toContain(words)
+})
+
+test('forwards come with their comment, links with their address, and all of it says when it was written', async () => {
+  const { gateway, telegram, chat, person, texts } = await newStage()
+  const bot = telegram.newBot()
+  await gateway.addBot('telegram', bot.token, chat, { allowed_users: [`${ana.id}`] })
+  const date = Math.floor(Date.now() / 1000) - 9 * 3600
+  const link = { type: 'text_link', offset: 4, length: 9, url: 'https://example.org/ferry' }
+  const forward_origin = { type: 'hidden_user', sender_user_name: 'Cleo' }
+  bot.write(ana, 'Can I still go?', { more: { date } })
+  await new Promise(resolve => setTimeout(resolve, 100))
+  bot.write(ana, '', { more: { date, text: 'The timetable', entities: [link], forward_origin } })
+  bot.write(ana, '', { more: { date, text: 'It is off today', forward_origin } })
+  await soon(() => texts('user_message')).toHaveLength(1)
+  expect((await texts('user_message'))[0]).toMatch(
+    /forwarded_from="another chat">\nCan I still go\?\n\(Forwarded:\)\nThe timetable \(https:\/\/example.org\/ferry\)\n\(Forwarded:\)\nIt is off today\n/,
+  )
+  expect((await person.history(chat))[0].date).toBe(new Date(date * 1000).toISOString())
 })
 
 test('a start leaves a bot, also one that nobody ever wrote to, with the program that has taken it', async () => {

@@ -71,7 +71,7 @@ export class Intake {
     const content = notification(channel.id, accountId, received, files)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },
-      payload: { kind: 'message', content, otid, guest, again },
+      payload: { kind: 'message', content, otid, guest, again, sent_at: message.sentAt },
     })
   }
 

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { PNG } from 'pngjs'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
 import { newStage, soon } from './fixture/stage.ts'
@@ -115,6 +116,9 @@ test('long texts, files and reactions go out, and a result says what Telegram sa
   bot.trouble('sendMessage', 429)
   expect(await outcome(long)).toEqual(['success', 'Telegram took the message.', 'text 4000', 'text 4096', 'text 104'])
   expect((await outcome('Look', { action: 'upload-file', media: 'a.png' })).slice(2)).toEqual(['photo in a.png'])
+  writeFileSync(join(personsHome, 'tall.png'), PNG.sync.write(new PNG({ width: 10, height: 9_995 })))
+  const sentAs = async (media: string) => (await outcome('', { action: 'upload-file', media }))[2]?.split(' ')[0]
+  expect(await sentAs('tall.png')).toBe('document')
   expect((await outcome('', { action: 'upload-file', media: 'b.mp3' })).slice(1)).toEqual([
     `Telegram took the file ${join(personsHome, 'b.mp3')}`,
     'voice in b.mp3',

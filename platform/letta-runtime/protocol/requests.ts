@@ -144,7 +144,8 @@ export interface InputRequest {
   request_id: string
   runtime: Scope
   payload: // `again`: it may have been sent before; the chat takes it unless it has one with this `otid`.
-    | { kind: 'message'; content: InputContent; otid: string; guest?: Guest; again?: boolean }
+  // `sent_at`: when a guest wrote it, in milliseconds.
+    | { kind: 'message'; content: InputContent; otid: string; guest?: Guest; again?: boolean; sent_at?: number }
     | { kind: 'approval_response'; request_id: string; decision: ApprovalDecision }
 }
 

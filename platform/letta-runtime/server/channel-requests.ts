@@ -41,11 +41,16 @@ function isOneOf(origins: unknown): (guest: Guest) => boolean {
   return ({ origin }) => meant.has(JSON.stringify(origin))
 }
 
+const LATE_MS = 60_000
+
 /** A gateway that was cut off doesn't know whether its message arrived, and sends it again: it counts once. */
 export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMessage): Promise<void> {
-  const { guest, again } = record(call.frame.payload)
+  const { guest, again, sent_at } = record(call.frame.payload)
   const { mode, known, origin } = record(guest)
   if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
+  // The clocks of two computers differ.
+  if (typeof sent_at === 'number' && message.timestamp - sent_at >= LATE_MS)
+    message.metadata = { created_at: new Date(sent_at).toISOString() }
   const { otid } = message
   if (again === true && otid) {
     if (loop.holds(otid)) return

@@ -4,6 +4,9 @@ import type { MessageRecord, StoredMessage, TextPart, ToolCallPart } from './sto
 export const INCOMPLETE = '\n\n*(This answer is incomplete.)*'
 const UNANSWERED = '*(No answer came.)*'
 
+/** A message from Telegram or Discord may have waited there for hours. */
+export const writtenAt = ({ metadata, timestamp }: StoredMessage) => Date.parse(metadata?.created_at ?? '') || timestamp
+
 /** The records of a stored message on the wire: one for each of its parts, at least one. */
 export function messageRecords(
   message: StoredMessage,
@@ -12,7 +15,7 @@ export function messageRecords(
   const record = (part: number, message_type: string, fields: Record<string, unknown>): MessageRecord => ({
     id: recordId(message.id, part),
     message_type,
-    date: new Date(message.timestamp).toISOString(),
+    date: new Date(message.role === 'user' ? writtenAt(message) : message.timestamp).toISOString(),
     ...fields,
   })
   const compaction = message.metadata?.compaction

@@ -3,6 +3,7 @@
 import { withoutEcho } from '../models/asking/endless.ts'
 import { localTime } from '../models/local-time.ts'
 import { CutOff, type Model, plainText, TooLong } from '../models/model.ts'
+import { writtenAt } from '../store/message-records.ts'
 import { estimateTokens } from '../store/message-size.ts'
 import type { StoredMessage } from '../store/store.ts'
 import { shortenedText } from './fit-messages.ts'
@@ -59,7 +60,7 @@ export async function summarise(
 }
 
 function lineOf(message: StoredMessage): string {
-  if (message.role === 'user') return `Person, ${localTime(message.timestamp)}: ${plainText(message)}`
+  if (message.role === 'user') return `Person, ${localTime(writtenAt(message))}: ${plainText(message)}`
   if (message.role === 'toolResult') return `Result of ${message.toolName}: ${plainText(message).slice(0, 1_000)}`
   const calls = message.content.filter(part => part.type === 'toolCall')
   const called = calls.map(call => ` [calls ${call.name} ${JSON.stringify(call.arguments).slice(0, 300)}]`).join('')

@@ -19,6 +19,7 @@ interface Content {
 export interface DiscordMessage extends Content {
   id: string
   type: number
+  timestamp: string
   channel_id: string
   guild_id?: string
   author: User
@@ -67,6 +68,7 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
     fromBot: author.bot === true,
     addressed: !guild_id || isCalled || answered?.author.id === self.id,
     text,
+    sentAt: Date.parse(message.timestamp) || undefined,
     files: attachments.map(({ url, filename, content_type, size, waveform }) => ({
       kind: waveform ? 'voice' : kindOf(content_type),
       name: filename,

@@ -48,6 +48,8 @@ export interface Incoming extends ChatAddress {
   addressed: boolean
   text: string
   files: IncomingFile[]
+  /** By the platform's clock: it may have waited there for a night. */
+  sentAt?: number | undefined
   /** Who had said what it answers. */
   replyTo?: string | undefined
   /** Their id; absent when it was the bot. */

@@ -1,12 +1,17 @@
 // A Telegram message as the gateway reads it.
-import type { Message, MessageOrigin, User, UserFromGetMe } from 'grammy/types'
+import type { Message, MessageEntity, MessageOrigin, User, UserFromGetMe } from 'grammy/types'
 import type { Incoming, IncomingFile } from './platform.ts'
 
-/** Telegram's clients cut a longer text into messages of this length, sent one right after the other. */
+/**
+ * Telegram's clients cut a longer text into messages sent one right after the other: at a paragraph, line or word, mostly in
+ * the second half of what fits, and without the blanks at the cut.
+ */
 const LONGEST_TEXT = 4096
 const AT_ONCE_SECONDS = 5
+/** Forwards follow the words that were written above them, and each other. */
+const FORWARDS_SECONDS = 2
 
-/** The messages as they were sent: an album and a cut text are each one, told in several. */
+/** The messages as they were sent: an album, a cut text, and forwards with their comment are each one, told in several. */
 export function sentTogether(messages: Message[]): Message[][] {
   const groups: Message[][] = []
   for (const message of messages) {
@@ -22,18 +27,22 @@ const isOfSame = (one: Message, other: Message) =>
   one.chat.id === other.chat.id && one.from?.id === other.from?.id && one.message_thread_id === other.message_thread_id
 
 function continues(before: Message, message: Message): boolean {
-  if (message.media_group_id) return message.media_group_id === before.media_group_id
+  const seconds = message.date - before.date
+  if (message.media_group_id && message.media_group_id === before.media_group_id) return true
+  if (message.forward_origin) return seconds <= FORWARDS_SECONDS
   // In a topic every message counts as a reply to the one that opened it.
   const isReply = message.reply_to_message?.forum_topic_created === undefined && message.reply_to_message !== undefined
-  const isRest = before.text?.length === LONGEST_TEXT && message.text !== undefined && !isReply
-  return isRest && message.date - before.date <= AT_ONCE_SECONDS
+  if (!before.text || !message.text || before.forward_origin || isReply) return false
+  const isCut = isLong(before) || before.text.length + message.text.length >= LONGEST_TEXT
+  return isCut && seconds <= AT_ONCE_SECONDS
 }
+
+const isLong = ({ text = '' }: Message) => text.length > LONGEST_TEXT / 2
 
 const UNSEEN = ['story', 'checklist', 'invoice', 'giveaway', 'paid_media']
 
-/** More may follow of what was sent with this one. */
-export const isPart = ({ media_group_id, text }: Message) =>
-  media_group_id !== undefined || text?.length === LONGEST_TEXT
+/** How long others may still be on their way that were sent with this one. */
+export const restWithin = (message: Message) => (message.media_group_id || isLong(message) ? 700 : 250)
 
 /** Null for what isn't meant for the bot: talk in a group, other bots, notices of who joined. */
 export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | null {
@@ -43,7 +52,10 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
   // An anonymous administrator writes as the group, through one of Telegram's own bots.
   if (!from || (from.is_bot && !message.sender_chat)) return null
   if (!isDirect && !parts.some(part => isAddressed(part, me))) return null
-  const text = parts.map(part => wordsOf(part, me) ?? inWords(part)).join('')
+  const text = parts.reduce((before, part, index) => {
+    const words = wordsOf(part, me) ?? inWords(part)
+    return before && words ? before + between(parts[index - 1]!, part) + words : before + words
+  }, '')
   const files = parts.flatMap(filesOf)
   if (text === '' && files.length === 0) return null
   return {
@@ -60,11 +72,30 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     addressed: true,
     text,
     files,
+    sentAt: message.date * 1000,
     replyTo: answered(message, me),
     ...whoseIsAnswered(message, me),
-    forwardedFrom: message.forward_origin && sourceOf(message.forward_origin),
-    forwardedId: message.forward_origin?.type === 'user' ? `${message.forward_origin.sender_user.id}` : undefined,
+    ...forwardedIn(parts),
     mentioned: Object.fromEntries(parts.flatMap(part => namedIn(part, me).map(({ user }) => [user.id, nameOf(user)]))),
+  }
+}
+
+function between(before: Message, { forward_origin }: Message): string {
+  // Whose words they are the message says as a whole.
+  if (forward_origin) return '\n(Forwarded:)\n'
+  const { text = '' } = before
+  // Only what has no blank is cut within a word.
+  return text.length === LONGEST_TEXT && !/\s/.test(text.slice(LONGEST_TEXT / 2)) ? '' : '\n'
+}
+
+/** Of several people's words nobody can be named as theirs alone. */
+function forwardedIn(parts: Message[]): Pick<Incoming, 'forwardedFrom' | 'forwardedId'> {
+  const origins = parts.flatMap(({ forward_origin }) => forward_origin ?? [])
+  if (origins.length === 0) return {}
+  const ids = new Set(origins.map(origin => (origin.type === 'user' ? `${origin.sender_user.id}` : undefined)))
+  return {
+    forwardedFrom: [...new Set(origins.map(sourceOf))].join(', '),
+    forwardedId: ids.size === 1 ? [...ids][0] : undefined,
   }
 }
 
@@ -74,14 +105,22 @@ const namedIn = ({ entities, caption_entities }: Message, me: UserFromGetMe) =>
     entity.type === 'text_mention' && entity.user.id !== me.id ? [entity] : [],
   )
 
-function wordsOf(message: Message, me: UserFromGetMe): string | undefined {
-  const text = message.text ?? message.caption
+/** With the addresses that lie behind words. */
+function wordsOf(message: Message, me?: UserFromGetMe): string | undefined {
+  const links = (message.entities ?? message.caption_entities ?? []).filter(({ type }) => type === 'text_link')
   // From the last, so that the places of the others hold.
-  return namedIn(message, me).reduceRight(
-    (rest, { offset, length, user }) => rest && `${rest.slice(0, offset)}<@${user.id}>${rest.slice(offset + length)}`,
-    text,
-  )
+  return [...links, ...(me ? namedIn(message, me) : [])]
+    .toSorted((one, other) => other.offset - one.offset)
+    .reduce((text, entity) => {
+      const [start, end] = [entity.offset, entity.offset + entity.length]
+      const words = text?.slice(start, end)
+      const told = entity.type === 'text_mention' ? `<@${entity.user.id}>` : withAddress(words, entity)
+      return text && text.slice(0, start) + told + text.slice(end)
+    }, message.text ?? message.caption)
 }
+
+const withAddress = (words = '', entity: MessageEntity) =>
+  entity.type === 'text_link' && entity.url !== words ? `${words} (${entity.url})` : words
 
 const nameOf = ({ first_name, last_name }: Pick<User, 'first_name' | 'last_name'>) =>
   [first_name, last_name].filter(Boolean).join(' ')
@@ -100,7 +139,7 @@ function isAddressed(message: Message, me: UserFromGetMe): boolean {
 
 function answered({ reply_to_message: message, quote }: Message, me: UserFromGetMe): string | undefined {
   if (!message || message.forum_topic_created) return undefined
-  const words = quote?.text ?? message.text ?? message.caption ?? (inWords(message) || '(a file)')
+  const words = quote?.text ?? wordsOf(message) ?? (inWords(message) || '(a file)')
   const { from, sender_chat } = message
   const who = from?.id === me.id ? 'You' : (sender_chat?.title ?? (from ? nameOf(from) : 'Somebody'))
   return `${who}: ${words}`

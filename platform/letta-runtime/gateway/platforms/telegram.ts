@@ -16,7 +16,7 @@ import {
   TooMuch,
   withPatience,
 } from './platform.ts'
-import { fromTelegram, isPart, sentTogether } from './telegram-messages.ts'
+import { fromTelegram, restWithin, sentTogether } from './telegram-messages.ts'
 
 const PUBLIC_API = 'https://api.telegram.org'
 const POLL_SECONDS = 30
@@ -24,8 +24,6 @@ const ANSWER_MS = 20_000
 const UPLOAD_MS = 120_000
 const LARGEST_PHOTO = 10 * 1024 * 1024
 
-/** Others may follow of an album or a cut text. */
-const PART_MS = 700
 const MOST_LOOKS = 5
 /** A program that was killed may leave one poll behind. */
 const CONFLICTS = { most: 3, withinMs: 60_000 }
@@ -52,6 +50,9 @@ class Moved extends Error {
     this.to = to
   }
 }
+
+/** Telegram did nothing, and would do nothing if it were asked again. */
+class Refused extends Error {}
 
 class TokenRefused extends Error {
   constructor() {
@@ -123,8 +124,9 @@ export class Telegram implements Platform {
     let updates = await this.#updates(timeout)
     for (let looks = 0; looks < MOST_LOOKS; looks++) {
       const messages = updates.flatMap(({ message }) => message ?? [])
-      if (!sentTogether(messages).some(parts => isPart(parts.at(-1)!))) break
-      await wait(PART_MS, undefined, { signal: this.#host.signal })
+      if (messages.length === 0) break
+      const pause = Math.max(...sentTogether(messages).map(parts => restWithin(parts.at(-1)!)))
+      await wait(pause, undefined, { signal: this.#host.signal })
       const count = updates.length
       updates = await this.#updates(0)
       if (updates.length === count) break
@@ -165,9 +167,14 @@ export class Telegram implements Platform {
     const fields = { ...fieldsOf(to), ...(caption && { caption }) }
     // The name stands bare in a header of the form.
     const file = () => new InputFile(data, name.replace(/[\r\n";]/g, '_'))
-    const upload = (chatId: string, signal: Signal): Promise<Message> =>
-      this.#api[method](chatId, file(), fields, signal)
-    return String((await this.#send(to, upload, UPLOAD_MS)).message_id)
+    const sendAs = (method: 'sendPhoto' | 'sendVoice' | 'sendDocument') =>
+      this.#send<Message>(to, (chatId, signal) => this.#api[method](chatId, file(), fields, signal), UPLOAD_MS)
+    const sent = await sendAs(method).catch(error => {
+      // It may be too long for a picture, or its receiver takes no voice messages. Any file goes as a document.
+      if (!(error instanceof Refused) || method === 'sendDocument') throw error
+      return sendAs('sendDocument')
+    })
+    return String(sent.message_id)
   }
 
   async react(to: Receiver, messageId: string, emoji: string, remove: boolean): Promise<void> {
@@ -219,5 +226,5 @@ function inOurWords(error: unknown): Error {
   if (error.parameters.migrate_to_chat_id) return new Moved(`${error.parameters.migrate_to_chat_id}`)
   if (error.parameters.retry_after !== undefined) return new TooMuch('Telegram', error.parameters.retry_after * 1000)
   if (error.error_code >= 500) return new NoAnswer('Telegram did not answer properly (network).')
-  return new Error(`Telegram refused: ${error.description}`)
+  return new Refused(`Telegram refused: ${error.description}`)
 }

@@ -1,7 +1,7 @@
 // The messages of a chat as one model gets them. The same message always gives the same bytes, since providers cache the
 // beginning of a request, and pay for it.
 import { createHash } from 'node:crypto'
-import { textOf } from '../../store/message-records.ts'
+import { textOf, writtenAt } from '../../store/message-records.ts'
 import type {
   AssistantMessage,
   ImagePart,
@@ -63,10 +63,10 @@ export function sentMessages(messages: StoredMessage[], reader: Reader): StoredM
 
 const text = (text: string): TextPart => ({ type: 'text', text })
 
-const heading = ({ metadata, timestamp }: UserMessage) =>
-  metadata?.compaction
+const heading = (message: UserMessage) =>
+  message.metadata?.compaction
     ? '[A summary of the earlier part of this conversation]'
-    : `<sent-at>${localTime(timestamp)}</sent-at>`
+    : `<sent-at>${localTime(writtenAt(message))}</sent-at>`
 
 const saysSomething = (part: AssistantMessage['content'][number] | ImagePart) =>
   part.type === 'text' ? part.text.trim() !== '' : part.type !== 'thinking'
