@@ -1,5 +1,5 @@
 import { fireEvent, screen } from '@testing-library/react'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   DEFAULT_FOLLOWUP_POLICY,
   type Followup,
@@ -116,4 +116,28 @@ test('"Remind later" opens its box within sight', async () => {
   await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, [exam]) })
   await press('Remind later')
   expect(shown).toEqual([expect.stringMatching(/^Remind later: ExamTomorrow/)])
+})
+
+test('of thousands of follow-ups only those in sight are drawn, and more as one comes to their end', async () => {
+  let report: (reports: { isIntersecting: boolean }[]) => void = () => {}
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(listener: typeof report) {
+        report = listener
+      }
+      observe() {}
+      disconnect() {}
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const items = Array.from({ length: 100 }, (_, index) => ({ ...exam, id: `f${index}`, summary: `Exam ${index}` }))
+  await openScreen(<IntentionsPanel />, { getFollowups: () => view(ON, items) })
+  const drawn = () => screen.getAllByRole('article').length
+  const counts = [drawn()]
+  for (const isIntersecting of [false, true, true]) {
+    await after(() => report([{ isIntersecting }]))
+    counts.push(drawn())
+  }
+  expect(counts).toEqual([40, 40, 80, 100])
 })

@@ -17,6 +17,7 @@ import { ItemCard } from './item-card.tsx'
 import { ItemForm } from './item-form.tsx'
 import { SettingsForm } from './settings-form.tsx'
 import { showInView } from './show-in-view.ts'
+import { useDrawnItems } from './use-drawn-items.ts'
 import { useFollowups } from './use-followups.ts'
 import { useKeyboardBack } from './use-keyboard-back.ts'
 
@@ -50,6 +51,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
   const [reminding, setReminding] = useState<string | null>(null)
   const editing = useKeptForm<Followup>(draftKey(`followup-edit ${chatId}`, agentId))
   const standing = useRef<HTMLDivElement>(null)
+  const { drawn, end } = useDrawnItems(view?.items ?? [])
   const onFocus = useKeyboardBack(busy)
   const status = view?.status ?? (reading.error ? 'Follow-ups unavailable on this connection.' : 'Loading…')
 
@@ -108,7 +110,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
       <ReadingState reading={reading} />
       {((view && !policy.enabled) || managing) && <SettingsForm followups={followups} onCatchUp={catchUp} />}
       {view?.items.length === 0 && <EmptyList>No follow-ups in this conversation.</EmptyList>}
-      {view?.items.map(item => (
+      {drawn.map(item => (
         <ItemCard
           key={item.id}
           item={item}
@@ -119,6 +121,7 @@ function ScopedIntentions({ agentId, chatId }: { agentId: string; chatId: string
           onChanged={() => editing.draft?.id === item.id && editing.close()}
         />
       ))}
+      {end && <div ref={end} />}
       <ItemForm followups={followups} editing={editing} />
     </section>
   )
