@@ -4,7 +4,7 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { getDefaultEnvironment } from '@modelcontextprotocol/sdk/client/stdio.js'
-import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
+import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { spawnTied } from '../../ground/lifeline.ts'
@@ -12,6 +12,9 @@ import { endProcessTree } from '../../ground/process-tree.ts'
 
 /** For each step of the ending: its input is closed, it is asked, it is killed. */
 const STEP_MS = 1500
+/** The runtime takes no larger result. */
+const LARGEST_MESSAGE = 256 * 1024 * 1024
+const NEW_LINE = 0x0a
 
 interface Program {
   command: string
@@ -25,7 +28,9 @@ export class ProgramTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void
 
   readonly #program: Program
-  readonly #received = new ReadBuffer()
+  /** The beginning of a message whose line hasn't ended yet, as it came. */
+  #unended: Buffer[] = []
+  #unendedBytes = 0
   #child: ChildProcess | undefined
   #allRead: Promise<unknown> = Promise.resolve()
   #closing: Promise<void> | undefined
@@ -75,22 +80,24 @@ export class ProgramTransport implements Transport {
   }
 
   #receive(chunk: Buffer): void {
-    try {
-      this.#received.append(chunk)
-    } catch (error) {
-      this.#lost(error as Error)
-      return
-    }
-    for (;;) {
+    let start = 0
+    for (let end = chunk.indexOf(NEW_LINE); end >= 0; end = chunk.indexOf(NEW_LINE, start)) {
+      const line = Buffer.concat([...this.#unended, chunk.subarray(start, end)])
+      this.#unended = []
+      this.#unendedBytes = 0
+      start = end + 1
       try {
-        const message = this.#received.readMessage()
-        if (message === null) return
-        this.onmessage?.(message)
+        this.onmessage?.(deserializeMessage(line.toString()))
       } catch (error) {
         // Many programs print a greeting between their messages.
         this.onerror?.(error as Error)
       }
     }
+    this.#unended.push(chunk.subarray(start))
+    this.#unendedBytes += chunk.length - start
+    if (this.#unendedBytes <= LARGEST_MESSAGE) return
+    this.#unended = []
+    this.#lost(new Error('The program sent a message that is too large.'))
   }
 
   async #end(): Promise<void> {

@@ -95,6 +95,7 @@ test('a program is started, and ended when its connect is cancelled', async () =
       const { StdioServerTransport } = await import('${sdk}/server/stdio.js')
       const server = new McpServer({ name: 'tools', version: '1' })
       server.tool('pid', async () => ({ content: [{ type: 'text', text: String(process.pid) }] }))
+      server.tool('long', async () => ({ content: [{ type: 'text', text: 'x'.repeat(12_000_000) }] }))
       console.error('noise')
       await server.connect(new StdioServerTransport())
     }`,
@@ -108,6 +109,7 @@ test('a program is started, and ended when its connect is cancelled', async () =
   })
   const pid = () => Number(readFileSync(join(folder, 'pid'), 'utf8'))
   const server = await connectToolServer(config({}), options)
+  expect((await server.callTool('long', {})).content[0]!.text).toHaveLength(12_000_000)
   expect(await server.callTool('pid', {})).toEqual({ content: [{ type: 'text', text: String(pid()) }] })
   await server.close()
   expect(() => process.kill(pid(), 0)).toThrow('ESRCH')
