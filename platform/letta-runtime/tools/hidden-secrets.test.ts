@@ -23,6 +23,7 @@ test.each([
   ],
   ['{"PIN":"1234", \'PORT\': 3000}', '{"PIN":"[secret PIN]", \'PORT\': [secret PORT]}'],
   ['{"name":"DB_USER","value":"postgres"}', '{"name":"DB_USER","value":"[secret DB_USER]"}'],
+  ['wifi: sunshine', 'wifi: [secret WIFI]'],
   ['| WIFI | sunshine |', '| WIFI | [secret WIFI] |'],
   // Under another name, or alone.
   ['The password is sunshine.', 'The password is [secret WIFI].'],
@@ -30,6 +31,7 @@ test.each([
   ['imap://ana:sonnenschein@mail.example', 'imap://ana:[secret MAIL_PASSWORD]@mail.example'],
   ['login("ana", "sonnenschein")', 'login("ana", "[secret MAIL_PASSWORD]")'],
   ['sonnenschein\n', '[secret MAIL_PASSWORD]\n'],
+  ['declare -x A="x7\\$Kq!2"; x7\\$Kq\\!2', 'declare -x A="[secret DB_PASSWORD]"; [secret DB_PASSWORD]'],
   ['It was x7$Kq!2, I think', 'It was [secret DB_PASSWORD], I think'],
   ['c29ubmVuc2NoZWlu', '[secret MAIL_PASSWORD]'],
 ])('a secret that is a plain word is hidden where it shows: %s', (text, hidden) => {

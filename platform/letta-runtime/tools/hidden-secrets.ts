@@ -25,6 +25,9 @@ const formsOf = (value: string) => [
   value.trim(),
   ...value.split('\n').map(line => line.trim()),
   JSON.stringify(value).slice(1, -1),
+  // In quotes and without, as shells print them.
+  value.replace(/[\\$`"]/g, '\\$&'),
+  value.replace(/[^\p{L}\p{N}@%+=:,./_-]/gu, '\\$&'),
   encodeURIComponent(value.toWellFormed()),
   Buffer.from(value).toString('base64').replace(/=+$/, ''),
 ]

@@ -25,6 +25,9 @@ const SHORTEST = 4
 const KNOWN_TO_ALL =
   /^(?:admin|changeme|default|demo|dev|example|guest|mysql|password|postgres|redis|root|secret|test|true|false|user)$/i
 
+const isOwn = (value: string) => value.length >= SHORTEST && !KNOWN_TO_ALL.test(value)
+const isOwnWord = (value: string) => isOwn(value) && /\p{L}/u.test(value)
+
 const KEY = /passw|passphrase|pwd|kennwort|secret|token|credential|(?<![a-z])(?:pass|pw|pin|key)(?![a-z])/i
 
 export const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
@@ -32,7 +35,7 @@ const asWord = (pattern: string) => `(?<![\\p{L}\\p{N}_])(?:${pattern})(?![\\p{L
 
 /** As in NAME=value, "NAME": "value" and | NAME | value |, but not in a comparison. */
 const BETWEEN = String.raw`["'\x60\\\])}]*\s*(?:=>|[=:|>,])?\s*["'\x60\\(\[]*`
-const behind = (name: string) => new RegExp(`${name}${BETWEEN}(?:(?:is|value)${BETWEEN})?$`, 'u')
+const behind = (name: string, flags = 'u') => new RegExp(`${name}${BETWEEN}(?:(?:is|value)${BETWEEN})?$`, flags)
 const BEHIND_PASSWORD = behind(
   String.raw`(?:[Pp]assw|PASSW|[Pp]wd|PWD|[Pp]ass(?=["']?\s*[=:])|PASS(?=["']?\s*[=:]))\p{L}*`,
 )
@@ -58,7 +61,8 @@ export class PlainSecrets {
       isKey: KEY.test(name),
       // A model that gives the value itself has it from somewhere else.
       isMeant: isInCall(name) && !isInCall(value),
-      behindName: behind(asWord(name)),
+      // Other files have their own lang="en" and port: 3000.
+      behindName: behind(asWord(name), isOwnWord(value) ? 'iu' : 'u'),
     }))
     const longestFirst = values.map(([, value]) => value).sort((one, other) => other.length - one.length)
     // What was hidden already stays as it is.
@@ -80,8 +84,7 @@ export class PlainSecrets {
   }
 
   #isSetApart({ value, isKey, isMeant }: PlainSecret, text: string, at: number): boolean {
-    if (value.length < SHORTEST || KNOWN_TO_ALL.test(value)) return false
-    if (!(isKey || (isMeant && /\p{L}/u.test(value)))) return false
+    if (!(isKey ? isOwn(value) : isMeant && isOwnWord(value))) return false
     const [before = ''] = /.*$/.exec(text.slice(Math.max(0, at - AROUND), at)) ?? []
     const end = at + value.length
     const [after = ''] = /^.*/.exec(text.slice(end, end + AROUND)) ?? []
