@@ -188,6 +188,20 @@ test('every kind of content becomes text or a picture, and audio a file', async 
   expect(readFileSync(`${start}.mp3`, 'utf8')).toBe('one')
 })
 
+test('of an answer that no chat could hold the beginning is kept', async () => {
+  const { client, tool } = withTools()
+  const picture = (length: number) => ({ type: 'image', data: 'A'.repeat(length), mimeType: 'image/png' })
+  client.answer = async () => ({
+    content: [picture(40_000_000), picture(8), { type: 'text', text: 'x'.repeat(33_000_000) }, picture(8)],
+  })
+  const [large, small, long, last] = (await (await tool('echo')).call()).content
+  const note = '[A picture is left out here: the answer is too large to keep.]'
+  expect([large, small, last]).toEqual([{ type: 'text', text: note }, picture(8), { type: 'text', text: note }])
+  expect(textOf({ content: [long!] }).slice(31_999_990)).toBe(
+    'xx\n[1,000,008 more characters are left out here: the answer is too large to keep.]',
+  )
+})
+
 test("a speaking tool gets the connector's voice unless it is told one", async () => {
   const speech = plainTool('text_to_speech', { inputSchema: { properties: { voice_id: {}, voice_name: {} } } })
   const { connectors, client, id, tool, stored } = withTools(

@@ -1,9 +1,14 @@
 // A companion reads text and sees pictures; whatever else a server answers with becomes one of those, or nothing.
 import type { ClientToolResult, ToolServerResult } from '#letta-client'
+import { cutText } from '../../../ground/cut-text.ts'
 import { errorCode } from '../../../ground/error-code.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { VoiceFolder } from '../voice/voice-folder.ts'
+
+/** In characters. No model reads as much, and a chat whose file grew over 128 MB would have no backup any more. */
+const LARGEST_ANSWER = 32_000_000
+const TOO_LARGE = 'left out here: the answer is too large to keep.]'
 
 type Item = ClientToolResult['content'][number]
 
@@ -16,7 +21,22 @@ export async function toContent(items: ToolServerResult['content'], voices: Voic
     const mapped = await toItem(item, voices)
     if (mapped) content.push(mapped)
   }
-  return content.length > 0 ? content : [text('(no output)')]
+  return content.length > 0 ? withinRoom(content) : [text('(no output)')]
+}
+
+function withinRoom(content: Item[]): Item[] {
+  let room = LARGEST_ANSWER
+  return content.map(item => {
+    const { length } = item.type === 'text' ? item.text : item.data
+    if (length <= room) {
+      room -= length
+      return item
+    }
+    if (item.type === 'image') return text(`[A picture is ${TOO_LARGE}`)
+    const kept = cutText(item.text, room)
+    room = 0
+    return text(`${kept}\n[${(length - kept.length).toLocaleString('en')} more characters are ${TOO_LARGE}`)
+  })
 }
 
 function toItem(item: ToolServerResult['content'][number], voices: VoiceFolder): Item | Promise<Item> | undefined {
