@@ -83,7 +83,7 @@ function isFolder(path: string): boolean {
 }
 
 /** Fields that hold words in any tool, and name no file. */
-const WORDS = /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|query|question|thought)$/i
+const WORDS = /^(?:(?:old|new|file)_?)?(?:text|string|str|contents?|body|message|query|thought)$/i
 const ADDRESS = /^(?:url|uri|link)$/i
 
 interface Schema {
@@ -132,7 +132,7 @@ const CODE_WORDS =
 
 /** An agent behind the tool may do whatever it is told in words, and some approve their own commands. */
 const ORDER_FIELDS = /(?:^|_)(?:prompts?|instructions?|sandbox(?:_mode)?)$/
-const AGENTS = /(?:^|[^a-z])(?:(?:sub)?agents?|codex|claude|grok|gemini|copilot)(?![a-z])/
+const AGENTS = /(?:^|[^a-z])(?:(?:sub)?agents?|ask|delegate|codex|claude|grok|gemini|copilot)(?![a-z])/
 
 const wordsOf = (name: string) => name.replace(/(?<=[a-z\d])(?=[A-Z])|-/g, '_').toLowerCase()
 

@@ -225,6 +225,7 @@ test('"always" for a tool that runs code, or an agent, holds for the very call',
     ['mcp__helper__start', { prompt: 'Look', sandbox: 'read-only' }, { changesFiles: true }],
     ['reply', { 'base-instructions': 'Look' }],
     ['askAgent', { message: 'Look' }, { changesFiles: true }],
+    ['ask', { query: 'Look' }, { changesFiles: true }],
   ] as [string, object, Partial<Tool>?][]) {
     const foreignCall = (input: object) => foreign(name, input, changed)
     const suggestions = foreignCall(input)
