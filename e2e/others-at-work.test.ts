@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { Application } from './fixture/application.ts'
 import { plantCompanion } from './fixture/planted-chat.ts'
 
-test('what a schedule sets off is seen, asks for its permission after a reload too, and is stopped', async () => {
+test('what a schedule sets off is seen, asks for its permission after a reload too, has the calendar, and is stopped', async () => {
   const application = new Application({ env: { BUILT_IN_SCRIPTS: '1' } })
   onTestFinished(() => application.end())
   plantCompanion(application)
@@ -28,6 +28,18 @@ test('what a schedule sets off is seen, asks for its permission after a reload t
   await button('Allow').click()
   await screen.getByText('The kettle is on.', { exact: true }).waitFor()
   await button(/^Stop/).waitFor({ state: 'detached' })
+
+  await page.evaluate(async () => {
+    const { agentId } = await bridge.getSettings()
+    await bridge.setCalendarAccess(agentId!, true)
+    const start = new Date(Date.now() + 3_600_000).toISOString()
+    await bridge.saveCalendarEvent({ title: 'Tea with Ana', start })
+  })
+  await runs('!call calendar_list {}\n!say $result')
+  await screen
+    .getByText(/Tea with Ana/)
+    .first()
+    .waitFor()
 
   await runs('!say Let me think.\n!silent')
   await screen.getByText('Let me think.', { exact: true }).waitFor()

@@ -132,6 +132,12 @@ export class RunningChats {
     this.#listing = this.#listing.then(() => asking)
   }
 
+  /** For a reply of this application that leaves a helper's question open: it is put to the person again at once. */
+  goOnWith(chatId: string): void {
+    const heard = this.#heard.get(chatId)
+    if (heard) this.#attend(chatId, heard)
+  }
+
   /** Whether a connection that Ruror Oviva names is this application's own runtime, also as it was called before. */
   async isHere(connectionId: string): Promise<boolean> {
     const { settings } = this.#live

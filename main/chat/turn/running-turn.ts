@@ -101,6 +101,7 @@ export class RunningTurn implements Turn {
     this.#end.resolve()
     this.#logEnd(failure)
 
+    const leavesQuestion = this.approvals.size > 0 && !this.stopped && !this.executionClient
     showFinalRows(live, this, !error && !this.stopped)
     settleApprovals(live, this, 'The turn ended.')
     this.#closeAfterTools()
@@ -118,6 +119,7 @@ export class RunningTurn implements Turn {
     }
     live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: this.stopped })
     showNewest(live, conversationId).catch(() => {})
+    if (leavesQuestion) live.running.goOnWith(conversationId)
   }
 
   detach(): void {

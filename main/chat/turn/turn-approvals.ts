@@ -19,6 +19,8 @@ const TURN_ENDED: PermissionAnswer = { behavior: 'deny', message: 'The turn ende
 export const freeTools = ({ followups, toolLenders }: MessageRoad): Set<string> =>
   new Set([QUESTION_TOOL_NAME, ...followups.toolNames, ...toolLenders.flatMap(lender => lender.alwaysAllowed ?? [])])
 
+const isSettlement = (answer: PermissionAnswer) => answer.behavior === 'deny' && answer.interrupt === true
+
 /** Answers the runtime when it asks whether a tool may run. */
 export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: boolean): PermissionCallback {
   const { live } = road
@@ -27,9 +29,11 @@ export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: bo
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }
     }
-    if (turn.stopped || turn.finished) return belongsToNewerTurn(live, turn) ? undefined : TURN_ENDED
+    if (turn.stopped || turn.finished) return belongsToOthers(live, turn) ? undefined : TURN_ENDED
     if (alwaysAllowed.has(toolName)) return { behavior: 'allow' }
-    return askPerson(live, turn, approvalRequest(toolName, input, context), context.settled)
+    const answer = await askPerson(live, turn, approvalRequest(toolName, input, context), context.settled)
+    // A helper's question stays open over the end of the reply.
+    return turn.finished && isSettlement(answer) && belongsToOthers(live, turn) ? undefined : answer
   }
 }
 
@@ -46,10 +50,14 @@ export const approvalRequest = (
   ...(leadsTo && { leadsTo }),
 })
 
-/** A tool that is still open after its reply may be asked about what the next reply does. */
-function belongsToNewerTurn(live: Live, turn: Turn): boolean {
+/**
+ * A session that is still open for a tool after its reply may be asked about what the next reply does. On this application's
+ * own runtime also about a helper, or a reply that somebody else began: whoever follows those asks the person.
+ */
+function belongsToOthers(live: Live, turn: Turn): boolean {
   const newer = live.turns.get(turn.conversationId)
-  return !turn.stopped && newer !== undefined && newer !== turn && !newer.finished && !newer.stopped
+  if (turn.stopped) return false
+  return newer && newer !== turn ? !newer.finished && !newer.stopped : !turn.executionClient
 }
 
 export function questionCallback({ live }: MessageRoad, turn: Turn): AskPerson {

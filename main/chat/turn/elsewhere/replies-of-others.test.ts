@@ -75,6 +75,23 @@ test('a helper keeps its tools when the reply that sent it has ended', async () 
   expect(eventsOf('approval.requested')).toHaveLength(1)
 })
 
+test('a helper’s question outlives the reply, also while another helper keeps its session open', async () => {
+  const { agentId, chatId, allowNext, road, say, shown, eventsOf } = await equipped()
+  const held = Promise.withResolvers<void>()
+  const slow = { ...toolNamed('slow'), execute: () => held.promise.then(() => textResult('slow ran')) }
+  road.toolLenders.push({ toolsFor: () => [slow], alwaysAllowed: ['slow'] })
+  const helper = (prompt: string) =>
+    `!call Task ${JSON.stringify({ description: 'Look', prompt: `${prompt}\n!say $result`, run_in_background: true })}`
+  const both = [helper('!call slow {}'), helper('!pause 300\n!call mcp__notes__find {}')]
+  await say(agentId, `${both.join('\n')}\n!pause 1500\n!say They are on their way.`)
+  // It was asked before that end, and stays open over it.
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(2))
+  expect(await allowNext()).toBe('mcp__notes__find')
+  await eventually(() => expect(JSON.stringify(shown(chatId))).toContain('mcp__notes__find ran'))
+  held.resolve()
+  await eventually(() => expect(JSON.stringify(shown(chatId))).toContain('slow ran'))
+})
+
 test('the answer to somebody on Telegram is no news here', async () => {
   const { chatId, finished, runsSchedule } = await household()
   await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
