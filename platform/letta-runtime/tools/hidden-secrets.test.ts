@@ -11,6 +11,7 @@ const values = {
   LANG: 'en',
   REDIS_PASSWORD: 'redis',
   WIFI: 'sunshine',
+  API_TOKEN: 'abc123',
 }
 const hide = (text: string, command = '') =>
   new HiddenSecrets(values, name => name === 'sonnenschein/a.txt', JSON.stringify({ command })).hide(text)
@@ -33,6 +34,7 @@ test.each([
   ['sonnenschein\n', '[secret MAIL_PASSWORD]\n'],
   ['declare -x A="x7\\$Kq!2"; x7\\$Kq\\!2', 'declare -x A="[secret DB_PASSWORD]"; [secret DB_PASSWORD]'],
   ['It was x7$Kq!2, I think', 'It was [secret DB_PASSWORD], I think'],
+  ['Authorization: Bearer abc123 (not abc1234)', 'Authorization: Bearer [secret API_TOKEN] (not abc1234)'],
   ['c29ubmVuc2NoZWlu', '[secret MAIL_PASSWORD]'],
 ])('a secret that is a plain word is hidden where it shows: %s', (text, hidden) => {
   expect(hide(text)).toBe(hidden)
@@ -52,6 +54,7 @@ test.each([
 test('what a command says of a secret that it names is hidden everywhere, unless the model knew it', () => {
   expect(hide('Hello sunshine!', 'echo "Hello $WIFI!"')).toBe('Hello [secret WIFI]!')
   expect(hide('Hello sunshine!', 'cd a\nWIFI=sunshine ./hello')).toBe('Hello sunshine!')
+  expect(hide('+ mysql -psunshine', 'set -x; mysql -p$WIFI')).toBe('+ mysql -p[secret WIFI]')
   expect(hide('Port 3000', 'serve $PORT')).toBe('Port 3000')
 })
 

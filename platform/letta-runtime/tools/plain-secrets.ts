@@ -13,7 +13,7 @@ interface PlainSecret {
   value: string
   /** Its name says that it keeps somebody out. */
   isKey: boolean
-  /** The call speaks of it, and so its result most likely does, too. */
+  /** No text has it by chance; or the call speaks of it, and so its result most likely does, too. */
   isMeant: boolean
   behindName: RegExp
 }
@@ -30,8 +30,11 @@ const isOwnWord = (value: string) => isOwn(value) && /\p{L}/u.test(value)
 
 const KEY = /passw|passphrase|pwd|kennwort|secret|token|credential|(?<![a-z])(?:pass|pw|pin|key)(?![a-z])/i
 
+const WORD_OR_NUMBER = /^(?:[\p{L}\s]+|[\d\s.,:]+)$/u
+
 export const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-const asWord = (pattern: string) => `(?<![\\p{L}\\p{N}_])(?:${pattern})(?![\\p{L}\\p{N}_])`
+/** By itself, or right behind the letter of an option, as in -pvalue. */
+const asWord = (pattern: string) => `(?:(?<![\\p{L}\\p{N}_])|(?<=\\s-\\p{L}))(?:${pattern})(?![\\p{L}\\p{N}_])`
 
 /** As in NAME=value, "NAME": "value" and | NAME | value |, but not in a comparison. */
 const BETWEEN = String.raw`["'\x60\\\])}]*\s*(?:=>|[=:|>,])?\s*["'\x60\\(\[]*`
@@ -60,7 +63,7 @@ export class PlainSecrets {
       value,
       isKey: KEY.test(name),
       // A model that gives the value itself has it from somewhere else.
-      isMeant: isInCall(name) && !isInCall(value),
+      isMeant: (KEY.test(name) && !WORD_OR_NUMBER.test(value)) || (isInCall(name) && !isInCall(value)),
       // Other files have their own lang="en" and port: 3000.
       behindName: behind(asWord(name), isOwnWord(value) ? 'iu' : 'u'),
     }))
