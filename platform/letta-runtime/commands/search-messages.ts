@@ -3,6 +3,7 @@ import { matchFor } from '../../../ground/search-words.ts'
 import type { CommandLine } from '../command-line.ts'
 import { accountAccess, connectionOf, openStore } from '../open-store.ts'
 import { searchedText } from '../store/message-search.ts'
+import type { SearchHit } from '../store/store.ts'
 
 export async function searchMessages({ backend, options }: CommandLine, env: NodeJS.ProcessEnv): Promise<void> {
   const { agent, query } = options
@@ -20,6 +21,11 @@ export async function searchMessages({ backend, options }: CommandLine, env: Nod
   // A person who sees what they wrote has found it; what only comes near would be in the way.
   const { isWhole } = matchFor(query)
   const whole = hits.filter(hit => isWhole(searchedText(hit)))
-  await new Promise(written => process.stdout.write(`${JSON.stringify(whole.length > 0 ? whole : hits)}\n`, written))
+  const found = (whole.length > 0 ? whole : hits).map(withoutPictures)
+  await new Promise(written => process.stdout.write(`${JSON.stringify(found)}\n`, written))
   await store.close()
 }
+
+/** Whoever reads the list takes only so much of it, and shows the words. */
+const withoutPictures = (hit: SearchHit): SearchHit =>
+  Array.isArray(hit.content) ? { ...hit, content: hit.content.filter(({ type }) => type === 'text') } : hit

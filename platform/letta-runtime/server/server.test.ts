@@ -73,7 +73,8 @@ test('the search finds what was said, from a process of its own', async () => {
   const server = await TestServer.start()
   const client = await server.connect()
   const chat = await client.newChat()
-  await client.say(chat, 'Where is the kayak?\n!say In the boathouse.')
+  const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'iVBORw0KGgo=' } }
+  await client.say(chat, [{ type: 'text', text: 'Is this the boathouse?\n!say In the boathouse.' }, picture])
   const search = start(server.home, [
     '--backend',
     'local',
@@ -94,6 +95,9 @@ test('the search finds what was said, from a process of its own', async () => {
   expect(JSON.parse(output)).toContainEqual(
     expect.objectContaining({ message_type: 'assistant_message', content: 'In the boathouse.' }),
   )
+  // Whoever reads this takes no more than 20 MB.
+  expect(output).toContain('Is this the boathouse?')
+  expect(output).not.toContain('iVBOR')
 })
 
 test('a sign-in shows a link and a code, and its connection is there for the running server', async () => {
