@@ -33,10 +33,12 @@ interface StoredMessage {
 
 type ChunksByChat = Map<string | undefined, SnapshotEntry[]>
 
-/** A chat in which nothing has happened since: the next snapshot has the same record and chunks. */
+/** A chat in which nothing has happened since: the next snapshot has the same chunks. */
 export interface UnchangedChat {
   entries: SnapshotEntry[]
   count: number
+  /** Absent when the record stands among the entries. One that says that the chat was read in full has to be made anew. */
+  record?: { lastMessageId: unknown; chunks: unknown; messageIdentity: unknown }
 }
 
 /** One chat as the baseline has it. */
@@ -48,7 +50,7 @@ export interface BaselineChat {
    * back as one has the whole chat.
    */
   remembered(): Promise<RememberedChat>
-  /** Null when the chat's record differs in anything, or the baseline had read the chat in full and says so. */
+  /** Null when the chat's record differs in anything. */
   unchanged(now: BackupConversation): Promise<UnchangedChat | null>
 }
 
@@ -139,18 +141,23 @@ export function baselineChats(
     if (!stored || !Array.isArray(now.context?.in_context_message_ids)) return null
     const { sound, unchanged } = store.memory
     const told = jsonDigest(chat)
-    const named = (chunks: { path: string }[], count: number) => {
-      const found = chunks.map(({ path }) => entries.get(path))
-      return found.every(entry => entry !== undefined) ? { entries: [...found, stored], count } : null
+    const withEntries = (chunks: { path: string }[], count: number, record?: UnchangedChat['record']) => {
+      const named = chunks.map(({ path }) => entries.get(path))
+      if (!named.every(entry => entry !== undefined)) return null
+      return record ? { entries: named, count, record } : { entries: [...named, stored], count }
     }
     const known = unchanged.get(stored.hash) === told && sound?.chats.get(stored.hash)
-    if (known) return named(known.chunks, known.count)
+    if (known) return withEntries(known.chunks, known.count)
     const record = JSON.parse((await store.getObject(stored.hash)).toString())
-    const { main, count, lastMessageId: _, chunks, capture, ...before } = record
+    const { main, count, lastMessageId, chunks, capture, ...before } = record
     const isSame = main === isMain && isDeepStrictEqual(before, JSON.parse(JSON.stringify(now)))
-    if (!isSame || capture.mode !== 'incremental') return null
+    if (!isSame || capture.order !== 'asc') return null
+    if (capture.mode === 'full-history') {
+      return withEntries(chunks, count, { lastMessageId, chunks, messageIdentity: capture.messageIdentity })
+    }
+    if (capture.mode !== 'incremental') return null
     unchanged.set(stored.hash, told)
-    return named(chunks, count)
+    return withEntries(chunks, count)
   }
 
   return chatId => ({

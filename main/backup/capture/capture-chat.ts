@@ -57,8 +57,15 @@ export async function captureChat({ chat, tools, begun }: BegunChat) {
   if (pause || 'reading' in begun) tools.onProgress(chat.title)
   if (pause) await pause
   if ('unchanged' in begun) {
-    for (const entry of begun.unchanged.entries) draft.carry(entry)
-    return { count: begun.unchanged.count, newMessages: 0, isCarried: true }
+    const { entries, count, record } = begun.unchanged
+    for (const entry of entries) draft.carry(entry)
+    if (record) {
+      const { messageIdentity, ...rest } = record
+      const capture = { mode: 'incremental', order: 'asc', baseline: buildsOn!.id, messageIdentity }
+      const fields = { ...chat, main: chat.main === true, count, ...rest, capture }
+      await draft.putJson(chatRecordPath(chat.id), 'conversation-record', fields)
+    }
+    return { count, newMessages: 0, isCarried: true }
   }
   const { before } = begun
   let { reading } = begun

@@ -180,7 +180,8 @@ test('a run builds on the last sound backup, never on a damaged or an old one', 
 })
 
 test('a backup with little new doesn’t read again what hasn’t changed, also after a start, and a full one does', async () => {
-  const { backUp, backUpAfterStart, store, say, newCompanion, nativeStore, folder } = await backupsFixture()
+  const fixture = await backupsFixture()
+  const { backUp, backUpAfterStart, backupSources, store, say, newCompanion, nativeStore, folder } = fixture
   const agentId = await newCompanion()
   await say(agentId, '!say Hello.')
   const memory = join(nativeStore, 'memfs', agentId, 'memory')
@@ -200,8 +201,16 @@ test('a backup with little new doesn’t read again what hasn’t changed, also 
     return { backup, pieces: opening.mock.calls.length }
   }
   const all = (count: number) => count > notes.length
-  await backUp(agentId, true)
-  await backUp(agentId)
+  const full = await backUp(agentId, true)
+  const listMessages = vi.spyOn(backupSources, 'backupMessages')
+  // The chat is carried over unread, and its record says on what it was built.
+  const second = await backUp(agentId)
+  expect(listMessages).not.toHaveBeenCalled()
+  const chat = `conversations/main:${agentId}/meta.json`
+  const { capture, ...rest } = await second.json(chat)
+  expect({ ...rest, capture: { ...capture, mode: 'full-history', baseline: undefined } }).toEqual(await full.json(chat))
+  expect(capture).toMatchObject({ mode: 'incremental', baseline: full.id })
+  expect((await second.check()).ok).toBe(true)
   const quiet = await opens(() => backUp(agentId))
   const started = await opens(() => backUpAfterStart(agentId))
   expect([quiet, started].map(({ pieces }) => all(pieces))).toEqual([false, false])
