@@ -414,7 +414,11 @@ export class BackendConnection {
     return createAgentClient({ backend: 'remote', ...targetAt(url, token), WebSocket: this.#socketClass, ...lends })
   }
 
-  #toolsFor: ToolsFor = (agentId, id) => this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id)
+  /** Others who use a server of the person's own have none of the person's tools. */
+  #toolsFor: ToolsFor = async (agentId, id, forOther) =>
+    forOther && this.#config().backend === 'remote'
+      ? []
+      : this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id)
 
   /** Leads the control connection and the channel gateway to the runtime. */
   #pointAt(endpoint: RuntimeEndpoint | null): void {

@@ -2,10 +2,12 @@
 
 import { realpathSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
-import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
+import { TestServer, textOf } from '../../../platform/letta-runtime/server.fixture.ts'
 import { lineTo } from '../../../platform/line.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
+import { textResult } from '../../tools/agent-tool.ts'
 import { sent, withRoad } from '../road.fixture.ts'
 import { respondApproval } from './turn-approvals.ts'
 
@@ -24,6 +26,22 @@ test("a companion works in its server's folder, whatever this computer's is call
   expect(shown(chat.id).at(-1)).toMatchObject({ text: realpathSync(server.home) })
   expect(live.conversations.get(chat.id)?.cwd).toBe(server.home)
   expect(settings.getSettings().recentCwds).toEqual([])
+})
+
+test('the person’s tools are there for their schedules, and not for others who use the server', async () => {
+  const { server, live, newCompanion, road, runSchedule, finished, shown } = await ownServer()
+  const execute = async () => textResult('It rains.')
+  const weather = { name: 'get_weather', label: '', description: '', parameters: { type: 'object' }, execute }
+  road.toolLenders.push({ toolsFor: () => [weather], alwaysAllowed: ['get_weather'] })
+  const agentId = await newCompanion()
+  await live.running.isAtWork()
+  const script = '!call get_weather {}\n!say $result'
+  await runSchedule(agentId, script)
+  await finished(mainChatId(agentId))
+  expect(shown(mainChatId(agentId)).at(-1)).toMatchObject({ text: 'It rains.' })
+  const other = await server.connect()
+  const said = await other.say({ agent_id: agentId, conversation_id: 'default' }, script)
+  expect(textOf(said)).toBe('There is no tool named "get_weather".')
 })
 
 test('a lost server is noticed and found again, and what it waits for is asked again', async () => {

@@ -18,8 +18,11 @@ export interface RemoteClientOptions {
   toolsFor?: ToolsFor
 }
 
-/** The conversation is "default" for the agent's main chat. */
-export type ToolsFor = (agentId: string, conversationId: string) => Promise<ClientTool[]>
+/**
+ * The conversation is "default" for the agent's main chat. `forOther`: another client's socket began the work, which on a
+ * server for several people may be somebody else's.
+ */
+export type ToolsFor = (agentId: string, conversationId: string, forOther: boolean) => Promise<ClientTool[]>
 
 export interface CloudClientOptions {
   backend: 'cloud'

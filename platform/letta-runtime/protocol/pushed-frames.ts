@@ -141,6 +141,8 @@ export interface ToolsWantedFrame {
   type: 'tools_wanted'
   request_id: string
   runtime: Scope
+  /** Another client's socket began the work: a command's, or that of somebody else. */
+  for_other_client: boolean
 }
 
 /** A companion calls `MessageChannel`. */

@@ -251,6 +251,6 @@ async function lentTools(runtime: Runtime, loop: ChatLoop, { guest, limits, from
   const ofSession = clientTools.tools()
   // What begins by itself may meet the tools of a session that ends, or of one whose message still waits.
   if (limits || (from && ofSession.length > 0)) return ofSession
-  const lent = await runtime.toolLender.toolsFor(scope, signal, !from)
+  const lent = await runtime.toolLender.toolsFor(scope, signal, from)
   return lent ? clientTools.tools(lent) : ofSession
 }

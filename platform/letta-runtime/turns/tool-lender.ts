@@ -44,15 +44,16 @@ export class ToolLender {
     this.#asked.get(request_id)?.(tools)
   }
 
-  /** Null when nobody lends any. What nobody waits for is `unhurried`, and waits for the application itself. */
-  async toolsFor(runtime: Scope, signal: AbortSignal, unhurried: boolean): Promise<Offer | null> {
-    const connection = await this.#application.whenHere(signal, unhurried ? this.#awaitedUntil - Date.now() : 0)
+  /** Null when nobody lends any. Work that began by itself, without a `client`, waits for the application. */
+  async toolsFor(runtime: Scope, signal: AbortSignal, client: Connection | null): Promise<Offer | null> {
+    const connection = await this.#application.whenHere(signal, client ? 0 : this.#awaitedUntil - Date.now())
     if (!connection) return null
     const request_id = `tools-${randomUUID()}`
     const { promise, resolve } = Promise.withResolvers<ExternalTool[] | null>()
     const timer = setTimeout(() => resolve(null), ANSWERS_WITHIN_MS)
     this.#asked.set(request_id, resolve)
-    connection.send({ type: 'tools_wanted', request_id, runtime } satisfies ToolsWantedFrame)
+    const for_other_client = client !== null && client !== connection
+    connection.send({ type: 'tools_wanted', request_id, runtime, for_other_client } satisfies ToolsWantedFrame)
     const tools = await unlessAborted(promise, signal).finally(() => {
       clearTimeout(timer)
       this.#asked.delete(request_id)
