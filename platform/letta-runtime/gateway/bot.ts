@@ -4,7 +4,7 @@ import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Inbox } from './kept/inbox.ts'
-import type { Host, Incoming, Platform } from './platforms/platform.ts'
+import type { Host, Incoming, Platform, Receiver } from './platforms/platform.ts'
 
 /** A command is answered within 30 s. */
 const START_MS = 25_000
@@ -65,6 +65,10 @@ export class Bot {
 
   #inWords = (error: unknown) => failureText(error).replaceAll(this.#parts.token, '[token]')
 
+  /** Whether the runtime may not have the message yet. */
+  isPassingOn = (message: { chatId: string; messageId: string }) =>
+    this.#parts.inbox.waiting.some(({ chatId, id }) => id === message.messageId && chatId === message.chatId)
+
   /** Work under the same key is done one after another. */
   async inOrder<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
     const order = this.#orders.get(key) ?? new OneAtATime()
@@ -73,10 +77,10 @@ export class Bot {
   }
 
   /** Words of the gateway's own; a failure is only logged. */
-  async tell({ chatId, threadId }: Pick<Incoming, 'chatId' | 'threadId'>, text: string): Promise<void> {
+  async tell({ chatId, threadId, answers }: Omit<Receiver, 'signal'>, text: string): Promise<void> {
     if (!this.signal.aborted)
       await this.started
-        .then(platform => platform.sendText({ chatId, threadId, signal: this.signal }, text))
+        .then(platform => platform.sendText({ chatId, threadId, answers, signal: this.signal }, text))
         .catch(this.warn)
   }
 

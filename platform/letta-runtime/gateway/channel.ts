@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { stateFolder } from '../open-store.ts'
 import { Bot } from './bot.ts'
 import { type Account, Accounts, tokenOf } from './kept/accounts.ts'
+import { Asked } from './kept/asked.ts'
 import { Inbox } from './kept/inbox.ts'
 import { Pairings } from './kept/pairings.ts'
 import { Retold } from './kept/retold.ts'
@@ -44,6 +45,7 @@ export class Channel {
   readonly routes: Routes
   readonly pairings: Pairings
   readonly retold: Retold
+  readonly asked: Asked
   readonly #folder: string
   readonly #env: NodeJS.ProcessEnv
   readonly #deliver: Deliver
@@ -59,10 +61,11 @@ export class Channel {
     this.routes = new Routes(this.#folder)
     this.pairings = new Pairings(this.#folder)
     this.retold = new Retold(this.#folder)
+    this.asked = new Asked(this.#folder)
   }
 
   /** The bot while it starts or runs. */
-  bot(accountId: string): Bot | undefined {
+  bot = (accountId: string): Bot | undefined => {
     const bot = this.#bots.get(accountId)
     return bot?.signal.aborted ? undefined : bot
   }
@@ -112,6 +115,7 @@ export class Channel {
     this.routes.remove(route => route.accountId === accountId)
     this.pairings.forgetBot(accountId)
     this.retold.forgetBot(accountId)
+    this.asked.forgetBot(accountId)
     rmSync(this.#inboxPath(accountId), { force: true })
     removeFilesOfBot(stateFolder(), accountId)
     this.accounts.remove(accountId)

@@ -5,17 +5,7 @@ import type { Channel } from './channel.ts'
 import { openerOf } from './groups.ts'
 import type { Account } from './kept/accounts.ts'
 import { listeningIn } from './listening.ts'
-import type { ChatAddress, Incoming } from './platforms/platform.ts'
-
-/** The message that began a turn. The runtime keeps it for the turn, so a new gateway can answer for one that ended. */
-export type Origin = Pick<Incoming, 'chatId' | 'threadId' | 'chatType' | 'senderId' | 'serverId'> & {
-  channel: string
-  accountId: string
-  room: string
-  messageId: string
-  /** The person had allowed or approved the sender, and the turn has the rights of such a one. */
-  wasKnown?: boolean
-}
+import type { ChatAddress, Origin } from './platforms/platform.ts'
 
 export interface Destination extends ChatAddress {
   channel: Channel

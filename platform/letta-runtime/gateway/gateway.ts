@@ -11,12 +11,14 @@ import { record } from '../requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import { CHANNEL_IDS, Channel } from './channel.ts'
 import { commands, summaryOf } from './commands.ts'
-import { isStillHeard, type Origin } from './destination.ts'
+import { isStillHeard } from './destination.ts'
 import { spoil } from './faults.ts'
 import { Intake } from './intake.ts'
 import { modeIn } from './listening.ts'
+import type { Origin } from './platforms/platform.ts'
 import { RuntimeLink } from './runtime-link.ts'
 import { carryOut } from './sending.ts'
+import { Unanswered } from './unanswered.ts'
 
 /** The application takes approvals back in their file, and then asks for the list of requests. */
 const ONLY_LOOKS = new Set(['channels_list', 'channel_accounts_list', 'channel_routes_list', 'channel_get_config'])
@@ -30,6 +32,7 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
   const channels = CHANNEL_IDS.map(id => new Channel(id, join(stateFolder(), 'channels'), env, intake.deliver))
   const warn = (error: unknown) => console.error(withoutTokens(channels, failureText(error)))
 
+  const unanswered = new Unanswered(channels)
   let offered = ''
   function offerBots(): void {
     const bots = botsOf(channels)
@@ -71,8 +74,16 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
       offered = ''
       offerBots()
       changeModes(runtime, channels).catch(warn)
+      answered(runtime)
+        .then(held => unanswered.settleLeft(held.map(({ origin }) => origin)))
+        .catch(warn)
     },
-    called: (call, stopped) => carryOut(channels, call, stopped),
+    async called(call, stopped) {
+      const result = await carryOut(channels, call, stopped)
+      if (!call.only_look && result.outcome !== 'refused') unanswered.answered(call.origin)
+      return result
+    },
+    noted: state => unanswered.note(state),
   })
   // Nobody waits for a slow platform: whoever asks to start a bot that is starting gets the end of that start.
   for (const channel of channels) {

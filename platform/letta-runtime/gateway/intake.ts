@@ -3,12 +3,11 @@
 import type { Guest } from '../protocol/requests.ts'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
 import type { Arrival } from './channel.ts'
-import type { Origin } from './destination.ts'
 import { MAKER, openerOf } from './groups.ts'
 import type { Route } from './kept/routes.ts'
 import { BotInputs, hears, modeIn } from './listening.ts'
 import { notification, withNames } from './notification.ts'
-import { ANOTHER_CHAT, type Incoming, type Platform } from './platforms/platform.ts'
+import { ANOTHER_CHAT, type Incoming, type Origin, type Platform } from './platforms/platform.ts'
 import { type ReceivedFile, saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
 import { removeOldest } from './strangers-files.ts'
@@ -54,7 +53,8 @@ export class Intake {
     const { threadId, chatType, serverId, senderId, room, id: messageId } = message
     const place = { channel: channel.id, accountId, chatId, threadId, chatType, serverId, room }
     const account = channel.accounts.get(accountId)
-    const origin: Origin = { ...place, senderId, messageId, wasKnown: channel.knows(account, senderId) }
+    const isQuestion = message.addressed && !message.fromBot
+    const origin: Origin = { ...place, senderId, messageId, wasKnown: channel.knows(account, senderId), isQuestion }
     const known = isKnown(arrival, message)
     const guest: Guest = { mode: modeIn(channel.id, account.settings, message, known), known, origin }
     const { answeredId, answeredOwnId, forwardedId } = message
@@ -69,6 +69,7 @@ export class Intake {
     const forwardedFrom = known && forwardsStranger ? ANOTHER_CHAT : message.forwardedFrom
     const received = { ...message, text, replyTo, forwardedFrom, isKnown: known, quotesStranger, forwardsStranger }
     const content = notification(channel.id, accountId, received, files)
+    if (isQuestion) channel.asked.add(route.agentId, origin)
     await this.#runtime.request('input', {
       runtime: { agent_id: route.agentId, conversation_id: route.conversationId },
       payload: { kind: 'message', content, otid, guest, again, sent_at: message.sentAt },

@@ -32,6 +32,9 @@ test.each(['telegram', 'discord'] as const)(
     await soon(() => bot.troubles).toBe(0)
     await person.request('abort', { runtime: chat })
     say('After it')
-    await soon(() => bot.sent.map(({ text }) => text)).toEqual(['After it'])
+    await soon(() => bot.sent.map(({ text }) => text)).toEqual([
+      expect.stringMatching(/couldn’t be answered/),
+      'After it',
+    ])
   },
 )

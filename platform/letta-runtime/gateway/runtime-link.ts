@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { WebSocket } from 'ws'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import type { Json } from '../protocol/frames.ts'
-import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
+import type { ChannelCallFrame, GuestStateFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult } from '../protocol/requests.ts'
 
 const AGAIN_AFTER_MS = 1_000
@@ -11,6 +11,7 @@ const AGAIN_AFTER_MS = 1_000
 interface Listeners {
   opened(): void
   /** `stopped`: its turn was. */
+  noted(state: GuestStateFrame): void
   called(call: ChannelCallFrame, stopped: AbortSignal): Promise<Pick<ChannelCallResult, 'outcome' | 'text'>>
 }
 
@@ -44,7 +45,8 @@ export class RuntimeLink {
         calls.set(request_id, stop)
         const result = await listeners.called(frame, stop.signal).finally(() => calls.delete(request_id))
         socket.send(JSON.stringify({ type: 'channel_call_result', request_id, ...result }))
-      } else if (type === 'channel_call_cancel') calls.get(request_id)?.abort(new Error('The turn was stopped.'))
+      } else if (type === 'guest_state') listeners.noted(frame)
+      else if (type === 'channel_call_cancel') calls.get(request_id)?.abort(new Error('The turn was stopped.'))
       else if (frame.success === true) this.#asked.get(request_id)?.resolve(frame)
       else this.#asked.get(request_id)?.reject(new Error(String(frame.error)))
     })

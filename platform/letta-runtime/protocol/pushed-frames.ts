@@ -166,6 +166,15 @@ export interface ChannelCallCancelFrame {
   request_id: string
 }
 
+/** To the gateway, of each message of a guest: that it waits for the person, and how it ended. */
+export interface GuestStateFrame {
+  type: 'guest_state'
+  agent_id: string
+  origin: Json
+  /** "done": the companion ended its turn, with or without an answer. */
+  state: 'waits' | 'done' | 'unanswered'
+}
+
 export type PushedFrame =
   | LoopStatusFrame
   | QueueFrame

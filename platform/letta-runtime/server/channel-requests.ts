@@ -2,7 +2,7 @@
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import { type Call, type Handlers, record } from '../requests.ts'
 import type { UserMessage } from '../store/store.ts'
-import type { ChatLoop } from '../turns/chat-loop.ts'
+import type { ChatLoop, Outcome } from '../turns/chat-loop.ts'
 import { LATEST } from '../turns/exchange.ts'
 import { isMode } from '../turns/permissions.ts'
 
@@ -43,6 +43,10 @@ function isOneOf(origins: unknown): (guest: Guest) => boolean {
 
 const LATE_MS = 60_000
 
+/** So long a guest waits for a reply that itself waits for the person, before they are told. */
+const PATIENT_MS = 20_000
+const LOOK_MS = 2_000
+
 /** A gateway that was cut off doesn't know whether its message arrived, and sends it again: it counts once. */
 export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMessage): Promise<void> {
   const { guest, again, sent_at } = record(call.frame.payload)
@@ -52,10 +56,34 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
   if (typeof sent_at === 'number' && message.timestamp - sent_at >= LATE_MS)
     message.metadata = { created_at: new Date(sent_at).toISOString() }
   const { otid } = message
+  const about = { agent_id: loop.scope.agent_id, origin: record(origin) }
+  const tell = (state: 'waits' | 'done' | 'unanswered') => call.runtime.channelTool.tellOf({ ...about, state })
   if (again === true && otid) {
     if (loop.holds(otid)) return
     const stored = await call.runtime.store.activeMessages(loop.scope, LATEST)
-    if (loop.holds(otid) || stored.some(known => known.role === 'user' && known.otid === otid)) return
+    if (loop.holds(otid)) return
+    if (stored.some(known => known.role === 'user' && known.otid === otid)) return tell('unanswered')
   }
-  await loop.take({ message, from: call.connection, guest: { mode, known: known === true, origin: record(origin) } })
+  let waits = 0
+  const watch = setInterval(() => {
+    // Their own turns never ask the person, so it is another's that holds them up.
+    waits = loop.approvals.size > 0 && !loop.answers(otid) ? waits + LOOK_MS : 0
+    if (waits >= PATIENT_MS) {
+      clearInterval(watch)
+      tell('waits')
+    }
+  }, LOOK_MS).unref()
+  const ended = Promise.withResolvers<Outcome>()
+  const guestOf = { mode, known: known === true, origin: about.origin }
+  try {
+    await loop.take({ message, from: call.connection, guest: guestOf, done: ended.resolve })
+  } catch (error) {
+    // The gateway keeps it and sends it again.
+    clearInterval(watch)
+    throw error
+  }
+  void ended.promise.then(({ stopReason }) => {
+    clearInterval(watch)
+    tell(stopReason === 'end_turn' ? 'done' : 'unanswered')
+  })
 }

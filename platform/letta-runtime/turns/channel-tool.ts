@@ -2,7 +2,7 @@
 // out; the tool is there in every turn of a companion that has a bot, whoever began the turn.
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../audience.ts'
-import type { ChannelCallCancelFrame, ChannelCallFrame } from '../protocol/pushed-frames.ts'
+import type { ChannelCallCancelFrame, ChannelCallFrame, GuestStateFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult, ChannelOffer, Guest } from '../protocol/requests.ts'
 import type { StateFile } from '../system/state-file.ts'
 import { pathFrom } from '../tools/places.ts'
@@ -76,6 +76,11 @@ export class ChannelTool {
     for (const { gateway, settle } of this.#open.values()) {
       if (gateway === connection) settle({ outcome: 'unknown', text: '' })
     }
+  }
+
+  /** A gateway that comes later looks for itself what has ended. */
+  tellOf(guest: Omit<GuestStateFrame, 'type'>): void {
+    this.#gateway.here?.send({ type: 'guest_state', ...guest } satisfies GuestStateFrame)
   }
 
   /** `account_id`: its name does too. */

@@ -171,6 +171,8 @@ export class ChatLoop {
     return this.turn?.input.message.otid === otid || this.unstored().some(message => message.otid === otid)
   }
 
+  answers = (otid: string | undefined) => this.turn?.input.message.otid === otid
+
   /** Completes when the message is stored, or safely waits for the turn before it. */
   take(input: Input): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>()

@@ -18,13 +18,13 @@ export class Partner {
     return true
   }
 
-  get #here(): Connection | null {
+  get here(): Connection | null {
     return this.#connection?.open ? this.#connection : null
   }
 
   /** Null when it doesn't come in time; fails when the work is stopped. */
   async whenHere(signal: AbortSignal, patienceMs: number): Promise<Connection | null> {
-    if (!this.#here && !signal.aborted && patienceMs > 0) {
+    if (!this.here && !signal.aborted && patienceMs > 0) {
       const { promise, resolve: goOn } = Promise.withResolvers<void>()
       const arrived = () => goOn()
       const timer = setTimeout(arrived, patienceMs)
@@ -36,6 +36,6 @@ export class Partner {
       signal.removeEventListener('abort', arrived)
     }
     signal.throwIfAborted()
-    return this.#here
+    return this.here
   }
 }

@@ -64,6 +64,18 @@ export interface Incoming extends ChatAddress {
   mentioned?: Record<string, string>
 }
 
+/** The message that began a turn. The runtime keeps it for the turn, so a new gateway can answer for one that ended. */
+export type Origin = Pick<Incoming, 'chatId' | 'threadId' | 'chatType' | 'senderId' | 'serverId'> & {
+  channel: string
+  accountId: string
+  room: string
+  messageId: string
+  /** The person had allowed or approved the sender, and the turn has the rights of such a one. */
+  wasKnown?: boolean
+  /** It was meant for the bot, and by a person. */
+  isQuestion?: boolean
+}
+
 export interface OutgoingFile {
   name: string
   data: Uint8Array

@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest'
+import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
+import { newStage, soon } from './fixture/stage.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+const say = (message: string) => answeredWith('telegram', message)
+const PUT_OFF = 'Your message has arrived. The answer has to wait a little.'
+const NO_ANSWER = 'Your message couldn’t be answered. Please try again later.'
+
+async function household() {
+  const stage = await newStage()
+  const bot = stage.telegram.newBot()
+  await stage.gateway.addBot('telegram', bot.token, stage.chat)
+  const asks = () =>
+    stage.person.request('input', {
+      runtime: stage.chat,
+      payload: { kind: 'message', content: '!ask Bash {"command":"ls"} => Done', otid: crypto.randomUUID() },
+    })
+  return { ...stage, stage, bot, asks }
+}
+
+test('whoever gets no answer hears so once, and not why; who only waits for the person hears that', async () => {
+  const { bot, asks, person, chat, texts } = await household()
+  bot.write(bo, `${say('Wait')}\n!fail No credit left`)
+  await soon(() => bot.textsIn(bo.id)).toEqual(['Wait'])
+  bot.write(bo, '!fail No credit left')
+  bot.write(bo, '!say This is for nobody else')
+  await soon(() => bot.textsIn(bo.id)).toEqual(['Wait', NO_ANSWER])
+
+  await soon(() => texts('user_message')).toHaveLength(3)
+  await asks()
+  bot.write(ana, `Dinner at seven?${say('Yes')}`)
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  bot.write(ana, `Or at eight?${say('No')}`)
+  await expect.poll(() => bot.textsIn(ana.id), { timeout: 40_000 }).toEqual([PUT_OFF])
+  await new Promise(resolve => setTimeout(resolve, 3000))
+  await person.request('abort', { runtime: chat })
+  await soon(() => bot.textsIn(ana.id)).toEqual([PUT_OFF, NO_ANSWER])
+  bot.write(ana, say('Here I am'))
+  await soon(() => bot.textsIn(ana.id)).toEqual([PUT_OFF, NO_ANSWER, 'Here I am'])
+  expect(bot.textsIn(bo.id)).toEqual(['Wait', NO_ANSWER])
+})
+
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'what waited when everything ended with %s isn’t waited for in vain',
+  async signal => {
+    const { stage, bot, asks } = await household()
+    await asks()
+    bot.write(ana, `Dinner at seven?${say('Yes')}`)
+    await soon(async () => (await stage.person.request('guests_list', {})).guests).toHaveLength(1)
+    await Promise.all([stage.gateway.end(signal), stage.server.end(signal)])
+    await stage.startRuntimeAgain()
+    await stage.startGatewayAgain()
+    await soon(() => bot.textsIn(ana.id)).toEqual([NO_ANSWER])
+  },
+)

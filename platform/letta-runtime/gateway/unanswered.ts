@@ -1,0 +1,64 @@
+// Whoever writes to a bot hears when the answer takes long, and when none will come. Never why: that is the person's.
+import { record } from '../requests.ts'
+import type { Channel } from './channel.ts'
+import { isStillHeard } from './destination.ts'
+import type { Origin } from './platforms/platform.ts'
+
+const PUT_OFF = 'Your message has arrived. The answer has to wait a little.'
+const NO_ANSWER = 'Your message couldn’t be answered. Please try again later.'
+/** Several questions of a chat may end at once. */
+const ONCE_IN_MS = 60_000
+
+export class Unanswered {
+  readonly #channels: Channel[]
+  readonly #toldAt = new Map<string, number>()
+
+  constructor(channels: Channel[]) {
+    this.#channels = channels
+  }
+
+  /** Something was sent to whoever asked. */
+  answered(origin: unknown): void {
+    this.#channelOf(origin as Origin)?.asked.settle(origin as Origin)
+  }
+
+  /** What the runtime says of somebody's message. */
+  note({ agent_id, origin, state }: { agent_id: string; origin: unknown; state: string }): void {
+    const about = record(origin) as unknown as Origin
+    const asked = this.#channelOf(about)?.asked
+    if (!asked) return
+    if (state === 'waits') {
+      if (asked.putOff(about)) this.#tell(agent_id, about, PUT_OFF)
+    } else if (asked.settle(about) && state === 'unanswered') this.#tellOnce(agent_id, about)
+  }
+
+  /** `held`: what the runtime still answers. The rest ended with an earlier one, or while nobody listened. */
+  settleLeft(held: Origin[]): void {
+    const known = new Set(held.map(origin => JSON.stringify(origin)))
+    for (const { asked, bot } of this.#channels) {
+      for (const { agentId, origin } of asked.all) {
+        if (known.has(JSON.stringify(origin)) || bot(origin.accountId)?.isPassingOn(origin)) continue
+        if (asked.settle(origin)) this.#tellOnce(agentId, origin)
+      }
+    }
+  }
+
+  #channelOf = (origin: Origin | undefined) => this.#channels.find(({ id }) => id === origin?.channel)
+
+  #tellOnce(agentId: string, origin: Origin): void {
+    for (const [key, at] of this.#toldAt) if (Date.now() - at >= ONCE_IN_MS) this.#toldAt.delete(key)
+    const key = `${origin.accountId} ${origin.chatId} ${origin.threadId}`
+    if (this.#toldAt.has(key)) return
+    this.#toldAt.set(key, Date.now())
+    this.#tell(agentId, origin, NO_ANSWER)
+  }
+
+  #tell(agentId: string, origin: Origin, words: string): void {
+    const { accountId, chatId, threadId, chatType, messageId } = origin
+    const channel = this.#channelOf(origin)!
+    // Whoever was shut out hears nothing more.
+    if (!isStillHeard(this.#channels, agentId, origin)) return
+    const answers = chatType === 'direct' ? undefined : messageId
+    void channel.bot(accountId)?.tell({ chatId: channel.routes.idNow(accountId, chatId), threadId, answers }, words)
+  }
+}
