@@ -7,6 +7,8 @@ import { agentId, chatId, id, listOf, text, whole } from '../rules.ts'
 export interface ConversationPreview {
   conversationId: string
   kind: 'user' | 'assistant'
+  /** It came through a bot, so its text names who wrote it. */
+  isFromChannel?: boolean
   text: string
   date: string | null
 }

@@ -15,7 +15,7 @@ import { releaseArchivedChat } from './bots/disconnect.ts'
 import { parkForeignBotsBeforeStart } from './bots/parking.ts'
 import { applyChannelPermissionMode } from './bots/permission-mode.ts'
 import { reconcileBotOwners } from './bots/reconciliation.ts'
-import { companionRoutes, inspectChannelRoutes } from './bots/routes.ts'
+import { inspectChannelRoutes } from './bots/routes.ts'
 import { BotSetup } from './bots/setup.ts'
 import { StartRetries } from './bots/start-retries.ts'
 import { setRecoveryBotRunning, stopBotsForAgent } from './bots/switching.ts'
@@ -134,7 +134,6 @@ export function createChannels({ live, program, installedAt }: Needs) {
     /** Never fails. */
     applyChannelPermissionMode: pushMode,
     /** Without labels; a channel that can't be asked has none. */
-    companionRoutes: (agentId: string) => companionRoutes(bots, agentId),
     releaseArchivedChat: (conversationId: string) => releaseArchivedChat(bots, conversationId),
     stopBotsForAgent: (agentId: string) => stopBotsForAgent(bots, agentId),
 

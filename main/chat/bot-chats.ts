@@ -11,14 +11,14 @@ import { resultWithin } from '../system/time-limit.ts'
 /** The list of chats doesn't wait longer for a gateway that is slow to start; it is read again every few seconds. */
 const ROUTES_WITHIN_MS = 3_000
 
-export type BotRoutes = Pick<Channels, 'companionRoutes' | 'releaseArchivedChat'>
+export type BotRoutes = Pick<Channels, 'inspectChannelRoutes' | 'releaseArchivedChat'>
 
-/** The channel of each chat that has a route, by chat id; "default" is the main chat. */
+/** The channel of each chat that has a route, by chat id; "default" is the main chat. Null while that can't be told. */
 export async function channelsOfChats(live: Live, routes: BotRoutes, agentId: string) {
   if (!live.settings.channelsUsed()) return new Map<string, string>()
-  const asked = routes.companionRoutes(agentId).catch(() => [])
-  const found = await resultWithin(live.clock, asked, ROUTES_WITHIN_MS, [])
-  return new Map<string, string>(found.map(route => [route.conversationId, route.channelId]))
+  const asked = routes.inspectChannelRoutes(agentId).catch(() => null)
+  const found = await resultWithin(live.clock, asked, ROUTES_WITHIN_MS, null)
+  return found && new Map<string, string>(found.map(route => [route.conversationId, route.channelId]))
 }
 
 /** Those of the routed chats that the listing doesn't have yet. */

@@ -57,10 +57,20 @@ export function shownTitle(live: Live, chatId: string): string {
   return mainChatAgent(chatId) === null ? live.conversations.get(chatId)?.title || 'Chat' : MAIN_TITLE
 }
 
-function remembered(live: Live, summary: ConversationSummary): ConversationSummary {
+/** The runtime's record doesn't say that a bot answers there: that stays as it was last read. */
+function remembered(live: Live, record: ConversationSummary): ConversationSummary {
+  const channel = live.conversations.get(record.id)?.channel
+  const summary = channel ? { ...record, channel } : record
   live.conversations.set(summary.id, summary)
   live.running.noteChat(summary.id, summary.agentId)
   return summary
+}
+
+export function withChannel(live: Live, summary: ConversationSummary, known?: string): ConversationSummary {
+  const { channel: _, ...rest } = summary
+  const told = known ? { ...rest, channel: known } : rest
+  live.conversations.set(summary.id, told)
+  return told
 }
 
 /** The first that is a date, in milliseconds; 0 when none is. */

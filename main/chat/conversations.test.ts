@@ -2,12 +2,15 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { ManualClock } from '../../bridge/manual-clock.fixture.ts'
 import { BACKENDS } from '../../bridge/records/settings.ts'
+import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { backendFixture } from '../companions/backend.fixture.ts'
+import type { BotRoutes } from './bot-chats.ts'
 import { channelActivity } from './history/channel-activity.ts'
 import { listConversationPreviews } from './history/chat-previews.ts'
 import { loadHistory } from './history/history.ts'
 import { latestMessageMark } from './history/message-pages.ts'
 import { plainConversations } from './road.fixture.ts'
+import { showNewest } from './turn/live-transcript.ts'
 import { HISTORY_READ_ONLY } from './writable.ts'
 
 beforeEach(() => {
@@ -131,6 +134,22 @@ test('of a long list only the newest page is read again for a while', async () =
   expect(await read()).toEqual([104, 'all pages'])
 })
 
+test('a chat says which bot answers there until that is known to be over, also when only it is told again', async () => {
+  const { live, settings, agentId, main, eventsOf } = await chatsFixture()
+  settings.markChannelsUsed()
+  const routes = vi.fn<BotRoutes['inspectChannelRoutes']>()
+  const conversations = plainConversations(live, undefined, routes)
+  const channel = async () => (await conversations.listConversations(agentId))[0]!.channel
+  routes.mockResolvedValue([{ conversationId: 'default', channelId: 'telegram' }] as ChannelRoute[])
+  expect(await channel()).toBe('telegram')
+  routes.mockRejectedValue(new Error('The channel service is starting.'))
+  expect(await channel()).toBe('telegram')
+  await showNewest(live, main)
+  expect(eventsOf('conversation.updated').at(-1)!.conversation.channel).toBe('telegram')
+  routes.mockResolvedValue([])
+  expect(await channel()).toBeUndefined()
+})
+
 describe('a look into chats', () => {
   test("shows the newest words of each, on one line, and none of another companion's", async () => {
     const { live, agentId, main, newChat, newCompanion, say } = await chatsFixture()
@@ -160,5 +179,12 @@ describe('a look into chats', () => {
     await say(main, 'source="discord" is only talked about\n!say Yes')
     expect(await latestMessageMark(live, main)).not.toBe(mark)
     expect(await channelActivity(live, agentId)).toEqual({ telegram: expect.stringMatching(/Z$/) })
+    await say(
+      main,
+      '<channel-notification source="telegram" sender_name="Ana">\nLunch?\n</channel-notification>\n!pause 0',
+    )
+    // Whether or not a bot still answers there.
+    const lunch = { kind: 'user', text: expect.stringMatching(/^Ana: Lunch\?/), isFromChannel: true }
+    expect(await listConversationPreviews(live, agentId, [main])).toMatchObject([lunch])
   })
 })

@@ -6,7 +6,13 @@ import { startsFresh } from '../companions/starts-fresh.ts'
 import type { Live } from '../live/live.ts'
 import { PAGE, readPages } from '../live/record-pages.ts'
 import { type BotRoutes, channelsOfChats, unlistedChats } from './bot-chats.ts'
-import { historyVolumeOf, mainChatSummary, shownTitle, toConversationSummary } from './conversation-summary.ts'
+import {
+  historyVolumeOf,
+  mainChatSummary,
+  shownTitle,
+  toConversationSummary,
+  withChannel,
+} from './conversation-summary.ts'
 import { projectHistory } from './history/chat-rows.ts'
 import { readMessages } from './history/message-pages.ts'
 import { assertWritableConversation } from './writable.ts'
@@ -51,11 +57,11 @@ export class Conversations {
     const main = await mainChatSummary(this.#live, agentId, agent)
     const begun = records.filter(record => !record.archived && (record.summary || record.last_message_at))
     const hasRows = await Promise.all(begun.map(record => record.summary?.trim() || this.#hasRows(record.id)))
-    const unlisted = await unlistedChats(this.#live, agentId, [...channels.keys()], records)
-    return [main, ...this.#newestFirst([...begun.filter((_, index) => hasRows[index]), ...unlisted])].map(chat => {
-      const channel = channels.get(chat.main ? 'default' : chat.id)
-      return channel ? { ...chat, channel } : chat
-    })
+    const unlisted = await unlistedChats(this.#live, agentId, [...(channels?.keys() ?? [])], records)
+    const chats = [main, ...this.#newestFirst([...begun.filter((_, index) => hasRows[index]), ...unlisted])]
+    return channels
+      ? chats.map(chat => withChannel(this.#live, chat, channels.get(chat.main ? 'default' : chat.id)))
+      : chats
   }
 
   async listArchivedConversations(agentId: string): Promise<ConversationSummary[]> {

@@ -14,6 +14,7 @@ import { liveFixture } from '../live/live.fixture.ts'
 import type { Live } from '../live/live.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
+import type { BotRoutes } from './bot-chats.ts'
 import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
 import { WatchedDestination } from './turn/elsewhere/destination-watch.ts'
@@ -28,11 +29,15 @@ export const noNeighbours: Execution['neighbours'] = {
   channels: { inspectChannelRoutes: async () => [], hasBotOnRecord: () => false },
 }
 
-/** The lists of chats, for a person without bots. */
-export const plainConversations = (live: Live, stopBeforeRemoval = async (_chatId: string) => {}) =>
+/** The lists of chats, for a person without bots unless `routes` names some. */
+export const plainConversations = (
+  live: Live,
+  stopBeforeRemoval = async (_chatId: string) => {},
+  routes: BotRoutes['inspectChannelRoutes'] = async () => [],
+) =>
   new Conversations(live, {
     stopBeforeRemoval,
-    botRoutes: { companionRoutes: async () => [], releaseArchivedChat: async () => {} },
+    botRoutes: { inspectChannelRoutes: routes, releaseArchivedChat: async () => {} },
   })
 
 /** A reply has no tools but the question, until the test gives the road some. */

@@ -1,4 +1,4 @@
-import { withChannelWords } from '../../../bridge/chat/message-markup.ts'
+import { channelOf, withChannelWords } from '../../../bridge/chat/message-markup.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { shortLine } from '../../../ground/cut-text.ts'
@@ -32,7 +32,11 @@ async function previewOf(live: Live, agentId: string, chatId: string): Promise<C
     const limit = Math.min(PAGE, left)
     const { messages, hasMore, nextBefore } = await readMessages(live, chatId, { limit, order: 'desc', before })
     const row = (await live.higherRooms.markAutomaticRows(chatId, projectHistory(messages))).findLast(isSpoken)
-    if (row) return { conversationId: chatId, kind: row.kind, text: onOneLine(row.text), date: row.date ?? null }
+    if (row) {
+      const isFromChannel = row.kind === 'user' && channelOf(row.text) !== undefined
+      const said = { kind: row.kind, text: onOneLine(row.text), date: row.date ?? null }
+      return { conversationId: chatId, ...said, ...(isFromChannel && { isFromChannel }) }
+    }
 
     const next = nextBefore ?? messages.at(-1)?.id
     const more = hasMore ?? messages.length >= PAGE

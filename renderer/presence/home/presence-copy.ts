@@ -33,14 +33,14 @@ const withoutMarks = (text: string) =>
     .replace(/`([^`]+)`|(?<![\w*])(\*{1,3}|~~)([^\s*][^*]*?)(?:(?<!\s)\2(?!\w)|(?<=…)$)/g, '$1$3')
     .trim() || text
 
-/** In a channel's chat the person isn't the only one who writes. */
+/** In a channel's chat the person isn't the only one who writes, and a chat may have been one. */
 export function presencePreviewLine(
-  { kind, text }: ConversationPreview,
+  { kind, text, isFromChannel }: ConversationPreview,
   agentName: string,
   channel?: string | null,
 ): string {
   if (kind === 'assistant') return `${inOwnDirection(agentName)}: ${inOwnDirection(withoutMarks(text))}`
-  return channel ? text : `You: ${inOwnDirection(text)}`
+  return channel || isFromChannel ? text : `You: ${inOwnDirection(text)}`
 }
 
 export function presenceMemoryCopy(

@@ -120,10 +120,11 @@ test('it shows what needs the person, and what was last said', async () => {
       said('main:anna', 'Sleep well.', 'assistant'),
       said('Garden', 'Roses?'),
       said('Bot', 'Hi all'),
+      { ...said('Boiler', 'Bo: Cold!'), isFromChannel: true },
     ],
     getPresenceCalendar: () => ({ shared: true, occurrence: sampleOccurrence('Fair', '2026-10-15') }),
   })
-  expect(rows()).toEqual(['Main chat2danna: Sleep well.', 'Garden1hYou: Roses?', 'Bot2hHi all', 'Boiler3hConversation'])
+  expect(rows()).toEqual(['Main chat2danna: Sleep well.', 'Garden1hYou: Roses?', 'Bot2hHi all', 'Boiler3hBo: Cold!'])
   expect([now(), button(/Shared time/).textContent]).toEqual([
     'NowNothing visible needs your attention',
     expect.stringMatching(/Fair · .*15/),

@@ -7,15 +7,17 @@ import { channelDisplayName, type ScheduleDelivery } from './schedule-prompt.ts'
 /** By channel; one whose list couldn't be read is absent. */
 export type OwnBots = Map<string, ChannelAccount[]>
 
-export function useOwnBots(agentId: string | null): OwnBots {
+/** They are read again when `round` changes. */
+export function useOwnBots(agentId: string | null, round: string | undefined): OwnBots {
   const bridge = useBridge()
-  const bots = useReading(agentId, async () => {
+  const readAll = async () => {
     const read = async (channelId: (typeof CHANNEL_IDS)[number]) => {
       const accounts = await bridge.listChannelAccounts(channelId, agentId!).catch(() => null)
       return accounts ? [[channelId, accounts.filter(({ here, mine }) => here && mine)] as const] : []
     }
     return new Map((await Promise.all(CHANNEL_IDS.map(read))).flat())
-  })
+  }
+  const bots = useReading(agentId, readAll, { round })
   return bots.value ?? new Map()
 }
 

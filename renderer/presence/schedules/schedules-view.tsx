@@ -55,7 +55,8 @@ function Schedules({ agentId, name, backend }: SchedulesProps) {
   // What another server does about an archived chat isn't known here.
   const archived = useReading(backend === 'remote' ? null : agentId, () => bridge.listArchivedConversations(agentId!))
   const computers = useReading(ofCloud, bridge.listExecutionComputers)
-  const ownBots = useOwnBots(agentId)
+  // A run may have found its bot stopped.
+  const ownBots = useOwnBots(agentId, runtime.value?.map(({ lastRunOutcome }) => lastRunOutcome).join())
   const opener = useOpener(form.draft !== null)
   const place = backend === 'remote' ? 'Your server' : 'This computer'
   const targetName = ({ targetDeviceId }: CloudSchedule) =>
