@@ -5,8 +5,12 @@ const PASSED_OVER = ['ENOENT', 'ENOTDIR', 'EBUSY', 'EPERM', 'EACCES']
 /** Files looked at side by side. */
 const BATCH = 64
 
-/** The size of everything below a folder. No link is followed; what vanishes, is busy or is refused counts nothing. */
-export async function diskBytes(folder: string): Promise<number> {
+/**
+ * The size of everything below a folder. No link is followed; what vanishes, is busy or is refused counts nothing.
+ * `rest` may hold it up between two folders.
+ */
+export async function diskBytes(folder: string, rest?: () => Promise<void> | undefined): Promise<number> {
+  await rest?.()
   const entries = (await readdir(folder, { withFileTypes: true }).catch(passOver)) ?? []
   const files = entries.filter(entry => !entry.isDirectory())
   let total = 0
@@ -16,7 +20,7 @@ export async function diskBytes(folder: string): Promise<number> {
     )
     for (const status of found) total += status?.size ?? 0
   }
-  for (const entry of entries) if (entry.isDirectory()) total += await diskBytes(join(folder, entry.name))
+  for (const entry of entries) if (entry.isDirectory()) total += await diskBytes(join(folder, entry.name), rest)
   return total
 }
 

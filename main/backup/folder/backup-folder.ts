@@ -11,6 +11,8 @@ import type { BackupKeyRing } from './backup-keys.ts'
 
 /** The tab asks again for what took longer. */
 const MEASURE_MS = 50
+/** The lists that the tab reads meanwhile come first. */
+const REST_MS = 1000
 
 const isBackupFolder = (folder: string) => existsSync(markerPath(folder))
 
@@ -110,8 +112,14 @@ export class BackupFolder {
   async #measured(store: BackupStore): Promise<number | null> {
     if (this.#size?.root !== store.root) this.#size = { root: store.root, bytes: null }
     const size = this.#size
+    const began = performance.now()
+    let resting: Promise<void> | undefined
+    const rest = () => {
+      if (performance.now() - began > MEASURE_MS) resting ??= wait(REST_MS, undefined, { ref: false })
+      return resting
+    }
     size.measuring ??= store
-      .sizeOnDisk()
+      .sizeOnDisk(rest)
       .then(bytes => void (size.bytes = bytes))
       .catch(() => {})
       .finally(() => delete size.measuring)

@@ -90,7 +90,7 @@ export class BackupStore extends PinningStore {
     return opensWithCode(this.root, this.key)
   }
 
-  sizeOnDisk(): Promise<number> {
-    return diskBytes(this.root)
+  sizeOnDisk(rest?: () => Promise<void> | undefined): Promise<number> {
+    return diskBytes(this.root, rest)
   }
 }
