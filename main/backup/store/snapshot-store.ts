@@ -7,6 +7,7 @@ import { parseJson } from '../../../ground/parse-json.ts'
 import { breathe, giveWay } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
+import { stampOf } from '../file-stamp.ts'
 import { chunkReferences } from './chat-chunks.ts'
 import { namesIn, writeAtomic } from './folder-files.ts'
 import { PieceStore } from './piece-store.ts'
@@ -182,12 +183,26 @@ export class SnapshotStore extends PieceStore {
 
 const damagedFile = () => new Error("This backup's file is damaged and can't be opened.")
 
+const MOST_KNOWN = 5000
+/** By their files: a tab and each cleanup list hundreds of snapshots several times. */
+const knownHeaders = new Map<string, { stamp: string; header: SnapshotHeader }>()
+
+function headerOf(file: string, stamp: string | null): SnapshotHeader {
+  const known = knownHeaders.get(file)
+  if (known && known.stamp === stamp) return known.header
+  const header = readHeader(file) as unknown as SnapshotHeader
+  if (knownHeaders.size >= MOST_KNOWN) knownHeaders.clear()
+  if (stamp) knownHeaders.set(file, { stamp, header })
+  return header
+}
+
 function listed(folder: string, name: string): ListedSnapshot[] {
   if (!isSnapshotFileName(name)) return []
   const file = join(folder, name)
   try {
-    if (!lstatSync(file).isFile()) return []
-    const header = readHeader(file) as unknown as SnapshotHeader
+    const status = lstatSync(file, { bigint: true })
+    if (!status.isFile()) return []
+    const header = headerOf(file, stampOf(status))
     return typeof header.at === 'string' ? [{ file, header: { ...header, id: name.slice(0, -5) } }] : []
   } catch {
     return []
