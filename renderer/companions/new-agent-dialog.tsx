@@ -21,19 +21,20 @@ const NEW_COMPANION = {
 /** Where every new companion is made. */
 export function NewAgentDialog() {
   const open = useAppStore(state => state.newAgentOpen)
+  const aside = useAppStore(state => state.newAgentAside)
   const start = useAppStore(state => state.newAgentStart)
   const setOpen = useAppStore(state => state.setNewAgentOpen)
   const [mode, setMode] = useState<'choose' | 'blank' | 'companion'>(start)
-  const [opened, setOpened] = useState({ open, start })
+  const [opened, setOpened] = useState({ open, aside, start })
   // What is closing keeps its looks until it has gone.
-  if (opened.open !== open || opened.start !== start) {
-    setOpened({ open, start })
-    if (open) setMode(start)
+  if (opened.open !== open || opened.aside !== aside || opened.start !== start) {
+    setOpened({ open, aside, start })
+    if (open && !opened.aside) setMode(start)
   }
 
   const screen = { onClose: () => setOpen(false), onBack: () => setMode('choose') }
   return (
-    <Dialog open={open} onClose={screen.onClose} {...(mode === 'companion' ? NEW_COMPANION : NEW_AGENT)}>
+    <Dialog open={open} aside={aside} onClose={screen.onClose} {...(mode === 'companion' ? NEW_COMPANION : NEW_AGENT)}>
       {mode === 'choose' && <StartChoice onPick={setMode} />}
       {mode === 'blank' && <NewAgentForm {...screen} />}
       {mode === 'companion' && <CompanionBuilder {...screen} />}

@@ -197,3 +197,56 @@ test('an update can be put off, but not a newer one, and says why it was not ins
   ready('2.1')
   expect(screen.getByText('Tallowmere 2.1 is ready')).toBeTruthy()
 })
+
+test('a chat that is called for comes before every dialog, and what was typed there is kept', async () => {
+  const { get, emit } = await openApp({
+    listAgents: () => [sampleAgent('anna', { name: 'Anna' }), sampleAgent('bert', { name: 'Bert' })],
+    listConversations: chatsOf,
+    getAgent: id => ({ ...sampleAgent(id), system: null, contextWindow: null }),
+    getToolset: () => ({ preference: 'auto', current: null, options: [] }),
+    listSecretNames: () => [],
+    getDreamSettings: () => ({ trigger: 'off', stepCount: 25, merge: 'auto', mergeInstructions: '' }),
+  })
+  const typed = (label: string) => (screen.getByLabelText(label) as HTMLInputElement).value
+  const shown = () => screen.queryByRole('dialog')
+  const gone = () => vi.waitFor(() => expect(shown()).toBeNull())
+  const callFor = (agentId: string) =>
+    act(async () => {
+      emit({ type: 'open.chat', agentId, conversationId: `${agentId}-1` })
+      await settled()
+    })
+
+  act(() => get().openSettings('connection'))
+  act(() => fireEvent.click(screen.getByRole('radio', { name: /Self-hosted server/ })))
+  type('Server URL', 'ws://mine')
+  act(() => emit({ type: 'menu', command: 'new-chat' }))
+  await gone()
+  expect(get()).toMatchObject({ view: 'chat', activeId: null })
+  await press('Settings')
+  expect(typed('Server URL')).toBe('ws://mine')
+  act(() => get().setSettingsOpen(false))
+  await gone()
+
+  await press('New companion')
+  await press(/^Blank agent/)
+  type('Name', 'Wren')
+  await callFor('anna')
+  await gone()
+  expect(get().activeId).toBe('anna-1')
+  await press('New companion')
+  expect(typed('Name')).toBe('Wren')
+  act(() => get().setNewAgentOpen(false))
+  await gone()
+
+  // The chat of another companion, and back.
+  await act(async () => get().setAgentSettingsOpen(true))
+  type('Description', 'Knows the garden')
+  await callFor('bert')
+  await gone()
+  expect(get()).toMatchObject({ agentId: 'bert', activeId: 'bert-1' })
+  await callFor('anna')
+  await act(async () => get().setAgentSettingsOpen(true))
+  expect(within(shown()!).getByLabelText<HTMLInputElement>('Description').value).toBe('Knows the garden')
+  act(() => get().setAgentSettingsOpen(false))
+  await gone()
+})

@@ -37,12 +37,13 @@ const TABS: { id: string; label: string; beta?: boolean; Panel: ComponentType }[
 
 export function SettingsDialog() {
   const open = useAppStore(state => state.settingsOpen)
+  const aside = useAppStore(state => state.settingsAside)
   const asked = useAppStore(state => state.settingsTab)
   const setOpen = useAppStore(state => state.setSettingsOpen)
   const openSettings = useAppStore(state => state.openSettings)
   const { id } = TABS.find(tab => tab.id === asked) ?? TABS[0]!
   return (
-    <FullPage open={open} onClose={() => setOpen(false)} title="Settings">
+    <FullPage open={open} aside={aside} onClose={() => setOpen(false)} title="Settings">
       <Tabs
         aside
         label="Settings categories"

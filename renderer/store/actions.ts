@@ -38,7 +38,7 @@ export interface StartActions {
 export interface SelectionActions {
   /** Null opens a new chat. */
   openChat(conversationId: string | null, focusMessageId?: string): void
-  /** Opens a chat under its own companion, which is selected first. */
+  /** Opens a chat under its own companion, which is selected first, and before whatever lies over the chats. */
   openChatOf(agentId: string, conversationId: string): Promise<void>
   /** Opens the chat that the finished toast names. */
   openFinished(conversationId: string): Promise<void>
@@ -92,6 +92,8 @@ export interface ViewActions {
   openCalendar(): void
   openFiles(): void
   openSettings(tab: string): void
+  /** Before a chat is opened from a notification, a notice or a menu: the dialogs give way to it, and keep what is typed. */
+  giveWay(): void
   setSettingsOpen(open: boolean): void
   setAgentSettingsOpen(open: boolean): void
   setNewAgentOpen(open: boolean, start?: AppState['newAgentStart']): void

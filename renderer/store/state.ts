@@ -192,6 +192,9 @@ interface IdentityState {
   unread: Record<string, UnreadKind>
   finished: { conversationId: string; kind: UnreadKind } | null
 
+  /** Companions whose settings gave way to a chat, with what was typed there. */
+  agentSettingsAside: string[]
+
   // By composer key.
   drafts: Record<string, string>
   /** The id that each draft's message will have: once its chat has that message, the draft is done with. */
@@ -221,6 +224,11 @@ export interface AppState extends IdentityState {
   newAgentOpen: boolean
   newAgentStart: 'choose' | 'companion'
   agentSettingsOpen: boolean
+  /** The settings gave way to a chat: they keep what was typed, and are as they were when they open again. */
+  settingsAside: boolean
+  newAgentAside: boolean
+  /** How often the person has called for a chat from outside the page. What lies over it then gives way. */
+  chatCalls: number
 }
 
 /** Where the window begins with each companion. */
@@ -254,6 +262,7 @@ export const CLEARED: IdentityState = {
   chatCommands: {},
   unread: {},
   finished: null,
+  agentSettingsAside: [],
   drafts: {},
   draftIds: {},
   attachments: {},
@@ -278,4 +287,7 @@ export const DEFAULTS: AppState = {
   newAgentOpen: false,
   newAgentStart: 'choose',
   agentSettingsOpen: false,
+  settingsAside: false,
+  newAgentAside: false,
+  chatCalls: 0,
 }

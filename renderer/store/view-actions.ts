@@ -1,5 +1,5 @@
 import type { ViewActions } from './actions.ts'
-import type { View } from './state.ts'
+import type { AppState, View } from './state.ts'
 import type { StoreTools } from './store-tools.ts'
 import { readChat } from './unread.ts'
 
@@ -14,12 +14,35 @@ export function viewActions({ set }: StoreTools): ViewActions {
     openConnectors: show('connectors'),
     openCalendar: show('calendar'),
     openFiles: show('files'),
-    openSettings: tab => set({ settingsOpen: true, settingsTab: tab }),
-    setSettingsOpen: settingsOpen => set({ settingsOpen }),
-    setAgentSettingsOpen: agentSettingsOpen => set({ agentSettingsOpen }),
-    setNewAgentOpen: (newAgentOpen, newAgentStart = 'choose') => set({ newAgentOpen, newAgentStart }),
+    openSettings: tab =>
+      set(state => ({
+        // What lay aside would come up behind the others.
+        ...(state.settingsAside && withDialogsAside(state)),
+        settingsOpen: true,
+        settingsAside: false,
+        // Asked for as a whole, they are where the person left them.
+        settingsTab: state.settingsAside && tab === 'general' ? state.settingsTab : tab,
+      })),
+    giveWay: () => set(state => ({ ...withDialogsAside(state), chatCalls: state.chatCalls + 1 })),
+    setSettingsOpen: settingsOpen => set({ settingsOpen, settingsAside: false }),
+    setAgentSettingsOpen: agentSettingsOpen =>
+      set(({ agentId, agentSettingsAside }) => ({
+        agentSettingsOpen,
+        agentSettingsAside: agentSettingsAside.filter(id => id !== agentId),
+      })),
+    setNewAgentOpen: (newAgentOpen, newAgentStart = 'choose') =>
+      set({ newAgentOpen, newAgentStart, newAgentAside: false }),
     setNotice: notice => set({ notice }),
     markChatRead: conversationId => set(state => readChat(state, conversationId)),
     dismissFinished: () => set({ finished: null }),
   }
 }
+
+const withDialogsAside = (state: AppState): Partial<AppState> => ({
+  settingsOpen: false,
+  settingsAside: state.settingsAside || state.settingsOpen,
+  newAgentOpen: false,
+  newAgentAside: state.newAgentAside || state.newAgentOpen,
+  agentSettingsOpen: false,
+  ...(state.agentSettingsOpen && state.agentId && { agentSettingsAside: [...state.agentSettingsAside, state.agentId] }),
+})

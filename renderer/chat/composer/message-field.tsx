@@ -27,13 +27,14 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   const listId = useId()
   const starting = useAppStore(isStarting)
   const wasStarting = useRef(false)
+  const calls = useAppStore(state => state.chatCalls)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field, and what asks there comes after it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat's field is another field, one that is called for is wanted again, and what asks there comes after it
   useLayoutEffect(() => {
     // A new chat that has just been made was open before: the person may have gone on to something else.
     const wasOpen = wasStarting.current && !store.getState().pendingFirstMessage
     return disabled || wasOpen ? undefined : focusOpenedComposer()
-  }, [key, disabled])
+  }, [key, calls, disabled])
   useLayoutEffect(() => {
     wasStarting.current = starting
   }, [starting])

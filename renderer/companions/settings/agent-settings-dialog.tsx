@@ -1,4 +1,3 @@
-import { ownerOf } from '../../store/connection/backend-identity.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Column } from '../../ui/layout/screen.tsx'
 import { FullPage } from '../../ui/overlays/full-page.tsx'
@@ -14,13 +13,25 @@ import { DeleteAgent } from './delete-agent.tsx'
 export function AgentSettingsDialog() {
   const open = useAppStore(state => state.agentSettingsOpen)
   const setOpen = useAppStore(state => state.setAgentSettingsOpen)
-  const owner = useAppStore(ownerOf)
+  const aside = useAppStore(state => state.agentSettingsAside)
+  const identity = useAppStore(state => state.backendIdentity)
   const agentId = useAppStore(state => state.agentId)
   const name = useAppStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name)
+  const companions = open && agentId ? [...aside, agentId] : aside
   return (
-    <FullPage open={open} onClose={() => setOpen(false)} title="Agent settings" subtitle={name}>
+    <FullPage
+      open={open}
+      aside={aside.length > 0}
+      onClose={() => setOpen(false)}
+      title="Agent settings"
+      subtitle={name}
+    >
       <Column>
-        {open && agentId && <AgentSettingsBody key={owner} agentId={agentId} />}
+        {companions.map(id => (
+          <div key={`${identity} ${id}`} hidden={id !== agentId}>
+            <AgentSettingsBody agentId={id} />
+          </div>
+        ))}
         {!agentId && <ConnectionStatus />}
       </Column>
     </FullPage>

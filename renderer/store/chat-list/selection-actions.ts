@@ -60,6 +60,7 @@ export function selectionActions({
 
     async openChatOf(agentId, conversationId) {
       const current = sameEpoch()
+      get().giveWay()
       if (get().agentId !== agentId) {
         const selected = get().selectAgent(agentId)
         const { activeId } = get()

@@ -66,7 +66,11 @@ export function eventActions(tools: StoreTools): EventActions {
     ...turnEvents(tools),
     connection: ({ state }) => connectionChanged(state),
     'settings.updated': ({ settings }) => settingsChanged(settings),
-    menu: ({ command }) => (command === 'new-chat' ? get().openChat(null) : get().openSettings('general')),
+    menu({ command }) {
+      if (command !== 'new-chat') return get().openSettings('general')
+      get().giveWay()
+      get().openChat(null)
+    },
     'open.chat': ({ agentId, conversationId }) => void get().openChatOf(agentId, conversationId),
     'update.ready': ({ version, notes }) => set({ updateReady: { version, notes } }),
     'looks.changed': ({ looks }) => set({ looks }),

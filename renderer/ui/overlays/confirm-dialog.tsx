@@ -3,6 +3,7 @@ import { AlertDialog } from '@base-ui/react/alert-dialog'
 import { type ReactNode, useRef } from 'react'
 import { Button } from '../button.tsx'
 import { SHEET } from './dialog.tsx'
+import { useGivingWay } from './use-giving-way.ts'
 
 interface ConfirmDialogProps {
   open: boolean
@@ -21,6 +22,7 @@ export function ConfirmDialog({ open, onAnswer, yes = 'OK', danger, children }: 
   const cancel = useRef<HTMLButtonElement>(null)
   // The buttons are still there while it fades.
   const answer = (isYes: boolean) => open && onAnswer(isYes)
+  useGivingWay(open, () => onAnswer(false))
   return (
     <AlertDialog.Root open={open} onOpenChange={next => !next && answer(false)}>
       <AlertDialog.Portal>

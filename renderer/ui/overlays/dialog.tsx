@@ -2,6 +2,7 @@ import { Dialog as Base } from '@base-ui/react/dialog'
 import { type ReactNode, useRef } from 'react'
 import { IconButton } from '../icon-button.tsx'
 import { CloseIcon } from '../icons.tsx'
+import { useGivingWay } from './use-giving-way.ts'
 
 const WIDTHS = { small: 'max-w-md', medium: 'max-w-xl', large: 'max-w-4xl' }
 
@@ -18,7 +19,11 @@ export const SHEET = {
 
 interface DialogProps {
   open: boolean
+  /** Out of sight, with all that is typed in it. */
+  aside?: boolean
   onClose: () => void
+  /** In place of `onClose`, when a chat comes before the dialog: for one that keeps what is typed. */
+  onGivingWay?: () => void
   title: ReactNode
   description?: ReactNode
   width?: keyof typeof WIDTHS
@@ -33,6 +38,7 @@ interface DialogProps {
 
 interface SheetProps {
   open: boolean
+  aside?: boolean | undefined
   onClose: () => void
   /** How large it may become. */
   size: string
@@ -43,11 +49,12 @@ interface SheetProps {
  * A dialog's frame alone, for one that arranges itself.
  * The field marked `data-autofocus` has the keyboard first; `autoFocus` would lose where it was before.
  */
-export function DialogSheet({ open, onClose, size, children }: SheetProps) {
+export function DialogSheet({ open, aside = false, onClose, size, children }: SheetProps) {
   const popup = useRef<HTMLDivElement>(null)
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
-      <Base.Portal>
+      {/* Open counts too: else what lay aside would be made anew as it comes back. */}
+      <Base.Portal keepMounted={open || aside}>
         <Base.Backdrop className={SHEET.backdrop} />
         <Base.Viewport className={SHEET.viewport}>
           <Base.Popup
@@ -68,9 +75,23 @@ export function DialogSheet({ open, onClose, size, children }: SheetProps) {
 }
 
 export function Dialog(props: DialogProps) {
-  const { open, onClose, title, description, width = 'medium', actions, tall, busy, children } = props
+  const {
+    open,
+    aside,
+    onClose,
+    onGivingWay,
+    title,
+    description,
+    width = 'medium',
+    actions,
+    tall,
+    busy,
+    children,
+  } = props
+  const dismiss = () => !busy && onClose()
+  useGivingWay(open, onGivingWay ?? dismiss)
   return (
-    <DialogSheet open={open} onClose={() => !busy && onClose()} size={`${WIDTHS[width]} ${tall ? 'h-[640px]' : ''}`}>
+    <DialogSheet open={open} aside={aside} onClose={dismiss} size={`${WIDTHS[width]} ${tall ? 'h-[640px]' : ''}`}>
       <header className="flex items-start gap-3 px-5 pt-4 pb-3">
         <div className="min-w-0 flex-1">
           <Base.Title className="font-semibold text-lg">{title}</Base.Title>

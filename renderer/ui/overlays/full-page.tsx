@@ -6,6 +6,8 @@ import { ChevronLeftIcon } from '../icons.tsx'
 
 interface FullPageProps {
   open: boolean
+  /** Out of sight, with all that is typed in it. */
+  aside: boolean
   onClose: () => void
   title: string
   subtitle?: string | undefined
@@ -13,12 +15,13 @@ interface FullPageProps {
 }
 
 /** A dialog as large as the window, for settings with many parts. Its content scrolls by itself. */
-export function FullPage({ open, onClose, title, subtitle, children }: FullPageProps) {
+export function FullPage({ open, aside, onClose, title, subtitle, children }: FullPageProps) {
   const isMac = useBridge().platform === 'darwin'
   const popup = useRef<HTMLDivElement>(null)
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
-      <Base.Portal>
+      {/* Open counts too: else what lay aside would be made anew as it comes back. */}
+      <Base.Portal keepMounted={open || aside}>
         <Base.Popup
           ref={popup}
           initialFocus={() => popup.current?.querySelector<HTMLElement>('[data-autofocus]') ?? popup.current}
