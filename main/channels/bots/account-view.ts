@@ -7,7 +7,9 @@ import { friendlyChannelError } from './start-failures.ts'
 /** As the gateway reports it; no field can be counted on. */
 export type GatewayAccount = Record<string, unknown>
 
-export const nameOf = (account: GatewayAccount) => textOf(account.display_name) || textOf(account.account_id)
+/** The person's name for it, else the platform's; one that never ran has neither. */
+export const nameOf = (account: GatewayAccount) =>
+  textOf(account.display_name) || textOf(account.name) || textOf(account.account_id)
 
 /** The companion that the gateway leads the bot's new chats to; empty when there is none. */
 export function boundAgentId(account: GatewayAccount): string {

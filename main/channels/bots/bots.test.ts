@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { ChannelId } from '../../../bridge/records/channels.ts'
 import { ana, answeredWith, bo } from '../../../platform/messengers/fixture/messengers.ts'
 import { channelsFixture, soon } from '../channels.fixture.ts'
 
@@ -37,6 +38,16 @@ test('a setup that fails leaves nothing, and one token is one bot', async () => 
     away.token,
   )
   expect(await ask.getPresenceChannels(wren)).toMatchObject({ configured: 1, running: 1, problems: 0 })
+})
+
+test('a bot without a name is called what the platform calls it', async () => {
+  const { ask, telegram, discord, wren } = await channelsFixture()
+  const bots = { telegram: telegram.newBot('otter_bot'), discord: discord.newBot() }
+  const nameOf = async (channelId: ChannelId) => {
+    const input = { channelId, agentId: wren, name: '', access: 'open' as const }
+    return (await ask.setupChannel({ ...input, config: { token: bots[channelId].token } })).name
+  }
+  expect([await nameOf('telegram'), await nameOf('discord')]).toEqual(['otter_bot', 'wren'])
 })
 
 test('no bot is set going for a recovery copy, which it would reach with all its tools', async () => {

@@ -81,7 +81,9 @@ export class Channel {
     if (!token) throw new Error('This bot is missing a token.')
     const bot = this.bot(accountId) ?? this.#newBot(accountId, token, takesOver)
     this.#bots.set(accountId, bot)
-    await bot.started
+    const { ownName } = await bot.started
+    const account = this.accounts.find(accountId)
+    if (ownName && account && ownName !== account.ownName) this.accounts.change(accountId, { ownName })
   }
 
   #newBot(accountId: string, token: string, takesOver: boolean): Bot {

@@ -135,6 +135,7 @@ function shown(channel: Channel, account: Account) {
     account_id: accountId,
     channel_id: channel.id,
     display_name: account.displayName,
+    name: account.ownName,
     enabled: account.enabled === true,
     running: channel.isRunning(accountId),
     problem: channel.problemOf(accountId),

@@ -3,7 +3,7 @@ import type { Json } from '../protocol/frames.ts'
 import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { Channel } from './channel.ts'
 import { openerOf } from './groups.ts'
-import type { Account } from './kept/accounts.ts'
+import { type Account, nameOf } from './kept/accounts.ts'
 import { listeningIn } from './listening.ts'
 import type { ChatAddress, Origin } from './platforms/platform.ts'
 
@@ -59,15 +59,15 @@ function botOf(channel: Channel, call: ChannelCallFrame, chatId: string, from: O
   const own = channel.accounts.all.filter(({ agentId }) => agentId === call.agent_id)
   if (own.length === 0) throw new Error(`You have no ${channel.kind.name} bot.`)
   const wanted = given(call.input.account_id ?? call.input.accountId).toLowerCase()
-  const isWanted = ({ accountId, displayName }: Account) =>
-    accountId.toLowerCase() === wanted || displayName?.trim().toLowerCase() === wanted
+  const isWanted = (account: Account) =>
+    [account.accountId, nameOf(account)].some(name => name?.toLowerCase() === wanted)
   const fitting = wanted ? own.filter(isWanted) : own
   const hasChat = fitting.filter(({ accountId }) => channel.routes.ofChat(accountId, chatId).length > 0)
   const chosen =
     fitting.find(({ accountId }) => accountId === from?.accountId) ??
     [fitting, hasChat].find(bots => bots.length === 1)?.[0]
   if (chosen) return chosen
-  const names = own.map(({ accountId, displayName }) => (displayName ? `${accountId} ("${displayName}")` : accountId))
+  const names = own.map(account => `${account.accountId}${nameOf(account) ? ` ("${nameOf(account)}")` : ''}`)
   throw new Error(`Name one of your ${channel.kind.name} bots in "account_id": ${names.join(', ')}.`)
 }
 

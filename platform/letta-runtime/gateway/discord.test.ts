@@ -114,8 +114,12 @@ test('what was written while the connection or the gateway was away is answered 
   bot.disconnect({ forGood: true })
   bot.write(bo, say('4'))
   bot.write(bo, say('5'))
+  bot.write(ana, say('Only said beside it'), { channel })
+  bot.write(ana, bot.mention + say('6'), { channel })
+  bot.write(ana, bot.roleMention + say('7'), { channel: bot.threadIn(channel, 'Roses') })
   await stage.startGatewayAgain()
-  await settled('1 2 3 4 5')
+  // Each chat by itself is in order.
+  await soon(() => bot.sent.map(({ text }) => text).toSorted()).toEqual(['1', '2', '3', '4', '5', '6', '7'])
 })
 
 test('missed direct messages are read although the first try fails, newer ones come, and the gateway dies', async () => {

@@ -14,6 +14,7 @@ import { commands, summaryOf } from './commands.ts'
 import { isStillHeard } from './destination.ts'
 import { spoil } from './faults.ts'
 import { Intake } from './intake.ts'
+import { nameOf } from './kept/accounts.ts'
 import { modeIn } from './listening.ts'
 import type { Origin } from './platforms/platform.ts'
 import { RuntimeLink } from './runtime-link.ts'
@@ -79,8 +80,10 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
         .catch(warn)
     },
     async called(call, stopped) {
+      // Noted first: one that is cut off may have arrived.
+      const takeBack = call.only_look ? null : unanswered.answers(call.origin)
       const result = await carryOut(channels, call, stopped)
-      if (!call.only_look && result.outcome !== 'refused') unanswered.answered(call.origin)
+      if (result.outcome === 'refused') takeBack?.()
       return result
     },
     noted: state => unanswered.note(state),
@@ -88,7 +91,9 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
   // Nobody waits for a slow platform: whoever asks to start a bot that is starting gets the end of that start.
   for (const channel of channels) {
     for (const { accountId, enabled } of channel.accounts.all) {
-      if (enabled === true) channel.start(accountId).catch(error => warn(`A bot didn't start: ${failureText(error)}`))
+      if (enabled !== true) continue
+      // It may have learned its name.
+      channel.start(accountId).then(offerBots, error => warn(`A bot didn't start: ${failureText(error)}`))
     }
   }
   if (faults.take('start', 'silent') === undefined) console.log('CHANNEL_GATEWAY_READY')
@@ -135,9 +140,12 @@ async function replyTo(channels: Channel[], faults: Faults, asked: Json): Promis
 
 const botsOf = (channels: Channel[]): ChannelOffer['bots'] =>
   channels.flatMap(({ id, accounts }) =>
-    accounts.all.flatMap(({ accountId, agentId, displayName }) =>
-      agentId ? [{ agent_id: agentId, channel: id, account_id: accountId, name: displayName ?? accountId }] : [],
-    ),
+    accounts.all.flatMap(account => {
+      const { accountId, agentId } = account
+      return agentId
+        ? [{ agent_id: agentId, channel: id, account_id: accountId, name: nameOf(account) ?? accountId }]
+        : []
+    }),
   )
 
 /** A very short one is no token, and would be found in ordinary words. */

@@ -17,9 +17,11 @@ export class Unanswered {
     this.#channels = channels
   }
 
-  /** Something was sent to whoever asked. */
-  answered(origin: unknown): void {
-    this.#channelOf(origin as Origin)?.asked.settle(origin as Origin)
+  /** Something is sent to whoever asked. Gives what takes that back. */
+  answers(origin: unknown): (() => void) | null {
+    const about = origin as Origin
+    const asked = this.#channelOf(about)?.asked
+    return asked?.settle(about) ? () => asked.reopen(about) : null
   }
 
   /** What the runtime says of somebody's message. */

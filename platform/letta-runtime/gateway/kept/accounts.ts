@@ -12,6 +12,8 @@ export const DM_POLICIES = ['pairing', 'allowlist', 'open'] as const
 export interface Account {
   accountId: string
   displayName?: string
+  /** What the platform calls it, for one that the person gave no name. */
+  ownName?: string | undefined
   enabled: boolean
   /** In the file only where it isn't sealed. */
   token?: string
@@ -30,6 +32,8 @@ export interface Account {
   /** Whatever else was put into its `config`. */
   settings?: Json
 }
+
+export const nameOf = ({ displayName, ownName }: Account) => displayName?.trim() || ownName || undefined
 
 export const tokenOf = (account: Account) => account.token?.trim() ?? ''
 

@@ -45,6 +45,10 @@ export class Asked {
     return true
   }
 
+  reopen(origin: Origin): void {
+    this.#keep(this.#all.map(known => (isSame(known.origin, origin) ? { ...known, isSettled: false } : known)))
+  }
+
   /** Gives whether the chat still has to be told: once, until its questions are settled. */
   putOff(origin: Origin): boolean {
     const ofChat = this.#all.filter(

@@ -1,7 +1,7 @@
 // A Discord message as the gateway reads it.
 import { ANOTHER_CHAT, type Incoming, type IncomingFile } from './platform.ts'
 
-interface User {
+export interface User {
   id: string
   username: string
   global_name?: string | null
@@ -39,7 +39,7 @@ export interface Self {
 /** An ordinary message and a reply; the other types tell of pins, new members and the like. */
 const SPOKEN = [0, 19]
 
-const nameOf = (user: User) => user.global_name || user.username
+export const nameOf = (user: Pick<User, 'username' | 'global_name'>) => user.global_name || user.username
 
 /** Null for the bot's own, and for what nobody said. */
 export function fromDiscord(message: DiscordMessage, self: Self): Incoming | null {

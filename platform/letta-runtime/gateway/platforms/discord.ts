@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { DiscordAPIError, RateLimitError, REST, type RESTOptions } from '@discordjs/rest'
 import { type SessionInfo, WebSocketManager, WebSocketShardEvents } from '@discordjs/ws'
-import { type DiscordMessage, fromDiscord } from './discord-messages.ts'
+import { type DiscordMessage, fromDiscord, nameOf, type User } from './discord-messages.ts'
 import {
   type ChatAddress,
   type Host,
@@ -21,6 +21,10 @@ const PUBLIC_API = 'https://discord.com/api/v10'
 /** Servers, their messages, direct messages, and what stands in them. */
 const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15)
 const THREAD_TYPES = [10, 11, 12]
+/** Text and news channels, the chats of voice channels, and threads. A forum has only threads. */
+const ROOM_TYPES = [0, 2, 5, ...THREAD_TYPES]
+/** So far back mentions in servers are looked for. */
+const MISSED_MS = 7 * 24 * 3_600_000
 const ANSWER_MS = 60_000
 const LOOK_FOR_ROOM_MS = 1000
 /** The most that Discord gives at once. */
@@ -36,13 +40,26 @@ interface Position {
   ownRoles?: string[]
   /** The id of the latest message that was read; ids grow with time. */
   newest?: string
-  /** Direct messages after this one may have been missed, and are still to be read. */
+  /** Messages after this one may have been missed, and are still to be read. */
   missedAfter?: string | undefined
 }
+
+/** A chat as it is read, of a server when it names one. */
+interface Room {
+  id: string
+  guild_id?: string | undefined
+  type?: number
+  last_message_id?: string | null
+}
+
+/** Ids tell when they were given. */
+const idAt = (ms: number) => `${BigInt(Math.max(ms - 1_420_070_400_000, 0)) << 22n}`
+const laterOf = (one: string, other: string) => (BigInt(one) > BigInt(other) ? one : other)
 
 export class Discord implements Platform {
   readonly limits = { text: 2000, caption: 2000, upload: 100 * 1024 * 1024 }
   makerId: string | undefined
+  ownName: string | undefined
   readonly #host: Host
   readonly #rest: REST
   readonly #described = new Map<string, { name: string; parentId: string | null }>()
@@ -105,7 +122,7 @@ export class Discord implements Platform {
     })
     socket.on(WebSocketShardEvents.Dispatch, ({ t, d }) => {
       try {
-        if (t === 'READY') this.#began(d.user.id)
+        if (t === 'READY') this.#began(d.user)
         else if (t === 'RESUMED') void this.#readMissed()
         else if (t === 'GUILD_CREATE') this.#learnRoles(d.roles ?? [])
         else if (t === 'GUILD_ROLE_CREATE') this.#learnRoles([d.role])
@@ -147,8 +164,9 @@ export class Discord implements Platform {
     return this.#position.sessions[shard] ?? null
   }
 
-  /** A new session is told nothing of the time before it, so the direct chats are read. */
-  #began(ownId: string): void {
+  /** A new session is told nothing of the time before it, so the chats are read. */
+  #began({ id: ownId, ...names }: User): void {
+    this.ownName = nameOf(names)
     const { newest, missedAfter = newest } = this.#position
     this.#position = { ...this.#position, ownId, missedAfter }
     this.#handOver()
@@ -170,41 +188,74 @@ export class Discord implements Platform {
     const { signal } = this.#host
     const reading = ++this.#readings
     const goesOn = () => reading === this.#readings && !signal.aborted
-    for (const chatId of this.#host.directChats()) {
-      for (let after: string | undefined = missedAfter, failures = 0; after && goesOn(); ) {
+    /** Gives undefined only when it is no longer wanted. */
+    const patiently = async <Result>(read: () => Promise<Result>): Promise<Result | undefined> => {
+      for (let failures = 0; goesOn(); ) {
         try {
-          after = await this.#readPage(chatId, after)
+          return await read()
         } catch (error) {
           if (failures === 0) this.#host.warn(networkFailure('Discord', error))
           await wait(pauseAfter(failures++), undefined, { signal }).catch(() => {})
         }
       }
+      return undefined
     }
+    const readAll = async (room: Room, from: string) => {
+      for (let after: string | null | undefined = from; after; ) {
+        const last: string = after
+        after = await patiently(() => this.#readPage(room, last))
+      }
+    }
+    for (const id of this.#host.directChats()) await readAll({ id }, missedAfter)
+    const lately = laterOf(missedAfter, idAt(Date.now() - MISSED_MS))
+    for (const room of (await patiently(() => this.#roomsWithNews(lately))) ?? []) await readAll(room, lately)
     if (!goesOn()) return
     this.#position = { ...this.#position, missedAfter: undefined }
     this.#handOver()
   }
 
-  /** Gives after which message to read on, if there may be more. A chat that Discord refuses has none. */
-  async #readPage(chatId: string, after: string): Promise<string | undefined> {
-    const query = new URLSearchParams({ after, limit: `${PAGE}` })
-    const newestFirst = (await this.#rest.get(`/channels/${chatId}/messages`, { query }).catch(error => {
-      if (!(error instanceof DiscordAPIError)) throw error
-      this.#host.warn(`Discord refused to show a direct chat: ${error.message}`)
-      return []
-    })) as DiscordMessage[]
-    this.#take(newestFirst.toReversed())
-    return newestFirst.length === PAGE ? newestFirst[0]!.id : undefined
+  /** The channels and threads of its servers in which somebody wrote after that message. */
+  async #roomsWithNews(after: string): Promise<Room[]> {
+    const read = <Result>(path: `/${string}`, without: Result) =>
+      this.#rest.get(path).catch(error => {
+        if (error instanceof DiscordAPIError) return without
+        throw error
+      }) as Promise<Result>
+    const rooms: Room[] = []
+    for (const { id: guild_id } of await read<{ id: string }[]>('/users/@me/guilds', [])) {
+      const channels = await read<Room[]>(`/guilds/${guild_id}/channels`, [])
+      const { threads } = await read<{ threads: Room[] }>(`/guilds/${guild_id}/threads/active`, { threads: [] })
+      const isNews = ({ type = 0, last_message_id: last }: Room) =>
+        ROOM_TYPES.includes(type) && last != null && laterOf(last, after) !== after
+      rooms.push(...[...channels, ...threads].filter(isNews).map(({ id }) => ({ id, guild_id })))
+    }
+    return rooms
   }
 
-  #take(messages: DiscordMessage[]): void {
+  /** Gives after which message to read on; null when there are no more. A chat that Discord refuses has none. */
+  async #readPage({ id, guild_id }: Room, after: string): Promise<string | null> {
+    const query = new URLSearchParams({ after, limit: `${PAGE}` })
+    const newestFirst = (await this.#rest.get(`/channels/${id}/messages`, { query }).catch(error => {
+      if (!(error instanceof DiscordAPIError)) throw error
+      // It sees only some of a server's channels.
+      if (!guild_id) this.#host.warn(`Discord refused to show a direct chat: ${error.message}`)
+      return []
+    })) as DiscordMessage[]
+    // Here Discord doesn't name the server.
+    const messages = newestFirst.toReversed().map(message => (guild_id ? { ...message, guild_id } : message))
+    // What was only said beside it, the companion would now answer hours late.
+    this.#take(messages, guild_id ? ({ addressed }) => addressed : undefined)
+    return newestFirst.length === PAGE ? newestFirst[0]!.id : null
+  }
+
+  #take(messages: DiscordMessage[], counts: (message: Incoming) => boolean = () => true): void {
     if (this.#host.signal.aborted) return
     for (const { id } of messages) {
       if (BigInt(id) > BigInt(this.#position.newest ?? 0)) this.#position = { ...this.#position, newest: id }
     }
     const { ownId, ownRoles = [] } = this.#position
     const self = { id: ownId, roles: ownRoles }
-    this.#unsaved.push(...messages.flatMap(message => fromDiscord(message, self) ?? []))
+    this.#unsaved.push(...messages.flatMap(message => fromDiscord(message, self) ?? []).filter(counts))
     this.#handOver()
   }
 

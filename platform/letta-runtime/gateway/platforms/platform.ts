@@ -107,6 +107,8 @@ export interface Platform {
   readonly limits: { text: number; caption: number; upload: number }
   /** Who made the bot, where the platform tells; known once it has started. */
   readonly makerId?: string | undefined
+  /** What the bot is called there; known once it has started. */
+  readonly ownName?: string | undefined
   /** Completes when messages come in. */
   start(): Promise<void>
   /** The name of a server's channel, and for a thread the channel that it follows. */

@@ -68,6 +68,7 @@ export class Telegram implements Platform {
   readonly #host: Host
   readonly #root: string
   readonly #api: Api
+  ownName: string | undefined
   #offset: number | undefined
 
   constructor(host: Host) {
@@ -81,6 +82,7 @@ export class Telegram implements Platform {
     // It becomes part of every address.
     if (!/^[\w:-]+$/.test(this.#host.token)) throw new TokenRefused()
     const me = await this.#call(signal => this.#api.getMe(signal))
+    this.ownName = me.first_name
     // What this brings is asked for again, since a disk without room for it is no reason to stay off.
     await this.#updates(0).catch(async error => {
       // Another program may have left it long ago, and couldn't be ended any more. One that set it lately keeps it, until
