@@ -5,6 +5,9 @@ const PREFIX = 'tallowmere:draft:'
 /** A companion's drafts go with it. */
 export const draftKey = (name: string, agentId: string | null = null) => `${PREFIX}${agentId ?? ''}:${name}`
 
+/** What is answered so far of a companion's questions. */
+export const answerKey = (requestId: string) => draftKey(`answer ${requestId}`)
+
 /** What a full storage refused: it lasts as long as the window. */
 const refused = new Map<string, string>()
 const listeners = new Set<() => void>()

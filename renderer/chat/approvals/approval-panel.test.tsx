@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ApprovalRequest } from '../../../bridge/records/chat.ts'
+import { chatting } from '../../store/fixture/chatting.ts'
 import { button, hasButton, press, showInChat } from '../shown-chat.fixture.tsx'
 import { ApprovalPanel } from './approval-panel.tsx'
 
@@ -150,4 +151,22 @@ test('several questions go together, each answered by choices or by words of one
   })
   await press('Skip')
   expect(decided).toHaveBeenLastCalledWith({ behavior: 'deny', message: 'The user skipped the question.' })
+})
+
+test('half an answer outlives its panel until the request is settled, and is no other request’s', async () => {
+  const questions = [{ ...boat, multiSelect: true }, { question: 'Who comes?' }]
+  const show = async (requestId: string) => {
+    cleanup()
+    await ask('AskUserQuestion', { questions }, { requestId })
+    const own = screen.getByLabelText<HTMLInputElement>('Your own answer to: Who comes?')
+    return { own, answered: [button(/^Late/).getAttribute('aria-pressed'), own.value] }
+  }
+  const { own } = await show('first')
+  await press(/^Late/)
+  fireEvent.change(own, { target: { value: 'Mother' } })
+  expect((await show('second')).answered).toEqual(['false', ''])
+  expect((await show('first')).answered).toEqual(['true', 'Mother'])
+  const { emit } = await chatting()
+  emit({ type: 'approval.resolved', conversationId: 'c1', requestId: 'first' })
+  expect((await show('first')).answered).toEqual(['false', ''])
 })

@@ -46,6 +46,7 @@ export function ApprovalPanel({ error, onDecide, ...props }: ApprovalPanelProps)
             Questions for you
           </h2>
           <QuestionForm
+            id={request.requestId}
             questions={questions}
             onAnswer={answers => decide({ behavior: 'allow', updatedInput: { ...request.input, answers } })}
             onSkip={() => decide({ behavior: 'deny', message: 'The user skipped the question.' })}

@@ -1,7 +1,9 @@
-import { type FormEvent, useState } from 'react'
+import type { FormEvent } from 'react'
+import { answerKey } from '../../store/kept-drafts.ts'
 import { Button } from '../../ui/button.tsx'
 import { Field } from '../../ui/forms/field.tsx'
 import { Eyebrow } from '../../ui/layout/prose.tsx'
+import { useKeptForm } from '../../ui/use-kept-form.ts'
 
 /** A question as it can be shown; whoever asks may leave out all but its text. */
 export interface ShownQuestion {
@@ -11,7 +13,15 @@ export interface ShownQuestion {
   multiSelect?: boolean
 }
 
+/** By the question's place. */
+interface Answers {
+  chosen: Record<number, string[]>
+  typed: Record<number, string>
+}
+
 interface QuestionFormProps {
+  /** Of the request. What is answered in part is kept under it. */
+  id: string
   questions: ShownQuestion[]
   /** By the question's text. */
   onAnswer: (answers: Record<string, string>) => void
@@ -19,10 +29,9 @@ interface QuestionFormProps {
 }
 
 /** The companion's questions with their choices: in the approval panel and in the transcript. */
-export function QuestionForm({ questions, onAnswer, onSkip }: QuestionFormProps) {
-  // By the question's place.
-  const [chosen, setChosen] = useState<Record<number, string[]>>({})
-  const [typed, setTyped] = useState<Record<number, string>>({})
+export function QuestionForm({ id, questions, onAnswer, onSkip }: QuestionFormProps) {
+  const { draft, change } = useKeptForm<Answers>(answerKey(id))
+  const { chosen = {}, typed = {} }: Partial<Answers> = draft ?? {}
   const answers = questions.map((_, index) => typed[index]?.trim() || (chosen[index] ?? []).join(', '))
   const complete = answers.every(answer => answer !== '')
 
@@ -32,7 +41,7 @@ export function QuestionForm({ questions, onAnswer, onSkip }: QuestionFormProps)
     const before = chosen[index] ?? []
     const others = before.filter(one => one !== label)
     const added = others.length === before.length ? [...before, label] : others
-    setChosen({ ...chosen, [index]: multiSelect ? added : [label] })
+    change({ chosen: { ...chosen, [index]: multiSelect ? added : [label] } })
   }
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -67,7 +76,7 @@ export function QuestionForm({ questions, onAnswer, onSkip }: QuestionFormProps)
               label={`Your own answer to: ${question}`}
               placeholder="Or type your own answer"
               value={typed[index] ?? ''}
-              onChange={event => setTyped({ ...typed, [index]: event.target.value })}
+              onChange={event => change({ typed: { ...typed, [index]: event.target.value } })}
             />
           </fieldset>
         ))}

@@ -2,6 +2,7 @@
 import { isHelperAtWork } from '../../../bridge/chat/helper-status.ts'
 import type { AppEvent } from '../../../bridge/events.ts'
 import type { ChatRow } from '../../../bridge/records/chat.ts'
+import { answerKey, storeDraft } from '../kept-drafts.ts'
 import { newChannelCalls, unansweredCalls } from '../rows/channel-calls.ts'
 import { upsertRows } from '../rows/row-merging.ts'
 import { isInDoubt, type ShownRow } from '../rows/rows.ts'
@@ -84,9 +85,11 @@ export function turnEvents({ get, set, chat, changeChat, clock, turns, unsent }:
       }))
       set(state => markUnread(state, conversationId, 'waiting'))
     },
-    'approval.resolved': ({ conversationId, requestId }) =>
+    'approval.resolved': ({ conversationId, requestId }) => {
+      storeDraft(answerKey(requestId), null)
       changeChat(conversationId, ({ approvals }) => ({
         approvals: approvals.filter(request => request.requestId !== requestId),
-      })),
+      }))
+    },
   }
 }
