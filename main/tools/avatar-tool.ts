@@ -1,13 +1,14 @@
 // A companion changes its own picture.
+
 import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
 import { nativeImage } from 'electron'
 import type { Looks } from '../../bridge/records/agents.ts'
+import { pictureType } from '../../ground/picture-type.ts'
 import { checkLocalPath, resolveWithoutNetwork } from '../system/local-path.ts'
 import { type AgentTool, answered, textArgument } from './agent-tool.ts'
 import { readFileUpTo } from './local-media.ts'
 import { LIMITS, type LooksFolder } from './looks.ts'
-import { pictureKind } from './picture-kind.ts'
 
 const AVATAR_TOOL_NAME = 'set_my_picture'
 const EXTENSIONS = ['.png', '.jpg', '.jpeg', '.webp']
@@ -52,7 +53,8 @@ function asAvatar(bytes: Buffer, path: string): string {
   const image = nativeImage.createFromBuffer(bytes)
   if (image.isEmpty()) {
     // The window can show a WebP, which the main process can't decode on every system.
-    const fitsAsItIs = extensionOf(path) === '.webp' && pictureKind(bytes) === 'webp' && bytes.length <= LIMITS.avatar
+    const fitsAsItIs =
+      extensionOf(path) === '.webp' && pictureType(bytes) === 'image/webp' && bytes.length <= LIMITS.avatar
     if (!fitsAsItIs) throw new Error("That image couldn't be read.")
     return `data:image/webp;base64,${bytes.toString('base64')}`
   }

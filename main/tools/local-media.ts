@@ -1,10 +1,11 @@
 // What a companion's tools have made on this computer, as the window can play or show it.
+
 import { constants } from 'node:fs'
 import { lstat, open } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { buffer } from 'node:stream/consumers'
+import { pictureType } from '../../ground/picture-type.ts'
 import { checkLocalPath, MediaPathRefused, resolveWithoutNetwork } from '../system/local-path.ts'
-import { pictureKind } from './picture-kind.ts'
 
 const MIB = 1024 * 1024
 
@@ -46,7 +47,7 @@ export const readImageFile = (path: string) =>
     IMAGE_TYPES,
     25 * MIB,
     { kind: 'an image', gone: 'That image is gone.', tooBig: 'That image is too big to show here.' },
-    bytes => pictureKind(bytes) !== undefined,
+    bytes => pictureType(bytes) !== undefined,
   )
 
 /** A file as a data URL. `types` has the media type of each extension that is read. */

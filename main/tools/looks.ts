@@ -1,4 +1,5 @@
 // Pictures and colours that the person gave to themselves and to their companions. They stay on this computer.
+
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { extname, join } from 'node:path'
@@ -8,7 +9,7 @@ import type { AgentLook, Looks } from '../../bridge/records/agents.ts'
 import type { LookStyle } from '../../bridge/requests/looks.ts'
 import { writeFileAtomically } from '../../ground/atomic-file.ts'
 import { isMissing } from '../../ground/error-code.ts'
-import { pictureKind } from './picture-kind.ts'
+import { pictureType } from '../../ground/picture-type.ts'
 
 const DEFAULT_BLUR = 14
 const MAX_BLUR = 40
@@ -212,7 +213,7 @@ function readPicture(dataUrl: string, limit: number): { bytes: Buffer; extension
   const bytes = Buffer.from(data, 'base64')
   if (bytes.length === 0) throw new Error('The picture is empty.')
   if (bytes.length > limit) throw new Error('That picture is too large.')
-  if (pictureKind(bytes) !== type) throw new Error(unusable)
+  if (pictureType(bytes) !== `image/${type}`) throw new Error(unusable)
   return { bytes, extension: type === 'jpeg' ? 'jpg' : type }
 }
 

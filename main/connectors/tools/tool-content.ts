@@ -4,6 +4,7 @@ import { cutText } from '../../../ground/cut-text.ts'
 import { errorCode } from '../../../ground/error-code.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import { pictureType } from '../../../ground/picture-type.ts'
 import type { VoiceFolder } from '../voice/voice-folder.ts'
 
 /** In characters. No model reads as much, and a chat whose file grew over 128 MB would have no backup any more. */
@@ -42,7 +43,7 @@ function withinRoom(content: Item[]): Item[] {
 function toItem(item: ToolServerResult['content'][number], voices: VoiceFolder): Item | Promise<Item> | undefined {
   const data = textOr(item.data)
   if (item.type === 'text') return text(textOr(item.text))
-  if (item.type === 'image' && data) return { type: 'image', data, mimeType: textOr(item.mimeType, 'image/png') }
+  if (item.type === 'image' && data) return picture(data, textOr(item.mimeType, 'image/png'))
   if (item.type === 'audio' && data) return savedAudio(data, textOr(item.mimeType, 'audio/mpeg'), voices)
   if (item.type === 'resource' && isRecord(item.resource)) return resourceItem(item.resource, voices)
   return item.type === 'resource_link' ? addressItem(item.uri) : undefined
@@ -52,9 +53,16 @@ function resourceItem(resource: Record<string, unknown>, voices: VoiceFolder): I
   const blob = textOr(resource.blob)
   const mimeType = textOr(resource.mimeType)
   if (blob && mimeType.startsWith('audio/')) return savedAudio(blob, mimeType, voices)
-  if (blob && mimeType.startsWith('image/')) return { type: 'image', data: blob, mimeType }
+  if (blob && mimeType.startsWith('image/')) return picture(blob, mimeType)
   return typeof resource.text === 'string' ? text(resource.text) : addressItem(resource.uri)
 }
+
+/** Not every server names the type that its picture has. */
+const picture = (data: string, said: string): Item => ({
+  type: 'image',
+  data,
+  mimeType: pictureType(Buffer.from(data.slice(0, 16), 'base64')) ?? said,
+})
 
 const addressItem = (uri: unknown) => (textOr(uri) ? text(textOr(uri)) : undefined)
 

@@ -1,4 +1,5 @@
 // Files in the chat's working folder.
+import { pictureType } from '../../../ground/picture-type.ts'
 import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { pathFrom, realPath } from './places.ts'
@@ -225,15 +226,6 @@ const list: Tool = {
     }
     return shown || '(empty folder)'
   },
-}
-
-/** By its first bytes: a provider refuses a picture under a wrong name, and the chat with it. */
-function pictureType(bytes: Buffer): string | null {
-  const begins = bytes.toString('latin1', 0, 12)
-  if (begins.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png'
-  if (begins.startsWith('\xff\xd8\xff')) return 'image/jpeg'
-  if (/^GIF8[79]a/.test(begins)) return 'image/gif'
-  return /^RIFF.{4}WEBP/s.test(begins) ? 'image/webp' : null
 }
 
 const atLeastOne = (value: unknown) => (Number(value) >= 1 ? Math.floor(Number(value)) : null)

@@ -119,6 +119,25 @@ test('a Stop that would not reach the reply says why', async () => {
 
 const files = (...names: string[]) => names.map(name => new File(['x'], name))
 
+const CELLS = '<style>td {}</style><table><tr><td>Bread</td><td>3</td></tr></table>'
+
+test.each([
+  ['cells', 'image.png', 'Bread\t3', CELLS, true],
+  ['words without a form', 'image.png', 'Bread and\nbutter', '', true],
+  ['a cell with an address', 'image.png', 'https://a.example/b', '<td>https://a.example/b</td>', true],
+  ['a picture of a page', 'image.png', '', '<img src="https://a.example/b.png">', false],
+  ['a picture with its address', 'image.png', 'https://a.example/b', '<img src="https://a.example/b">', false],
+  ['a copied file', 'my holiday.png', 'my holiday.png', '', false],
+])('of %s the text or the picture is pasted', async (_, name, text, html, isText) => {
+  await showInChat(<Composer disabled={false} />)
+  const data: Record<string, string> = { 'text/plain': text, 'text/html': html }
+  const clipboardData = {
+    files: [new File(['x'], name, { type: 'image/png' })],
+    getData: (type: string) => data[type] ?? '',
+  }
+  expect(fireEvent.paste(field(), { clipboardData })).toBe(isText)
+})
+
 test('files come by paste and by drop, and can be taken back', async () => {
   const { view, calls } = await showInChat(<Composer disabled={false} />)
   const pasted = fireEvent.paste(field(), { clipboardData: { files: files('a.txt', 'b.md') } })

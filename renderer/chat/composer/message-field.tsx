@@ -7,6 +7,7 @@ import { isStarting } from '../open-chat.ts'
 import { CommandList } from './command-list.tsx'
 import { focusComposer, focusOpenedComposer } from './composer-focus.ts'
 import { canSend, composerChat, isReplying } from './composer-state.ts'
+import { pastedFiles } from './pasted-files.ts'
 
 const NO_COMMANDS: ModCommand[] = []
 const NONE: SlashCommand[] = []
@@ -75,7 +76,7 @@ export function MessageField({ disabled }: { disabled: boolean }) {
   }
 
   function onPaste(event: ClipboardEvent) {
-    const files = [...event.clipboardData.files]
+    const files = pastedFiles(event.clipboardData)
     if (files.length === 0) return
     event.preventDefault()
     void store.getState().addAttachments(files)

@@ -4,7 +4,10 @@ import { chatting } from '../fixture/chatting.ts'
 import { settled } from '../fixture/store.ts'
 
 const KB = 1024
-const file = (name: string, type: string, size = 3) => new File([new Uint8Array(size)], name, { type })
+const HEADS: Record<string, string> = { 'image/png': '\x89PNG\r\n\x1a\n', 'image/gif': 'GIF89a' }
+const bytes = (text: string) => Uint8Array.from(text, character => character.charCodeAt(0))
+const file = (name: string, type: string, size = 9) =>
+  new File([bytes((HEADS[type] ?? '').padEnd(size, 'x'))], name, { type })
 
 test('files are read in their order, and each that cannot go is named', async () => {
   const { get } = await chatting()
@@ -19,9 +22,9 @@ test('files are read in their order, and each that cannot go is named', async ()
     file('drawing.svg', 'image/svg+xml'),
   ])
   expect(get().attachments.c1).toEqual([
-    { kind: 'image', name: 'pasted-image.png', mediaType: 'image/png', data: 'AAAA' },
+    { kind: 'image', name: 'pasted-image.png', mediaType: 'image/png', data: btoa('\x89PNG\r\n\x1a\nx') },
     { kind: 'text', name: 'notes.MD', text: '# Notes' },
-    { kind: 'pdf', name: 'paper.pdf', data: 'AAAA' },
+    { kind: 'pdf', name: 'paper.pdf', data: btoa('x'.repeat(9)) },
   ])
   const others = "can't be attached. Images (PNG, JPEG, GIF, WebP), PDFs and text files work."
   expect(get().notice).toBe(
@@ -34,6 +37,27 @@ test('files are read in their order, and each that cannot go is named', async ()
   expect(get()).toMatchObject({ attachmentReads: 0, notice: 'Up to 8 attachments per message.' })
   get().removeAttachment(1)
   expect(get().attachments.c1).toHaveLength(7)
+})
+
+test('a file is what its bytes say, whatever its name and its encoding', async () => {
+  const { get } = await chatting()
+  const utf16 = (text: string) => `\xff\xfe${text.replace(/./gs, '$&\0')}`
+  await get().addAttachments([
+    new File([bytes('\x89PNG\r\n\x1a\n')], 'holiday.jpg', { type: 'image/jpeg' }),
+    new File(['Just words'], 'fake.png', { type: 'image/png' }),
+    new File([bytes('Gr\xfc\xdfe aus K\xf6ln')], 'latin.txt', { type: 'text/plain' }),
+    new File([bytes(utf16('Gr\xfc\xdfe'))], 'notepad.csv', { type: 'text/csv' }),
+    new File(['\ufeffGrüße'], 'marked.txt', { type: 'text/plain' }),
+    new File([bytes('\0\0\0\x18ftypheic'.padEnd(300 * KB, '\x01'))], 'phone.jpg', { type: 'image/jpeg' }),
+  ])
+  expect(get().attachments.c1).toMatchObject([
+    { kind: 'image', name: 'holiday.jpg', mediaType: 'image/png' },
+    { kind: 'text', name: 'fake.png', text: 'Just words' },
+    { text: 'Grüße aus Köln' },
+    { text: 'Grüße' },
+    { text: 'Grüße' },
+  ])
+  expect(get().notice).toMatch(/^phone.jpg can't be attached/)
 })
 
 test('a file belongs to the composer that it was picked for', async () => {
@@ -51,21 +75,23 @@ test('a file belongs to the composer that it was picked for', async () => {
   const made = Promise.withResolvers<ReturnType<typeof sampleChat>>()
   replies.sendMessage = () => made.promise
   await write('first')
-  const slow = Promise.withResolvers<string>()
+  const slow = Promise.withResolvers<Blob>()
   const late = file('b.txt', 'text/plain')
-  late.text = () => slow.promise
+  late.slice = () => ({ arrayBuffer: async () => (await slow.promise).arrayBuffer() }) as Blob
   void get().addAttachments([late])
   made.resolve(sampleChat('c2'))
   await settled()
-  slow.resolve('b')
-  await settled()
+  slow.resolve(new Blob(['b']))
+  await vi.waitFor(() => expect(get().attachmentReads).toBe(0))
   expect(get()).toMatchObject({ activeId: 'c2', attachmentReads: 0, attachments: { c2: [{ name: 'b.txt' }] } })
 })
 
 test('an unreadable file says so, and sending goes on', async () => {
   const { get } = await chatting()
   const broken = file('a.txt', 'text/plain')
-  broken.text = () => Promise.reject(new Error('Gone.'))
+  broken.slice = () => {
+    throw new Error('Gone.')
+  }
   await get().addAttachments([broken])
   expect(get()).toMatchObject({
     attachmentReads: 0,

@@ -1,3 +1,5 @@
+import type { PictureType } from '../../../ground/picture-type.ts'
+
 // Pictures are sent no larger than a model looks at them.
 const IMAGE_SHRINK_FROM_BYTES = 700 * 1024
 const IMAGE_MAX_SIDE = 1568
@@ -15,9 +17,10 @@ export async function base64Of(file: Blob): Promise<string> {
   return btoa(binary)
 }
 
-export async function shrinkImage(file: File): Promise<{ mediaType: string; data: string }> {
-  const small = file.type === 'image/gif' || file.size < IMAGE_SHRINK_FROM_BYTES ? undefined : await smaller(file)
-  return { mediaType: small?.type ?? file.type, data: await base64Of(small ?? file) }
+/** `type` is the one that its bytes have. */
+export async function shrinkImage(file: File, type: PictureType): Promise<{ mediaType: string; data: string }> {
+  const small = type === 'image/gif' || file.size < IMAGE_SHRINK_FROM_BYTES ? undefined : await smaller(file)
+  return { mediaType: small?.type ?? type, data: await base64Of(small ?? file) }
 }
 
 /** Nothing when the picture is best sent as it is, or can't be drawn. */
