@@ -38,6 +38,8 @@ export interface ChannelRoute {
   name: string | null
   /** "@name" of the person of a direct chat, which nobody else there has. */
   handle: string | null
+  /** Whose direct chat it is. */
+  senderId?: string
 }
 
 /** What giving a bot to another companion would change. */

@@ -1,6 +1,7 @@
 // Who may send a bot direct messages.
 
 import type { ChannelAccess, ChannelAccount } from '../../bridge/records/channels.ts'
+import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Select } from '../ui/forms/field.tsx'
@@ -92,8 +93,8 @@ export function AccessChoice(props: AccessProps) {
   )
 }
 
-export function AllowedPeople(props: AccessProps) {
-  const { access, allowedUsers } = props.bot
+export function AllowedPeople({ chats, ...props }: AccessProps & { chats: ChannelRoute[] }) {
+  const { accountId, access, allowedUsers } = props.bot
   const { held, disabled, set } = useAccess(props)
   if (allowedUsers.length === 0) return null
   const remove = (id: string) =>
@@ -101,11 +102,14 @@ export function AllowedPeople(props: AccessProps) {
       access,
       allowedUsers.filter(other => other !== id),
     )
+  const nameOf = (id: string) => chats.find(chat => chat.accountId === accountId && chat.senderId === id)?.name
   return (
     <div className="flex flex-wrap items-center gap-2">
       <span>Allowed:</span>
       {allowedUsers.map(id => (
-        <span key={id} className="flex items-center rounded-control bg-well pl-2.5">
+        <span key={id} className="flex items-center gap-1.5 rounded-control bg-well pl-2.5">
+          {/* They chose it themselves, so the id stands beside it. */}
+          {nameOf(id) && <bdi>{nameOf(id)}</bdi>}
           <Id>{id}</Id>
           <Button
             look="plain"

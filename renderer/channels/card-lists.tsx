@@ -7,6 +7,7 @@ import type { ChannelPairing, ChannelRoute } from '../../bridge/requests/channel
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Disclosure } from '../ui/disclosure.tsx'
+import { Note } from '../ui/layout/prose.tsx'
 import { ConfirmDialog } from '../ui/overlays/confirm-dialog.tsx'
 import { Badge } from '../ui/states/badge.tsx'
 import { TextLink } from '../ui/text-link.tsx'
@@ -118,7 +119,23 @@ export function Chats(props: { chats: ChannelRoute[]; mine: ChannelAccount[]; ot
     const key = `${chat.accountId} ${chat.chatId} ${chat.threadId}`
     return <ChatRow key={key} {...{ chat, bot, owner, hasOthers, card }} />
   }
-  return <Disclosure summary={summary}>{() => <Rows>{chats.map(row)}</Rows>}</Disclosure>
+  const comesBack = (chat: ChannelRoute) =>
+    kindOf(chat) === 'Direct chat' &&
+    mine.some(({ accountId, access }) => accountId === chat.accountId && access === 'open')
+  return (
+    <Disclosure summary={summary}>
+      {() => (
+        <>
+          <Rows>{chats.map(row)}</Rows>
+          {chats.some(comesBack) && (
+            <Note>
+              While “Anyone” can DM the bot, a direct chat that you disconnect is connected again by its next message.
+            </Note>
+          )}
+        </>
+      )}
+    </Disclosure>
+  )
 }
 
 /** Telegram's groups have negative ids. */

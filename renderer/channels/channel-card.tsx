@@ -86,7 +86,7 @@ export function ChannelCard({ channel, agentId, companion, routes, lastMessage, 
       {(expanded || adding) && (
         <div hidden={!expanded} className="*:border-line *:border-t *:p-3">
           {mine.map(bot => (
-            <OwnBot key={bot.accountId} bot={bot} card={card} />
+            <OwnBot key={bot.accountId} bot={bot} chats={chats} card={card} />
           ))}
           {unassigned.length > 0 && <UnassignedBots bots={unassigned} card={card} />}
           {elsewhere.length > 0 && <BotsElsewhere bots={elsewhere} card={card} />}

@@ -169,6 +169,7 @@ test('the form sends what was entered, and keeps it over a failure and a fold', 
 test('a request opens its card; a failed action stays over the refreshes', async () => {
   const { calls, replies } = await show([bot('Pip', { allowedUsers: ['1', '2'] })], {
     approvePairing: refuse('Expired.'),
+    listChannelRoutes: () => [route('1', { channelId: 'telegram', chatType: 'direct', name: 'Ana', senderId: '1' })],
   })
   const request = { channelId: 'telegram', accountId: 'Pip', code: 'AB', senderName: '' } as never
   replies.listPairings = id =>
@@ -182,6 +183,7 @@ test('a request opens its card; a failed action stays over the refreshes', async
   expect(failure()).toBe('Expired.')
 
   replies.setChannelAccess = () => bot('Pip')
+  expect(textOf('Pip')).toContain('Allowed:Ana1×2×')
   await press('Remove 1')
   await choose('Who can DM Pip', 'open')
   expect(calls('setChannelAccess').map(call => call.slice(2, 4))).toEqual([
@@ -314,6 +316,7 @@ test('a person says which Telegram chat is theirs, and only then is it called th
     'Ana · Direct chat 11 → main chat · your own chatOpen chatDisconnect',
     'Garden · Group -5 → main chatOpen chatDisconnect',
   ])
+  expect(textOf('Telegram')).toContain('connected again by its next message')
   expect([calls('nameOwnChat'), textOf('Pip')]).toEqual([
     [['telegram', 'Pip', '11', 'anna']],
     expect.not.stringContaining('This is me'),

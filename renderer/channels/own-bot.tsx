@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ChannelAccount } from '../../bridge/records/channels.ts'
+import type { ChannelRoute } from '../../bridge/requests/channels.ts'
 import { useAppStore, useBridge } from '../store/use-app-store.tsx'
 import { Button } from '../ui/button.tsx'
 import { Dot } from '../ui/states/dot.tsx'
@@ -12,10 +13,11 @@ import { MoveDialog } from './move-dialog.tsx'
 
 interface OwnBotProps {
   bot: ChannelAccount
+  chats: ChannelRoute[]
   card: Card
 }
 
-export function OwnBot({ bot, card }: OwnBotProps) {
+export function OwnBot({ bot, chats, card }: OwnBotProps) {
   const bridge = useBridge()
   const nameOf = useCompanionName()
   const hasOthers = useAppStore(({ agents }) => agents.some(({ id }) => id !== card.agentId))
@@ -67,13 +69,13 @@ export function OwnBot({ bot, card }: OwnBotProps) {
       )}
       <AccessChoice bot={bot} card={card} />
       {channelId === 'discord' && <DiscordSections bot={bot} card={card} />}
-      <AllowedPeople bot={bot} card={card} />
+      <AllowedPeople bot={bot} chats={chats} card={card} />
       {moving && <MoveDialog bot={bot} card={card} onClose={() => setMoving(false)} />}
     </section>
   )
 }
 
-function UnfinishedMove(props: OwnBotProps & NonNullable<ChannelAccount['unfinishedMove']>) {
+function UnfinishedMove(props: Omit<OwnBotProps, 'chats'> & NonNullable<ChannelAccount['unfinishedMove']>) {
   const { bot, card, fromAgentId, toAgentId } = props
   const bridge = useBridge()
   const nameOf = useCompanionName()

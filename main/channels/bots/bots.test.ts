@@ -194,6 +194,16 @@ test('at a start each bot is held, followed or left by its record', async () => 
   expect(await listed('telegram', split)).toMatchObject({ conflict: true, enabled: false })
 })
 
+test('a bot isn’t held for a twin that the gateway has lost, also while the other channel can’t be read', async () => {
+  const { setUp, listed, restart, refuse, telegram, channels } = await channelsFixture()
+  const { records } = channels.bots
+  const { accountId } = await setUp('telegram', telegram.newBot().token)
+  records.set('lost', { ...records.get(accountId)! })
+  refuse('channel_accounts_list', 1)
+  await restart()
+  expect([(await listed('telegram', accountId))?.running, records.get(accountId)?.wanted]).toEqual([true, true])
+})
+
 test('only its own companion changes a bot; a deleted companion’s goes off and can be removed', async () => {
   const { ask, setUp, listed, telegram, channels, live, wren, newCompanion } = await channelsFixture()
   const other = await newCompanion('Other')

@@ -25,8 +25,8 @@ interface Pass {
   connection: string
   /** Asked at most once, when a bot first needs it; null when it can't be had. */
   companions(): Promise<Set<string> | null>
-  /** The bots that the gateway has; null when it couldn't be asked for all of them. */
-  there: ReadonlySet<string> | null
+  /** The bots that the gateway has on the same channel, where alone one with the same token can be. */
+  there: ReadonlySet<string>
 }
 
 const isOn = (entry: GatewayAccount) => entry.enabled === true || entry.running === true
@@ -51,10 +51,12 @@ export async function reconcileBotOwners(bots: Bots, retries: StartRetries): Pro
     wasAllRead &&= accounts !== null
     listed.push(...(accounts ?? []).map(account => addressOf(channelId, textOf(account.account_id))))
   }
-  const there = wasAllRead ? new Set(listed.map(({ account_id }) => account_id)) : null
   for (const bot of listed.filter(({ account_id }) => account_id !== '')) {
     const isOnOneChannel = listed.every(
       other => other.account_id !== bot.account_id || other.channel_id === bot.channel_id,
+    )
+    const there = new Set(
+      listed.flatMap(({ channel_id, account_id }) => (channel_id === bot.channel_id ? account_id : [])),
     )
     await bots.withBot(bot.account_id, async () => {
       const entry = isCurrent() && (await freshAccount(bots, bot))
@@ -177,7 +179,7 @@ async function holdOf(
   if (known?.has(record.agentId) === false) return 'owner-missing'
   // The one that is looked at last stays on: the newest.
   const twins = record.wanted ? bots.records.wantedTwinsOf(id) : []
-  const runs = (twin: string) => there?.has(twin) !== false && known?.has(bots.records.ownerHere(twin) ?? '') !== false
+  const runs = (twin: string) => there.has(twin) && known?.has(bots.records.ownerHere(twin) ?? '') !== false
   return twins.some(runs) ? 'twin' : null
 }
 

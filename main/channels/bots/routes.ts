@@ -11,6 +11,7 @@ export type GatewayRoute = Record<string, unknown> & { account_id: string; chat_
 const isNamed = (value: unknown) => textOf(value).trim() !== ''
 
 function toRoute(channelId: ChannelId, route: Record<string, unknown>): ChannelRoute {
+  const senderId = textOf(route.sender_id)
   return {
     channelId,
     accountId: textOf(route.account_id),
@@ -22,6 +23,7 @@ function toRoute(channelId: ChannelId, route: Record<string, unknown>): ChannelR
     label: null,
     name: textOf(route.name) || null,
     handle: textOf(route.handle) || null,
+    ...(senderId && { senderId }),
   }
 }
 

@@ -62,6 +62,7 @@ export const commands: Record<string, Command> = {
         thread_id: route.threadId,
         name: route.name,
         handle: route.handle,
+        sender_id: route.senderId,
         agent_id: route.agentId,
         conversation_id: route.conversationId,
         enabled: true,
@@ -105,9 +106,9 @@ export const commands: Record<string, Command> = {
     const chat = chatOf(asked)
     const request = channel.pairings.waiting().find(found => found.accountId === accountId && found.code === asked.code)
     if (!request) throw new Error('That request is no longer waiting.')
-    const { senderId, chatId, code } = request
+    const { senderId, senderName: name, chatId, code } = request
     // The request goes last: what is cut off half-way can be approved again.
-    const route = channel.routes.put({ accountId, chatId, threadId: null, chatType: 'direct', senderId, ...chat })
+    const route = channel.routes.put({ accountId, chatId, threadId: null, chatType: 'direct', senderId, name, ...chat })
     channel.pairings.approve(accountId, senderId)
     channel.pairings.close(code)
     void channel.bot(accountId)?.tell(route, 'You’re approved. What you write from now on will be answered.')

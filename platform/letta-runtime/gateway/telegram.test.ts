@@ -24,6 +24,8 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   expect(bot.textsIn(ana.id)).toEqual([expect.stringContaining(request.code)])
 
   await gateway.ask('channel_pairing_bind', { ...named, code: request.code, runtime: chat })
+  const known = { name: 'Ana', sender_id: `${ana.id}` }
+  expect((await gateway.ask('channel_routes_list', named)).routes).toMatchObject([known])
   bot.write(ana, 'My sister is called Mia')
   bot.write(ana, 'What is my sister called?')
   await soon(() => bot.textsIn(ana.id).at(-1)).toBe('You told me: “My sister is called Mia”.')
