@@ -309,6 +309,7 @@ test('a disconnect ends each reply as it must, and forgets what belonged to the 
     activity: '',
     observer,
     acceptanceUnknown: false,
+    stopped: false,
     release: async () => {},
   })
   live.lastReplies.set('running', 'Hello')

@@ -100,6 +100,8 @@ export interface DestinationTurn {
   observer: Timer | null
   /** Whether the message arrived is uncertain: the chat stays held until it was seen idle for long enough. */
   acceptanceUnknown: boolean
+  /** The person has stopped it. */
+  stopped: boolean
   /** Ends an uncertain send when nothing runs in its chat, and tells the person what became of the message. */
   release(): Promise<void>
 }

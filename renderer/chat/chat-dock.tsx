@@ -2,6 +2,7 @@
 
 import { useEffect, useRef } from 'react'
 import { composerKey, selectCwd } from '../store/composer/composer.ts'
+import { isOutOfReach } from '../store/out-of-reach.ts'
 import { useAppStore } from '../store/use-app-store.tsx'
 import { announce } from '../ui/keyboard/announce.ts'
 import { LockedCompanion, useLocked } from '../ui/states/locked-companion.tsx'
@@ -62,11 +63,12 @@ function useEndAnnounced(running: boolean) {
 }
 
 function Approval() {
-  const { approvals, approvalSending, approvalError, execution } = useAppStore(openChat)
+  const chat = useAppStore(openChat)
+  const { approvals, approvalSending, approvalError } = chat
   const cwd = useAppStore(state => selectCwd(state, composerKey(state)))
   const respond = useAppStore(state => state.respondApproval)
   const [request] = approvals
-  if (!request || execution?.status === 'blocked') return null
+  if (!request || isOutOfReach(chat)) return null
   return (
     <ApprovalPanel
       key={request.requestId}

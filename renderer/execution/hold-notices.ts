@@ -1,11 +1,14 @@
 // Why a chat's messages wait, and whether it works in a folder of this computer.
 import type { ExecutionView } from '../../bridge/records/execution.ts'
 import type { SettingsView } from '../../bridge/records/settings.ts'
+import { isOutOfReach } from '../store/out-of-reach.ts'
 
 export function executionHoldNotice(execution: ExecutionView | undefined): string | undefined {
   if (execution?.status !== 'blocked') return
   if (execution.pendingDelivery?.superRunId) {
-    return 'Your message was accepted at its current destination. Tallowmere is still confirming completion; a response may appear before that check finishes. Do not resend it. New messages will wait. Use the current destination for approvals or Stop.'
+    const notice =
+      'Your message was accepted at its current destination. Tallowmere is still confirming completion; a response may appear before that check finishes. Do not resend it. New messages will wait.'
+    return isOutOfReach({ execution }) ? `${notice} Use the current destination for approvals or Stop.` : notice
   }
   if (execution.pendingDelivery) {
     return 'Delivery of the submitted message is not yet confirmed. Tallowmere is checking the existing submission; do not resend it. New messages will wait.'

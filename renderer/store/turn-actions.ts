@@ -1,11 +1,12 @@
 import { messageOf } from '../../ground/message-of.ts'
 import type { TurnActions } from './actions.ts'
+import { isOutOfReach } from './out-of-reach.ts'
 import type { StoreTools } from './store-tools.ts'
 
 export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: StoreTools): TurnActions => ({
   async stop() {
     const { activeId: id } = get()
-    if (!id || chat(id).execution?.status === 'blocked') return
+    if (!id || isOutOfReach(chat(id))) return
     const current = sameEpoch()
     changeChat(id, ({ queue, queuePauseReason }) => ({
       stopRequested: true,
@@ -20,7 +21,7 @@ export const turnActions = ({ bridge, get, set, chat, changeChat, sameEpoch }: S
 
   async respondApproval(requestId, decision) {
     const { activeId: id } = get()
-    if (!id || chat(id).approvalSending || chat(id).execution?.status === 'blocked') return
+    if (!id || chat(id).approvalSending || isOutOfReach(chat(id))) return
     changeChat(id, { approvalSending: requestId, approvalError: null })
     const failure = await bridge.respondApproval(id, requestId, decision).then(() => null, messageOf)
     // The turn may have ended meanwhile, and the request with it.

@@ -17,7 +17,12 @@ export async function stopTurn(road: MessageRoad, chatId: string): Promise<void>
   const turn = turns.get(chatId)
   const watch = live.destinationWatch(chatId)
   const runsHere = (turn && !turn.handoffBlocked) || preparingTurns.has(chatId)
-  if (watch && (watch.running || !runsHere)) return watch.stop()
+  if (watch && (watch.running || !runsHere)) {
+    watch.stop()
+    const handedOver = destinationTurns.get(chatId)
+    if (handedOver) handedOver.stopped = true
+    return
+  }
   const followed = live.running.followedReply(chatId)
   followed?.stop()
   assertNotMoved(road, chatId)

@@ -18,11 +18,13 @@ export function stopControls({ live, states, moves }: ExecutionFacts & { moves: 
   if (live.running.canStop(chatId)) return AVAILABLE
   const turn = live.turns.get(chatId)
   const sourceAttached = turn !== undefined && !turn.handoffBlocked && !turn.stopped
+  const destinationAttached = live.destinationWatch(chatId) !== undefined
   const move = moves.records.getMoveRecord(chatId)
   if (move) {
     if (sourceAttached && beganAfter(turn, move)) return AVAILABLE
-    return moveControls(move, sourceAttached, live.destinationWatch(chatId) !== undefined)
+    return moveControls(move, sourceAttached, destinationAttached)
   }
+  if (destinationAttached) return AVAILABLE
   const reaches = turn ? sourceAttached : !live.connection.cloudLink && live.preparingTurns.has(chatId)
   const isElsewhere = live.destinationTurns.has(chatId) || states.getExecutionState(chatId).pendingDelivery
   return reaches && !isElsewhere ? AVAILABLE : { stop: 'unavailable' }

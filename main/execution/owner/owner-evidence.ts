@@ -100,6 +100,13 @@ export const isFreshSnapshot = ({ snapshot_at: at }: RuntimeStatusReply, now: nu
 export const harnessConnection = ({ active_harness: harness }: ConversationStatus): string | null =>
   isRecord(harness) && isText(harness.connection_id) ? harness.connection_id : null
 
+/** What the person calls the computer that has the conversation. */
+export function harnessName({ active_harness: harness }: ConversationStatus): string | undefined {
+  if (!isRecord(harness)) return undefined
+  const { connection_name, name }: Harness = harness
+  return [connection_name, name].find(isText)
+}
+
 /** The conversation runs in a sandbox of Ruror Oviva, and not on a computer of the person's. */
 export function isSandbox({ active_harness: harness }: ConversationStatus): boolean {
   if (!isRecord(harness)) return false
@@ -139,9 +146,9 @@ function judgeEntry(entry: ConversationStatus, now: number): Exclude<Verdict, { 
   }
   if (harness === null) return unknown('No active harness.')
   if (!isRecord(harness)) return { kind: 'blocked', detail: 'Malformed active harness.' }
-  const { connection_id: connectionId, device_id: deviceId, connection_name, name }: Harness = harness
+  const { connection_id: connectionId, device_id: deviceId }: Harness = harness
   if (!isText(connectionId)) return unknown('No listener connection identity.')
-  const shownName = [connection_name, name].find(isText)
+  const shownName = harnessName(entry)
   const observed: ExecutionObservation = {
     kind: isSandbox(entry) ? 'cloud' : 'computer',
     connectionId,

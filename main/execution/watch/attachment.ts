@@ -1,4 +1,4 @@
-// A session that watches a conversation on the computer that it has moved to. It brings no folder, mode, model or tool.
+// A session that watches a conversation on the computer that has it. It brings no folder, mode, model or tool.
 import type {
   AgentClient,
   ApprovalRecovery,
@@ -12,6 +12,12 @@ import { describeError } from '../../../bridge/describe-error.ts'
 import { closeClient } from '../computers/registry.ts'
 import type { MoveRecord } from '../moves/move-records.ts'
 import { observerOnlySocket } from './observer-socket.ts'
+
+/** A conversation at a place. */
+export type Target = Pick<
+  MoveRecord,
+  'conversationId' | 'agentId' | 'scopedConversationId' | 'targetConnectionId' | 'placeName'
+>
 
 /** Hears nothing once the attachment is closed. */
 interface DestinationSink {
@@ -28,8 +34,8 @@ export class DestinationAttachment {
   #fault: string | undefined
   #isClosed = false
 
-  constructor(client: AgentClient, socket: SocketClass, move: MoveRecord, onApproval: PermissionCallback) {
-    const { agentId, scopedConversationId: id, targetConnectionId: connectionId } = move
+  constructor(client: AgentClient, socket: SocketClass, target: Target, onApproval: PermissionCallback) {
+    const { agentId, scopedConversationId: id, targetConnectionId: connectionId } = target
     this.#client = client
     this.#session = client.resumeSession(id === 'default' ? agentId : id, {
       computer: { connectionId },

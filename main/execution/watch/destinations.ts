@@ -1,28 +1,51 @@
-// A chat that has moved is followed at its destination, so that its replies, its approvals and Stop are still here.
-import type { DeviceStatus, PermissionAnswer, PermissionCallback } from '#letta-client'
+// A chat that has moved is followed at its destination, and a message that was handed over is followed where it is
+// answered: so the replies, their approvals and Stop are still here.
+import type { DeviceStatus, PermissionAnswer, PermissionCallback, RuntimeScope } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
 import type { DestinationWatch } from '../../live/turn.ts'
 import { helperAwareWebSocket } from '../../runtime/helper-aware-socket.ts'
 import { accountCheck, currentAccount } from '../account.ts'
 import { executionClient } from '../computers/registry.ts'
 import type { ExecutionBase } from '../execution-base.ts'
-import { type MoveRecord, moveKey } from '../moves/move-records.ts'
+import type { MoveChange, MoveRecord } from '../moves/move-records.ts'
 import type { Moves } from '../moves/moves.ts'
+import {
+  harnessConnection,
+  harnessName,
+  isSandbox,
+  type RuntimeStatusReply,
+  soleStatus,
+} from '../owner/owner-evidence.ts'
 import { CLOUD_PLACE_ID } from '../places/place-ids.ts'
-import { DestinationAttachment } from './attachment.ts'
+import { DestinationAttachment, type Target } from './attachment.ts'
 
 const ACCOUNT_CHANGED =
   'The Letta account changed while Tallowmere was attaching, so it is not watching the destination.'
 const MOVED_AGAIN = "This conversation's destination changed while Tallowmere was attaching, so it is not watching it."
 const MOVED_ON = 'This conversation moved on to another computer.'
+const STOPPED_WATCHING = 'Tallowmere stopped watching this conversation.'
 const NOT_TAKEN_OVER = 'Tallowmere could not take over watching this conversation, so it did not answer for you.'
 
 const deny = (message: string): PermissionAnswer => ({ behavior: 'deny', message, interrupt: true })
 
 type Room = ExecutionBase & { moves: Moves }
 
+/** Where a chat is watched, and for whom. */
+interface Destination extends Target {
+  isSandbox: boolean
+  /** The message that was handed over, when that is all that is watched. A moved chat is watched for good. */
+  messageId?: string
+  /** Whether the chat is still looked for there. */
+  isWanted(): boolean
+  /** How it goes with the watching. */
+  tell(change: MoveChange): void
+  /** The destination says under which connection it has the chat. */
+  located(watch: DestinationWatch, connectionId: string): void
+  left(): void
+}
+
 interface Watched {
-  move: MoveRecord
+  destination: Destination
   watch: DestinationWatch
   attachment: DestinationAttachment
 }
@@ -33,15 +56,67 @@ export class Destinations {
   readonly #watched = new Map<string, Watched>()
   /** Those that wait for their destination's first answer. */
   readonly #attaching = new Set<DestinationAttachment>()
+  /** Chats with a message to whose destination a watch is on its way. */
+  readonly #reachingFor = new Set<string>()
 
   constructor(execution: Room) {
     this.#execution = execution
   }
 
   /** Never fails: what goes wrong is why the move is "unobserved". */
-  async adoptMoveDestination(move: MoveRecord): Promise<void> {
-    const { live, moves } = this.#execution
-    const { conversationId: chatId } = move
+  adoptMoveDestination(move: MoveRecord): Promise<void> {
+    const { moves } = this.#execution
+    return this.#attach({
+      ...move,
+      isSandbox: move.placeId === CLOUD_PLACE_ID,
+      isWanted: () => moves.latestOf(move) !== null,
+      tell: change => moves.advance(move, change),
+      located: (...seen) => this.#observe(move, ...seen),
+      left: () => moves.releaseLease(move),
+    })
+  }
+
+  /**
+   * Whoever hands a message over can allow and stop what comes of it. So its destination is watched until the message has
+   * ended; `reply` is what the service has just said of the chat.
+   */
+  followDelivery(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
+    const { live, states, moves } = this.#execution
+    const pending = () => states.getExecutionState(chatId).pendingDelivery
+    const messageId = pending()?.clientMessageId
+    const entry = soleStatus(reply, scope)
+    const connectionId = entry && harnessConnection(entry)
+    if (!messageId) this.leaveDelivery(chatId)
+    if (!messageId || !entry) return
+    const isWatched = live.destinationWatch(chatId)?.connectionId === connectionId
+    if (!connectionId?.startsWith('conn-') || isWatched || this.#reachingFor.has(chatId)) return
+    this.#reachingFor.add(chatId)
+    const attaching = this.#attach({
+      conversationId: chatId,
+      agentId: scope.agent_id,
+      scopedConversationId: scope.conversation_id,
+      targetConnectionId: connectionId,
+      placeName: harnessName(entry) ?? 'The destination',
+      isSandbox: isSandbox(entry),
+      messageId,
+      isWanted: () => pending()?.clientMessageId === messageId,
+      tell: ({ phase }) => phase === 'attached' && moves.replyBegan(chatId, connectionId),
+      located: () => {},
+      left: () => {},
+    })
+    void attaching.finally(() => this.#reachingFor.delete(chatId))
+  }
+
+  /** The message that was handed over has ended. */
+  leaveDelivery(chatId: string): void {
+    const watched = this.#watched.get(chatId)
+    if (watched?.destination.messageId) this.#release(watched, STOPPED_WATCHING)
+  }
+
+  /** Never fails. */
+  async #attach(destination: Destination): Promise<void> {
+    const { live } = this.#execution
+    const { conversationId: chatId } = destination
     const sameAccount = accountCheck(live)
     const { promise: registered, resolve: register } = Promise.withResolvers<DestinationWatch | null>()
     const onApproval: PermissionCallback = async (...asked) => {
@@ -51,41 +126,43 @@ export class Destinations {
     }
     const assertWanted = () => {
       if (!sameAccount()) throw new Error(ACCOUNT_CHANGED)
-      if (!moves.latestOf(move)) throw new Error(MOVED_AGAIN)
+      if (!destination.isWanted()) throw new Error(MOVED_AGAIN)
     }
     let attachment: DestinationAttachment | undefined
     try {
       attachment = new DestinationAttachment(
         await executionClient(live),
         helperAwareWebSocket(live.helpers),
-        move,
+        destination,
         onApproval,
       )
       this.#attaching.add(attachment)
       assertWanted()
       await attachment.ready()
       assertWanted()
-      const watched = this.#register(move, attachment)
+      const watched = this.#register(destination, attachment)
       register(watched.watch)
       await this.#recoverApprovals(watched)
     } catch (error) {
       attachment?.close()
       register(null)
       const reason = sameAccount() ? describeError(error) : ACCOUNT_CHANGED
-      console.warn(`[teleport] ${chatId}: moved, but could not be attached to: ${reason}`)
+      console.warn(
+        `[teleport] ${chatId}: ${destination.messageId ? 'handed over' : 'moved'}, but could not be attached to: ${reason}`,
+      )
       // After a disconnect the next connection takes the move up, and may have done so already.
       if (!sameAccount()) return
-      if (moves.latestOf(move)) this.leaveEarlier(move)
-      moves.advance(move, { phase: 'unobserved', error: reason })
+      if (destination.isWanted()) this.leaveEarlier(destination)
+      destination.tell({ phase: 'unobserved', error: reason })
     } finally {
       if (attachment) this.#attaching.delete(attachment)
     }
   }
 
-  /** The chat has arrived somewhere else: Stop would no longer reach it through the watch of an earlier move. */
-  leaveEarlier(move: MoveRecord): void {
-    const earlier = this.#watched.get(move.conversationId)
-    if (earlier && moveKey(earlier.move) !== moveKey(move)) this.#release(earlier, MOVED_ON)
+  /** The chat has arrived somewhere else: Stop would no longer reach it through the watch of an earlier place. */
+  leaveEarlier({ conversationId, targetConnectionId }: Target): void {
+    const earlier = this.#watched.get(conversationId)
+    if (earlier && earlier.destination.targetConnectionId !== targetConnectionId) this.#release(earlier, MOVED_ON)
   }
 
   endAll(reason: string): void {
@@ -93,16 +170,16 @@ export class Destinations {
     for (const watched of [...this.#watched.values()]) this.#end(watched, reason)
   }
 
-  #register(move: MoveRecord, attachment: DestinationAttachment): Watched {
-    const { live, moves } = this.#execution
-    const { conversationId: chatId, placeName } = move
+  #register(destination: Destination, attachment: DestinationAttachment): Watched {
+    const { live } = this.#execution
+    const { conversationId: chatId, placeName, targetConnectionId: connectionId } = destination
     const watch = live.higherRooms.watchDestination({
       conversationId: chatId,
-      connectionId: move.targetConnectionId,
+      connectionId,
       account: currentAccount(live),
       isOurs() {
         const turn = live.turns.get(chatId)
-        return turn?.executionConnectionId === move.targetConnectionId && !turn.handoffBlocked
+        return turn?.executionConnectionId === connectionId && !turn.handoffBlocked
       },
       isForChannel: () => false,
       requestStop: () => attachment.requestStop(),
@@ -112,37 +189,37 @@ export class Destinations {
           `${placeName} did not confirm that it stopped, so Tallowmere is no longer watching it. The work may still be running there — stop it there, or in Letta.`,
         ),
     })
-    const watched = { move, watch, attachment }
+    const watched = { destination, watch, attachment }
     const earlier = this.#watched.get(chatId)
     if (earlier) this.#release(earlier, MOVED_ON)
     this.#watched.set(chatId, watched)
     live.destinationWatches.set(chatId, watch)
     // Its helpers are heard through this session from now on.
     live.stopRemoteHelperObserver(chatId)
-    moves.advance(move, { phase: 'attached' })
+    destination.tell({ phase: 'attached' })
+    this.#execution.announce(chatId)
     void attachment.forward({
       onMessage: message => watch.take(message),
-      onDeviceStatus: status => this.#observe(watched, status),
+      onDeviceStatus: ({ current_connection_id: id }: DeviceStatus) => id && destination.located(watch, id),
       onEnded: reason => this.#end(watched, reason ?? 'Tallowmere stopped hearing from the destination.'),
     })
     return watched
   }
 
-  async #recoverApprovals({ move, watch, attachment }: Watched): Promise<void> {
+  async #recoverApprovals({ destination, watch, attachment }: Watched): Promise<void> {
     const { recovered, pendingApproval, unsupported, detail } = await attachment.recoverApprovals()
     if (recovered || pendingApproval) watch.beginTurn()
-    if (!unsupported || move.placeId === CLOUD_PLACE_ID) return
+    if (!unsupported || destination.isSandbox) return
     const more = detail ? `: ${detail}` : ''
-    console.warn(`[teleport] ${move.conversationId}: the destination cannot replay a held approval${more}`)
+    console.warn(`[teleport] ${destination.conversationId}: the destination cannot replay a held approval${more}`)
   }
 
-  /** The destination says under which connection it has the chat. */
-  #observe({ move, watch }: Watched, { current_connection_id: connection_id }: DeviceStatus): void {
+  #observe(move: MoveRecord, watch: DestinationWatch, connection_id: string): void {
     const { live, states, moves } = this.#execution
     const { conversationId: chatId, scopedConversationId: conversation_id } = move
     // It answers an observer also when the chat has long left it.
     const isThere = move.phase === 'connecting' || watch.running
-    if (!isThere || !connection_id?.startsWith('conn-') || live.destinationWatch(chatId) !== watch) return
+    if (!isThere || !connection_id.startsWith('conn-') || live.destinationWatch(chatId) !== watch) return
     const active_harness = {
       connection_id,
       managed_sandbox: move.placeId === CLOUD_PLACE_ID,
@@ -159,20 +236,20 @@ export class Destinations {
   }
 
   #end(watched: Watched, reason: string): void {
-    const { move, watch } = watched
-    if (this.#watched.get(move.conversationId) !== watched) return
-    this.#release(watched, 'Tallowmere stopped watching this conversation.', reason)
-    this.#execution.moves.advance(move, { phase: 'unobserved', error: reason })
-    this.#execution.announce(watch.conversationId)
+    const { destination } = watched
+    if (this.#watched.get(destination.conversationId) !== watched) return
+    this.#release(watched, STOPPED_WATCHING, reason)
+    destination.tell({ phase: 'unobserved', error: reason })
+    this.#execution.announce(destination.conversationId)
   }
 
   /** The session is closed first: what waits for the person there stays open for whoever watches next. */
-  #release({ move, watch, attachment }: Watched, denial: string, error?: string): void {
-    const { live, moves } = this.#execution
+  #release({ destination, watch, attachment }: Watched, denial: string, error?: string): void {
+    const { conversationId: chatId } = destination
     attachment.close()
-    this.#watched.delete(move.conversationId)
-    live.destinationWatches.delete(move.conversationId)
-    moves.releaseLease(move)
+    this.#watched.delete(chatId)
+    this.#execution.live.destinationWatches.delete(chatId)
+    destination.left()
     watch.release(denial, error)
   }
 }

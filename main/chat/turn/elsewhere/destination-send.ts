@@ -66,6 +66,7 @@ class DestinationSend implements DestinationTurn {
   activity = "Sending to the conversation's current destination"
   observer: Timer | null = null
   acceptanceUnknown = false
+  stopped = false
 
   readonly #road: MessageRoad
   readonly #link: CloudLink
@@ -161,6 +162,8 @@ class DestinationSend implements DestinationTurn {
     if (!this.#stillHolds()) return
     // A watched destination streams the reply itself, and knows better what it does.
     const isStreamed = () => live.destinationWatch(conversationId)?.running === true
+    // Who answers is known a little later than that the message was taken, and from then on it is watched.
+    if (!isStreamed()) this.#road.execution.getConversationExecution(conversationId).catch(() => {})
     const detail = deliveryDiagnosticDetail(observation)
     if (detail && !isStreamed()) this.#show(detail)
     const page = await loadHistory(live, conversationId, NEWEST_MESSAGES).catch(() => null)
@@ -177,7 +180,8 @@ class DestinationSend implements DestinationTurn {
     const { live, execution } = this.#road
     this.#retire()
     this.#announce()
-    live.emit({ type: 'turn.finished', conversationId: this.#chatId, ...(state === 'failed' && { error }) })
+    const failure = this.stopped ? ({ stopped: true } as const) : { error }
+    live.emit({ type: 'turn.finished', conversationId: this.#chatId, ...(state === 'failed' && failure) })
     execution.getConversationExecution(this.#chatId).catch(() => {})
   }
 
@@ -207,6 +211,8 @@ class DestinationSend implements DestinationTurn {
 
   #retire(): void {
     const { destinationTurns } = this.#road.live
+    // First: the watch leaves it to this message to tell of its end.
+    this.#road.execution.destinations.leaveDelivery(this.#chatId)
     this.observer?.()
     this.controller.abort()
     if (destinationTurns.get(this.#chatId) === this) destinationTurns.delete(this.#chatId)

@@ -145,6 +145,35 @@ test('a message goes to whoever has the chat; a refused one comes back, and a re
   expect(await send(agentId, 'Hi')).toMatchObject({ reason: 'destination-required' })
 })
 
+test('whoever hands a message over allows and stops what comes of it, also after a restart', async () => {
+  const { agentId, chatId, send, said, state, road, live, eventsOf, execution, passUntil, ends } = await followed()
+  const question = (count: number) =>
+    passUntil(() => expect(eventsOf('approval.requested')).toHaveLength(count), 500).then(
+      () => eventsOf('approval.requested').at(-1)!.request.requestId,
+    )
+  const allow = (requestId: string) => respondApproval(road, chatId, requestId, { behavior: 'allow' })
+  sent(await send(agentId, '!ask Write {} => Done\n!say $result'))
+  allow(await question(1))
+  await passUntil(() => expect(ends()).toEqual([{ type: 'turn.finished', conversationId: chatId }]), 1000)
+  expect([said(), state().pendingDelivery, live.destinationWatches.size]).toEqual([['Done'], undefined, 0])
+
+  sent(await send(agentId, '!ask Write {} => Twice\n!say $result'))
+  await question(2)
+  expect(execution.executionView(chatId)).toMatchObject({ status: 'blocked', controls: { stop: 'available' } })
+  await stopTurn(road, chatId)
+  await passUntil(() => expect(ends()[1]).toMatchObject({ stopped: true }), 1000)
+
+  sent(await send(agentId, '!ask Write {} => Again\n!say $result'))
+  await question(3)
+  await live.connection.reconnect()
+  await execution.getConversationExecution(chatId)
+  allow(await question(4))
+  await passUntil(async () => {
+    expect((await execution.getConversationExecution(chatId)).pendingDelivery).toBeUndefined()
+    expect([live.lastReplyFor(chatId), live.destinationWatches.size]).toEqual(['Again', 0])
+  }, 1000)
+})
+
 test.each([
   ['was taken', 'drop reply', 'lost track of this reply', 1],
   ['never arrived', { status: 503 }, 'never reached Letta', 0],
