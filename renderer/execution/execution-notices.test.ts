@@ -52,6 +52,9 @@ test('a held chat says why its messages wait', () => {
   expect(executionHoldNotice(execution({ status: 'blocked', detail: 'Taken.', pendingDelivery: delivery }))).toMatch(
     /^Delivery of the submitted message is not yet confirmed/,
   )
+  const accepted = { status: 'blocked', pendingDelivery: { ...delivery, superRunId: 's' } } as const
+  expect(executionHoldNotice(execution(accepted))).toMatch(/Use the current destination for approvals or Stop\.$/)
+  expect(executionHoldNotice(execution({ ...accepted, controls: { stop: 'available' } }))).toMatch(/will wait\.$/)
   expect(executionDestinationNotice(execution(), false)).toBeUndefined()
   const open = execution({ requiresDestination: true, canMoveExecution: true })
   expect(executionDestinationNotice(open, true)).toMatch(/^A reply is already in progress/)
