@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import type { MessageSearchResult } from '../../bridge/requests/chat.ts'
 import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/fixture/bridge.ts'
 import { scriptedStore, settled } from '../store/fixture/store.ts'
+import { EMPTY_CHAT } from '../store/state.ts'
 import { StoreProvider } from '../store/use-app-store.tsx'
 import { App } from './app.tsx'
 
@@ -130,6 +131,9 @@ test('a chat shows what goes on in it, and can be organised', async () => {
   await act(async () => get().handleEvent({ type: 'turn.started', conversationId: 'anna-1' }))
   const request = { requestId: 'r', toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] }
   act(() => get().handleEvent({ type: 'approval.requested', conversationId: 'anna-1', request }))
+  expect(row().getByLabelText('Waiting for you')).toBeTruthy()
+  const message = { id: 'm', agentId: 'anna', text: 'Later', attachments: [], cwd: '/' }
+  act(() => store.setState({ chats: { 'anna-1': { ...EMPTY_CHAT, queue: [message], queuePauseReason: 'offline' } } }))
   expect(row().getByLabelText('Waiting for you')).toBeTruthy()
   act(() => store.setState({ chats: {}, unread: { 'anna-1': 'replied' } }))
   expect(row().getByLabelText('New reply')).toBeTruthy()

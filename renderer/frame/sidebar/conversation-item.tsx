@@ -2,6 +2,7 @@ import { memo } from 'react'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { channelName } from '../../chat/tool-calls/channel-wording.ts'
 import { DEFAULT_CHAT_PREFERENCE } from '../../store/chat-list/organisation-actions.ts'
+import { waitsForPerson } from '../../store/sending/queue-holds.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
@@ -95,7 +96,8 @@ export const ConversationItem = memo((props: ConversationItemProps) => {
 
 function statusOf({ chats, unread }: AppState, id: string): 'waiting' | 'running' | 'replied' | undefined {
   const chat = chats[id]
-  if (chat?.running) return chat.approvals.length > 0 ? 'waiting' : 'running'
+  if (waitsForPerson(chat)) return 'waiting'
+  if (chat?.running) return 'running'
   return unread[id] ?? (chat?.helpersAtWork ? 'running' : undefined)
 }
 

@@ -1,6 +1,9 @@
+import { newChatKey } from '../../store/composer/composer.ts'
+import { waitsForPerson } from '../../store/sending/queue-holds.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { PlusIcon, SettingsIcon } from '../../ui/icons.tsx'
+import { Dot } from '../../ui/states/dot.tsx'
 import { AgentSwitcher } from './agent-switcher.tsx'
 import { ChannelServiceNotice } from './channel-service-notice.tsx'
 import { ChatList } from './chat-list.tsx'
@@ -15,6 +18,7 @@ export function Sidebar() {
   const agentId = useAppStore(state => state.agentId)
   const openChat = useAppStore(state => state.openChat)
   const openSettings = useAppStore(state => state.openSettings)
+  const waits = useAppStore(state => waitsForPerson(state.chats[newChatKey(state.agentId)]))
   const isMac = platform === 'darwin'
 
   return (
@@ -33,7 +37,8 @@ export function Sidebar() {
           <ScreenEntry view="presence" />
           <SidebarEntry
             icon={<PlusIcon />}
-            end={isMac ? '⌘N' : 'Ctrl+N'}
+            end={waits ? <Dot tone="warn" /> : isMac ? '⌘N' : 'Ctrl+N'}
+            title={waits ? 'Waiting for you' : undefined}
             aria-keyshortcuts={isMac ? 'Meta+N' : 'Control+N'}
             data-tour="new-chat"
             disabled={!agentId}

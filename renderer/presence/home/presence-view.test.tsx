@@ -2,6 +2,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ConversationPreview } from '../../../bridge/requests/conversations.ts'
 import { type Replies, sampleChat } from '../../store/fixture/bridge.ts'
+import { type ChatState, EMPTY_CHAT } from '../../store/state.ts'
 import { after, button, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { connectedTo, inOctober, sampleOccurrence, sampleSchedule } from '../presence.fixture.ts'
 import {
@@ -137,13 +138,20 @@ test('it shows what needs the person, and what was last said', async () => {
       conversationId: 'Garden',
       request: { requestId: 'r', toolCallId: null, toolName: 'Bash', input: {}, suggestions: [] },
     })
-    store.setState({ unread: { Bot: 'replied', 'of another companion': 'replied' } })
+    const held: ChatState = { ...EMPTY_CHAT, queue: [message], queuePauseReason: 'offline' }
+    const { chats } = get()
+    store.setState({
+      chats: { ...chats, 'new:anna': held, 'main:anna': held },
+      unread: { Bot: 'replied', 'of another companion': 'replied' },
+    })
   })
-  expect(now()).toBe('Now2 active threads1 waiting for you1 new reply')
+  expect(now()).toBe('Now2 active threads3 waiting for you1 new reply')
   expect(rows().slice(1, 3)).toEqual(['GardenWaiting for youYou: Roses?', 'BotNew replyHi all'])
   await press(/^Bot/)
   expect(get()).toMatchObject({ view: 'chat', activeId: 'Bot' })
 })
+
+const message = { id: 'm', agentId: 'anna', text: 'Later', attachments: [], cwd: '/' }
 
 test('a burst of news costs one reading, and neither a late answer nor a failure replaces what is shown', async () => {
   inOctober()

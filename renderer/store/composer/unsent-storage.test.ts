@@ -12,7 +12,12 @@ async function writtenWords() {
   const { get, store } = await startedStore({}, kept.storage)
   get().setDraft('Half a thought')
   store.setState({ attachments: { 'main:anna': [file] } })
-  store.setState({ chats: { c1: { ...EMPTY_CHAT, queue: [message, { ...message, id: 'm2', attachments: [file] }] } } })
+  store.setState({
+    chats: {
+      c1: { ...EMPTY_CHAT, queue: [message, { ...message, id: 'm2', attachments: [file] }] },
+      c2: { ...EMPTY_CHAT, queue: [{ ...message, id: 'm3' }], queuePauseReason: 'stopped' },
+    },
+  })
   window.dispatchEvent(new Event('pagehide'))
   await settled()
   return kept
@@ -32,6 +37,7 @@ test('what was written and not sent is there in the next window with its files, 
     queue: [message, { id: 'm2', attachments: [file] }],
     queuePauseReason: 'offline',
   })
+  expect(get().chats.c2).toMatchObject({ queue: [{ id: 'm3' }], queuePauseReason: 'stopped' })
   // It had gone in the last moment of the window before.
   await get().loadHistory('c1')
   expect(get().chats.c1?.queue.map(({ id }) => id)).toEqual(['m2'])

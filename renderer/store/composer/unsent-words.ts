@@ -1,11 +1,13 @@
 import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import { isInDoubt } from '../rows/rows.ts'
-import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage } from '../state.ts'
+import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage, type QueuePauseReason } from '../state.ts'
 
 export type KeptWords = Pick<AppState, 'drafts' | 'draftIds' | 'attachments'> & {
   /** Companions that were listed: seeing one again tells that the account is back. */
   agentIds: string[]
   queues: Record<string, QueuedMessage[]>
+  /** Why they waited, where it was for more than a reply's end. Earlier versions didn't keep it. */
+  pauses?: Record<string, QueuePauseReason>
 }
 
 /**
@@ -58,11 +60,13 @@ export class UnsentWords {
     // One change of place is told twice, by the settings and by the connection.
     if (state.agents.length === 0) return this.#kept
     const queues: Record<string, QueuedMessage[]> = {}
-    for (const [key, { rows, queue }] of Object.entries(state.chats)) {
+    const pauses: Record<string, QueuePauseReason> = {}
+    for (const [key, { rows, queue, queuePauseReason }] of Object.entries(state.chats)) {
       const doubted = rows
         .filter(isInDoubt)
         .map(({ otid, message }) => ({ ...message, id: otid, cwd: '', deliveryUnconfirmed: true }))
       if (doubted.length + queue.length > 0) queues[key] = [...doubted, ...queue]
+      if (queue.length > 0 && queuePauseReason) pauses[key] = queuePauseReason
     }
     for (const { key, message } of this.#underway.values()) {
       const queue = queues[key] ?? []
@@ -74,7 +78,7 @@ export class UnsentWords {
     const isEmpty = ![drafts, attachments, queues].some(words => Object.values(words).some(one => one.length > 0))
     if (isEmpty) return this.#kept
     const agentIds = state.agents.map(({ id }) => id)
-    return [...this.#kept, { agentIds, drafts, draftIds, attachments, queues }]
+    return [...this.#kept, { agentIds, drafts, draftIds, attachments, queues, pauses }]
   }
 
   /** What comes back now that these companions are listed; the queues wait for the person. */
@@ -90,16 +94,17 @@ export class UnsentWords {
       draftIds = { ...kept.draftIds, ...draftIds }
       attachments = { ...kept.attachments, ...attachments }
       for (const [key, queue] of Object.entries(kept.queues)) {
-        if (queue.length > 0) chats = { ...chats, [key]: withQueue(chats[key] ?? EMPTY_CHAT, queue) }
+        if (queue.length > 0)
+          chats = { ...chats, [key]: withQueue(chats[key] ?? EMPTY_CHAT, queue, kept.pauses?.[key]) }
       }
     }
     return { chats, drafts, draftIds, attachments }
   }
 }
 
-const withQueue = (chat: ChatState, earlier: QueuedMessage[]): ChatState => ({
+const withQueue = (chat: ChatState, earlier: QueuedMessage[], pause: QueuePauseReason = 'offline'): ChatState => ({
   ...chat,
   // An attempt that has failed meanwhile put its message back already.
   queue: [...earlier, ...chat.queue.filter(({ id }) => !earlier.some(message => message.id === id))],
-  queuePauseReason: 'offline',
+  queuePauseReason: pause,
 })

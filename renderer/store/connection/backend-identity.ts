@@ -51,12 +51,15 @@ export const raiseEpoch = (
   patch: (key: string) => Partial<ChatState> = () => ({}),
 ): Partial<AppState> => ({
   backendEpoch: state.backendEpoch + 1,
-  chats: patchChats(state, (_, key) => ({
+  chats: patchChats(state, (chat, key) => ({
     loading: false,
     executionLoading: false,
     executionSaving: false,
     moveSending: false,
-    ...(queuePauseReason && { queuePauseReason }),
+    // What the person has stopped waits for that reason, whatever becomes of the connection.
+    ...(queuePauseReason && !(queuePauseReason === 'offline' && isStopped(chat)) && { queuePauseReason }),
     ...patch(key),
   })),
 })
+
+const isStopped = ({ queue, queuePauseReason }: ChatState) => queue.length > 0 && queuePauseReason === 'stopped'

@@ -27,6 +27,13 @@ export const isHeld = (chat: ChatState, ready: boolean) => isDeliveryHeld(chat, 
 /** A message may have arrived: until the person dismisses it, nothing may overtake it. */
 export const hasUnconfirmed = ({ queue }: ChatState) => queue.some(message => message.deliveryUnconfirmed)
 
+/** It waits for an answer, or holds messages that go out only at the person's word. */
+export function waitsForPerson(chat: ChatState | undefined): boolean {
+  if (!chat) return false
+  const isHeld = chat.queuePauseReason !== null || needsDestination(chat) || hasUnconfirmed(chat)
+  return chat.approvals.length > 0 || (!chat.running && chat.queue.length > 0 && isHeld)
+}
+
 /** The chat could take its next message now. */
 export const maySendNext = (chat: ChatState, ready: boolean) =>
   !chat.running && !isHeld(chat, ready) && !hasUnconfirmed(chat)
