@@ -144,8 +144,8 @@ export async function liveFixture({ stored = {}, env = {}, restartClock, ...opti
     /** The runtime's processes of this fixture. */
     runtimes: async () => (await listProcesses()).filter(({ command }) => command.includes(folder)),
     /** Has the companion answer a schedule now: a reply that nobody here has begun. */
-    async runSchedule(agent_id: string, prompt: string): Promise<void> {
-      const fields = { agent_id, conversation_id: 'default', name: 'Tea', description: '', timezone: 'UTC', prompt }
+    async runSchedule(agent_id: string, prompt: string, conversation_id = 'default'): Promise<void> {
+      const fields = { agent_id, conversation_id, name: 'Tea', description: '', timezone: 'UTC', prompt }
       const never = { recurring: false, cron: '0 0 1 1 *', scheduled_for: '9999-01-01T00:00:00.000Z' }
       const { task } = await live.control.request('cron_add', { ...fields, ...never })
       await live.control.request('cron_trigger', { task_id: (task as { id: string }).id })

@@ -98,6 +98,11 @@ export function showFinalRows(live: Live, transcript: LiveTranscript, finishedWe
 /** Brings a chat to the top of the list; one that a bot or another program made appears there. */
 export async function showNewest(live: Live, chatId: string): Promise<void> {
   const summary = live.conversations.get(chatId) ?? (await readConversation(live, chatId))
+  // Its reply may have ended because it was archived.
+  if (summary.archived) {
+    live.conversations.delete(chatId)
+    return
+  }
   const conversation = { ...summary, updatedAt: live.clock.now() }
   live.conversations.set(chatId, conversation)
   live.emit({ type: 'conversation.updated', conversation })

@@ -5,9 +5,9 @@ import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
 import { type AgentTool, textResult } from '../../../tools/agent-tool.ts'
 import { chatsAtWork } from '../../history/history.ts'
-import { withRoad } from '../../road.fixture.ts'
+import { plainConversations, withRoad } from '../../road.fixture.ts'
 import { applyPermissionMode } from '../permission-mode.ts'
-import { stopTurn } from '../stop-turn.ts'
+import { stopBeforeRemoval, stopTurn } from '../stop-turn.ts'
 import { respondApproval } from '../turn-approvals.ts'
 
 async function household() {
@@ -96,6 +96,21 @@ test('the answer to somebody on Telegram is no news here', async () => {
   const { chatId, finished, runsSchedule } = await household()
   await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
   expect(await finished(chatId)).toEqual({ type: 'turn.finished', conversationId: chatId, forChannel: true })
+})
+
+test('a chat that is archived while its schedule asks for a permission stays away', async () => {
+  const { live, agentId, road, eventsOf, runSchedule } = await household()
+  const client = await live.connection.ensureClient()
+  const { id } = await client.conversations.create(agentId, { summary: 'Garden' })
+  const conversations = plainConversations(live, chatId => stopBeforeRemoval(road, chatId))
+  expect(await conversations.listConversations(agentId)).toHaveLength(2)
+  await runSchedule(agentId, '!ask Write {"path":"a"} => Done', id)
+  await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  await conversations.archiveConversation(id)
+  const told = eventsOf('conversation.updated').length
+  await new Promise(resolve => setTimeout(resolve, 1500))
+  expect(eventsOf('conversation.updated').slice(told)).toEqual([])
+  expect(live.conversations.has(id)).toBe(false)
 })
 
 test('a reply whose line was lost is found again, and shown to its end', async () => {
