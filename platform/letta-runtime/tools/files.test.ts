@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../temporary-folder.fixture.ts'
+import type { StoredMessage } from '../store/store.ts'
 import { fileTools } from './files.ts'
 import { HiddenSecrets } from './hidden-secrets.ts'
 import { searchTools } from './search.ts'
@@ -21,17 +22,38 @@ import type { Input, ToolContext } from './tool.ts'
 function folder(files?: Record<string, string>, values: Record<string, string> = {}) {
   const cwd = temporaryFolder(files)
   const secrets = async () => new HiddenSecrets(values)
+  const seen = new SeenFiles()
   const context = {
     cwd,
     signal: new AbortController().signal,
-    seen: new SeenFiles(),
+    seen,
     window: 128_000,
     secrets,
   } as unknown as ToolContext
-  const run = (name: string, input: Input) =>
-    [...fileTools, ...searchTools].find(tool => tool.name === name)!.run(input, context)
-  return { cwd, run }
+  let calls: string[] = []
+  /** Beside the calls before it, in one answer. */
+  const runBeside = (name: string, input: Input) => {
+    calls.push(`call-${calls.length}`)
+    return [...fileTools, ...searchTools]
+      .find(tool => tool.name === name)!
+      .run(input, { ...context, callId: calls.at(-1)! })
+  }
+  const ask = () => seen.asksWith(calls.flatMap(id => [calling(id), resultOf(id)]))
+  const run = (name: string, input: Input) => {
+    ask()
+    return runBeside(name, input)
+  }
+  /** Nothing of the chat is left but a summary. */
+  const forget = () => {
+    calls = []
+    ask()
+  }
+  return { cwd, run, runBeside, forget }
 }
+
+const calling = (id: string) =>
+  ({ role: 'assistant', content: [{ type: 'toolCall', id, name: '', arguments: {} }] }) as unknown as StoredMessage
+const resultOf = (toolCallId: string) => ({ role: 'toolResult', toolCallId, content: [] }) as unknown as StoredMessage
 
 test('files are found, searched, read in part and edited exactly', async () => {
   const { cwd, run } = folder({
@@ -123,19 +145,40 @@ test('a file that somebody has changed, or that was never read, isn’t overwrit
   expect(readFileSync(path, 'utf8')).toBe('four')
 })
 
+test('only what the model has before it counts as read', async () => {
+  const { cwd, run, runBeside, forget } = folder({ 'a.txt': 'one' })
+  const path = join(cwd, 'a.txt')
+  const write = { file_path: path, content: 'mine' }
+  const refused = 'the whole of it before you'
+  await run('Read', { file_path: path })
+  writeFileSync(path, 'an hour of work')
+  await run('Read', { file_path: path })
+  await expect(runBeside('Write', write)).rejects.toThrow(refused)
+  await runBeside('Edit', { file_path: path, old_string: 'an', new_string: 'one' })
+  await expect(runBeside('Write', write)).rejects.toThrow(refused)
+  await run('Write', write)
+  await runBeside('Write', write)
+  forget()
+  await expect(run('Write', write)).rejects.toThrow(refused)
+  await run('Edit', { file_path: path, old_string: 'mine', new_string: 'yours' })
+  await run('Edit', { file_path: path, old_string: 'yours', new_string: 'ours' })
+  await expect(run('Write', write)).rejects.toThrow(refused)
+  expect(readFileSync(path, 'utf8')).toBe('ours')
+})
+
 test('a file that was read in part is only replaced once every page was seen', async () => {
   const { cwd, run } = folder({ long: 'a line\n'.repeat(5_000), wide: 'a'.repeat(150_000) })
   const write = (file_path: string) => run('Write', { file_path, content: 'short' })
   for (const offset of [4_001, 9_999, 1]) {
     await run('Read', { file_path: 'long', offset })
-    await expect(write('long')).rejects.toThrow('only a part')
+    await expect(write('long')).rejects.toThrow('the whole of it')
   }
   await run('Read', { file_path: 'long', offset: 2_001 })
   await write('long')
   await run('Read', { file_path: 'wide' })
   await run('Edit', { file_path: 'wide', old_string: 'a'.repeat(20_000), new_string: 'b\n', replace_all: true })
   await run('Read', { file_path: 'wide', offset: 2 })
-  await expect(write('wide')).rejects.toThrow('only a part')
+  await expect(write('wide')).rejects.toThrow('the whole of it')
   await run('Read', { file_path: 'wide', limit: 1 })
   await write('wide')
   expect(readFileSync(join(cwd, 'wide'), 'utf8')).toBe('short')

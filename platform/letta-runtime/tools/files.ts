@@ -63,8 +63,7 @@ export const readTool: Tool = {
         encoding: form.encoding,
       }
       const page = await readPage(file, order, context.signal)
-      const part = { start: page.start, end: page.end, callId: context.callId }
-      context.seen.saw(path, mark, isWhole ? [seen] : undefined, part)
+      context.seen.read(path, mark, isWhole ? seen : undefined, page, context.callId)
       return pageInWords(page, order, form.name, await context.secrets())
     })
   },
@@ -115,7 +114,7 @@ const write: Tool = {
     const content = isThere ? secrets.restore(given, isThere) : given
     secrets.refuseNames(content, isThere)
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
-    context.seen.saw(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes])
+    context.seen.wrote(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes], context.callId)
     return `Wrote ${given.length} characters to ${path}.`
   },
 }
@@ -159,7 +158,7 @@ const edit: Tool = {
   async run(input, context) {
     const path = target(input, context)
     const before = await readWhole(path)
-    const seen = refuseUnseen(path, before, context, false)
+    refuseUnseen(path, before, context, false)
     const form = textForm(before.bytes)
     if (!form) throw new Error(`${path} is a binary file, not a text.`)
     if (before.bytes.length % form.unit !== 0)
@@ -176,9 +175,7 @@ const edit: Tool = {
         ? form.close(piece)
         : before.bytes.subarray(piece.from * form.unit, piece.to * form.unit),
     )
-    const mark = await replaceFile(path, bytes, before.mark)
-    // The places of the parts aren't the same any more.
-    if (seen !== 'unseen') context.seen.saw(path, mark, bytes, seen === 'part' ? NOTHING : undefined)
+    context.seen.edited(path, await replaceFile(path, bytes, before.mark), bytes, context.callId)
     return `Edited ${path}.`
   },
 }
@@ -189,25 +186,18 @@ const opened = (bytes: Buffer, { unit, open }: TextForm): Text => ({
   slice: (from, to) => open(bytes.subarray(from * unit, to * unit)),
 })
 
-const NOTHING = { start: 0, end: 0, callId: '' }
-
-/** Gives how much of the file the companion knows. */
 function refuseUnseen(
   path: string,
   { bytes, mark }: Awaited<ReturnType<typeof readWhole>>,
   { seen }: ToolContext,
   isReplaced: boolean,
-): 'unseen' | 'part' | 'whole' {
+): void {
   const state = seen.state(path, mark, bytes)
   if (state === 'changed') throw new Error(`${path} has changed since you read it. Read it again first.`)
-  if (!isReplaced || bytes.length === 0) return state
-  if (state === 'unseen')
-    throw new Error(`There is a file ${path} already, which you haven't read in this chat. Read it first.`)
-  if (state === 'part')
+  if (isReplaced && bytes.length > 0 && state !== 'known')
     throw new Error(
-      `You have read only a part of ${path}, and Write would replace all of it. Read the whole first, page by page, or change a part with Edit.`,
+      `Write would replace all of ${path}, and you don’t have the whole of it before you. Read it first, and write it in the answer after that; or change a part of it with Edit.`,
     )
-  return state
 }
 
 const list: Tool = {

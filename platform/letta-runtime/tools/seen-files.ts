@@ -1,14 +1,17 @@
-// What a companion has read of which file in one chat. A file that somebody has changed since, or that it never saw whole,
-// isn't overwritten.
+// What a companion knows of which file in one chat. A file that somebody has changed since, or whose whole text its model
+// doesn't have before it, isn't overwritten.
 import { hash } from 'node:crypto'
+import type { StoredMessage } from '../store/store.ts'
 import { type FileMark, isSameMark } from './plain-file.ts'
 
 /** From one character of the file to another; endless when it goes to the file's end. */
-export interface SeenPart {
+interface SeenPart {
   start: number
   end: number
-  /** Of the call that it was read with. */
-  callId: string
+  /** The calls that it is known by. */
+  calls: string[]
+  /** What was read comes before the model only with the next question. */
+  isKnown: boolean
 }
 
 interface Seen {
@@ -24,34 +27,72 @@ const LARGE = 1024 * 1024
 
 const digestOf = (bytes: Uint8Array) => hash('sha256', bytes)
 
-const WHOLE = { start: 0, end: Infinity, callId: '' }
-
 export class SeenFiles {
   private readonly files = new Map<string, Seen>()
 
-  /** `path` without links; `bytes`: the pieces of the whole file, when they are at hand; `part`: what was shown of it. */
-  saw(path: string, mark: FileMark, bytes?: Uint8Array[], part: SeenPart = WHOLE): void {
-    const digest = bytes && mark.size < LARGE ? digestOf(Buffer.concat(bytes)) : undefined
+  /** `path` without links; `bytes`: those of the whole file, when they are at hand. */
+  read(
+    path: string,
+    mark: FileMark,
+    bytes: Uint8Array | undefined,
+    { start, end }: { start: number; end: number },
+    callId: string,
+  ): void {
+    const digest = bytes && mark.size < LARGE ? digestOf(bytes) : undefined
     const before = this.files.get(path)
     const isSame = before && (isSameMark(before.mark, mark) || (digest !== undefined && before.digest === digest))
-    this.files.delete(path)
-    this.files.set(path, { mark, digest, parts: isSame ? [...before.parts, part] : [part] })
-    if (this.files.size > MOST) this.files.delete(this.files.keys().next().value!)
+    const part = { start, end, calls: [callId], isKnown: false }
+    this.keep(path, { mark, digest, parts: isSame ? [...before.parts, part] : [part] })
   }
 
-  /** Its model had no room for all that the call gave. */
-  wasCut(callId: string): void {
-    for (const seen of this.files.values()) seen.parts = seen.parts.filter(part => part.callId !== callId)
+  /** The model knows what it has written itself. */
+  wrote(path: string, mark: FileMark, pieces: Uint8Array[], callId: string): void {
+    const parts = [{ start: 0, end: Infinity, calls: [callId], isKnown: true }]
+    this.keep(path, { mark, digest: digestOfPieces(mark, pieces), parts })
+  }
+
+  /** The places of the parts aren't the same any more, but whoever knew all of it still does. */
+  edited(path: string, mark: FileMark, pieces: Uint8Array[], callId: string): void {
+    const before = this.files.get(path)
+    if (!before) return
+    const known = before.parts.filter(({ isKnown }) => isKnown)
+    const isKnown = isWhole(known)
+    const parts = isKnown ? known : before.parts
+    const calls = [...new Set([...parts.flatMap(part => part.calls), callId])]
+    const whole = { start: 0, end: Infinity, calls, isKnown }
+    this.keep(path, { mark, digest: digestOfPieces(mark, pieces), parts: isWhole(parts) ? [whole] : [] })
+  }
+
+  /** `messages`: those that the model is asked with, and that it gets to their ends. What it doesn't get it forgets. */
+  asksWith(messages: StoredMessage[]): void {
+    const results = new Set(messages.flatMap(message => (message.role === 'toolResult' ? [message.toolCallId] : [])))
+    const calls = messages.flatMap(message =>
+      message.role === 'assistant' ? message.content.flatMap(part => (part.type === 'toolCall' ? [part.id] : [])) : [],
+    )
+    const whole = new Set(calls.filter(id => results.has(id)))
+    for (const seen of this.files.values()) {
+      seen.parts = seen.parts.filter(({ calls }) => calls.every(id => whole.has(id)))
+      for (const part of seen.parts) part.isKnown = true
+    }
   }
 
   /** Some programs write a file anew without a change. */
-  state(path: string, mark: FileMark, bytes: Uint8Array): 'unseen' | 'part' | 'whole' | 'changed' {
+  state(path: string, mark: FileMark, bytes: Uint8Array): 'known' | 'unknown' | 'changed' {
     const seen = this.files.get(path)
-    if (!seen) return 'unseen'
+    if (!seen) return 'unknown'
     if (!isSameMark(seen.mark, mark) && (seen.digest === undefined || seen.digest !== digestOf(bytes))) return 'changed'
-    return isWhole(seen.parts) ? 'whole' : 'part'
+    return isWhole(seen.parts.filter(({ isKnown }) => isKnown)) ? 'known' : 'unknown'
+  }
+
+  private keep(path: string, seen: Seen): void {
+    this.files.delete(path)
+    this.files.set(path, seen)
+    if (this.files.size > MOST) this.files.delete(this.files.keys().next().value!)
   }
 }
+
+const digestOfPieces = ({ size }: FileMark, pieces: Uint8Array[]) =>
+  size < LARGE ? digestOf(Buffer.concat(pieces)) : undefined
 
 /** Pages may be read in any order. */
 function isWhole(parts: SeenPart[]): boolean {

@@ -174,7 +174,7 @@ test('a file whose pages didn’t fit into the model together isn’t overwritte
   const text = `${'x'.repeat(70)}\n`.repeat(400)
   writeFileSync(join(client.folder, 'a.txt'), text)
   await client.say(chat, 'Go')
-  expect(chats().at(-1)!.text).toContain('You have read only a part')
+  expect(chats().at(-1)!.text).toContain('you don’t have the whole of it before you')
   expect(readFileSync(join(client.folder, 'a.txt'), 'utf8')).toBe(text)
 })
 

@@ -90,15 +90,15 @@ export class ContextRoom {
 
   fitting(): StoredMessage[] {
     const { messages, start } = this.exchange.read()
-    if (!this.exchange.model.limits) return messages
     const whole = this.asSent(messages)
     const fitting = fitMessages(whole, this.room, start)
+    const uncut = new Set(whole)
+    this.exchange.seen.asksWith(fitting.filter(message => uncut.has(message)))
     this.sent = estimateMessages(fitting)
     const unread = fitting.slice(fitting.findLastIndex(({ role }) => role === 'assistant') + 1)
     for (const message of unread) {
-      if (message.id === LEFT_OUT_ID || whole.includes(message)) continue
+      if (message.id === LEFT_OUT_ID || uncut.has(message)) continue
       this.cut.add(message.role === 'user' ? 'question' : 'result')
-      if (message.role === 'toolResult') this.exchange.seen.wasCut(message.toolCallId)
     }
     return fitting
   }
