@@ -20,6 +20,7 @@ import { createExecutionObservationDiagnostics, UNAVAILABLE } from './owner/obse
 import {
   FRESH_SNAPSHOT_MS,
   harnessConnection,
+  isApplication,
   isFreshSnapshot,
   isFreshTime,
   isIdle,
@@ -209,6 +210,7 @@ export class Execution implements ExecutionBase {
       canFollowCurrentOwner:
         owner !== null &&
         !this.states.isHere(owner) &&
+        !isApplication(owner) &&
         isFreshTime(reply.snapshot_at ?? entry.last_activity_at, now) &&
         !this.live.turns.has(chatId),
     }

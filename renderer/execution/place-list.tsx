@@ -6,7 +6,7 @@ import { RefreshIcon } from '../ui/icons.tsx'
 import { MenuItem, MenuLabel, MenuSeparator } from '../ui/overlays/menu.tsx'
 import { Dot } from '../ui/states/dot.tsx'
 import { moveNotice } from './move-notice.ts'
-import { chipName } from './place-words.ts'
+import { chipName, GETTING_READY } from './place-words.ts'
 import { openChatOf, type usePlaces } from './use-places.ts'
 
 const OFFLINE = "Offline — can't be moved to until it's back."
@@ -80,6 +80,7 @@ export function PlaceList({ list: { ready, loading, places, error, reload }, mar
           {notice.line}
         </p>
       )}
+      {moveSending && <p className={LINE}>{GETTING_READY}</p>}
       <div className={ROWS}>
         {shown?.map(row) ?? <p className={`${LINE} min-h-8 text-quiet`}>{loading && 'Checking…'}</p>}
       </div>

@@ -2,6 +2,7 @@
 import type { ExecutionView } from '../../bridge/records/execution.ts'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 
+export const GETTING_READY = 'Getting the chosen place ready…'
 const WHERE = 'Where this conversation runs'
 
 export function chipName({ kind, name }: ExecutionPlace): string {

@@ -11,7 +11,7 @@ const PAUSED: Record<QueuePauseReason, string> = {
   delivery: 'Queue held after a delivery check.',
 }
 
-type Queue = Pick<ChatState, 'queue' | 'running' | 'stopRequested' | 'queuePauseReason' | 'execution'>
+type Queue = Pick<ChatState, 'queue' | 'running' | 'stopRequested' | 'queuePauseReason' | 'execution' | 'moveSending'>
 
 /** The line over the queued messages: why they wait. */
 export function queueStatusLabel(chat: Queue, connected: boolean, recovering = false): string {
@@ -21,6 +21,7 @@ export function queueStatusLabel(chat: Queue, connected: boolean, recovering = f
   if (!connected) return 'Offline — queued messages are held.'
   if (stopRequested) return 'Waiting for Stop to finish.'
   if (queuePauseReason) return PAUSED[queuePauseReason]
+  if (chat.moveSending && !running) return 'Sends when the chosen place is ready.'
   if (execution?.pendingDelivery) return 'Waiting for delivery confirmation.'
   if (execution?.requiresDestination) return 'Choose where to run before this can send.'
   if (execution?.status === 'blocked') return 'Waiting for execution to become available.'

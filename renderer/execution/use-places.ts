@@ -22,11 +22,33 @@ interface Reading {
   error?: string
 }
 
-/** The places of the open chat, read whenever something about them has changed. There is no timer. */
+const LOOK_MS = 5000
+
+/** Nobody tells when another computer takes an idle chat or lets go of it, and the next message goes where it is then. */
+function useFreshExecution(chatId: string | null, ready: boolean) {
+  const store = useStoreApi()
+  useEffect(() => {
+    if (!chatId || !ready) return
+    const look = () => {
+      const { chats, refreshExecution } = store.getState()
+      const isSeen = document.visibilityState === 'visible'
+      if (isSeen && !chats[chatId]?.running) void refreshExecution(chatId, { background: true })
+    }
+    const timer = setInterval(look, LOOK_MS)
+    window.addEventListener('focus', look)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('focus', look)
+    }
+  }, [store, chatId, ready])
+}
+
+/** The places of the open chat, read whenever something about them has changed. */
 export function usePlaces() {
   const store = useStoreApi()
   const chatId = useAppStore(state => state.activeId)
   const ready = useAppStore(state => state.connection?.status === 'ready')
+  useFreshExecution(chatId, ready)
   const epoch = useAppStore(state => state.backendEpoch)
   const grounds = useAppStore(groundsOf)
   const [asked, setAsked] = useState(0)

@@ -93,7 +93,8 @@ test('one move at a time, and the same place again when its move went wrong', as
   expect(calls('moveConversation')).toHaveLength(1)
   replies.moveConversation = () => Promise.reject(new Error('Not now.'))
   await get().moveConversation('c1', 'cloud')
-  expect(chat()).toMatchObject({ moveError: 'Not now.', moveSending: false })
+  // What was written meanwhile was meant for that place.
+  expect(chat()).toMatchObject({ moveError: 'Not now.', moveSending: false, queuePauseReason: 'failed-send' })
 
   replies.moveConversation = () => ({ kind: 'destination', execution: sampleExecution('c1', { revision: 5 }) })
   await get().moveConversation('c1', 'cloud')

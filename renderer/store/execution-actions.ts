@@ -108,15 +108,21 @@ export function executionActions(tools: StoreTools): ExecutionActions {
       try {
         const reply = await bridge.moveConversation(id, placeId)
         if (!current()) return
+        changeChat(id, { moveSending: false })
         if (reply.kind === 'moved') get().handleEvent({ type: 'conversation.move', state: reply.move })
         else {
           get().handleEvent({ type: 'conversation.execution', state: reply.execution })
           get().resumeAfterDestination(id, backendEpoch, backendIdentity)
         }
+        get().flushQueue(id)
       } catch (error) {
-        if (current()) changeChat(id, { moveError: messageOf(error) })
-      } finally {
-        if (current()) changeChat(id, { moveSending: false })
+        if (!current()) return
+        // What waits was written for the place that wasn't reached.
+        changeChat(id, ({ queue, queuePauseReason }) => ({
+          moveSending: false,
+          moveError: messageOf(error),
+          ...(queue.length > 0 && { queuePauseReason: queuePauseReason ?? 'failed-send' }),
+        }))
       }
     },
   }

@@ -10,12 +10,9 @@ import { stopTurn } from './stop-turn.ts'
 const harness = { connection_id: 'conn-nas', device_id: 'nas', connection_name: 'NAS', managed_sandbox: false }
 
 test('a chat that another computer holds is taken from it only when the person chose this application', async () => {
-  const { cloud, newCompanion, send, say, road } = await cloudRoad()
+  const { cloud, newCompanion, say, road } = await cloudRoad()
   const agentId = await newCompanion()
   const chatId = mainChatId(agentId)
-  // Another application's own runtime can't be handed a message.
-  cloud.setRuntimeStatus(agentId, 'default', { active_harness: { ...harness, connection_id: 'app-server-other' } })
-  expect(await send(agentId, 'Hello')).toMatchObject({ kind: 'not-submitted', reason: 'destination-required' })
   cloud.setRuntimeStatus(agentId, 'default', { active_harness: harness })
   expect(await road.execution.getConversationExecution(chatId)).toMatchObject({
     status: 'confirmed',
@@ -48,6 +45,30 @@ test("what the application's own runtime has, also under the name that it had be
     expect(places[0]).toEqual({ id: 'app', kind: 'app', name: 'Run in this app', online: true, current: false })
     sent(await send(id, '!say Still here.'))
   }
+})
+
+test('a message waits until another application has let go of the chat, and is never handed to it', async () => {
+  const { cloud, newCompanion, send, road, live, finished } = await cloudRoad()
+  const agentId = await newCompanion()
+  const chatId = mainChatId(agentId)
+  const other = { active_harness: { ...harness, connection_id: 'app-server-other' } }
+  cloud.setRuntimeStatus(agentId, 'default', other)
+  expect(await road.execution.getConversationExecution(chatId)).toMatchObject({
+    requiresDestination: false,
+    canFollowCurrentOwner: false,
+  })
+  expect((await listExecutionPlaces(road.execution, chatId))[0]).toMatchObject({ id: 'app' })
+  await expect(road.execution.setConversationExecution(chatId, { kind: 'follow-owner' })).rejects.toThrow('No verified')
+  const sending = send(agentId, '!say Here.')
+  await eventually(() => expect(live.preparingActivity.get(chatId)).toMatch(/^Busy in this chat/))
+  cloud.setRuntimeStatus(agentId, 'default', null)
+  sent(await sending)
+  expect((await finished(chatId)).error).toBeUndefined()
+
+  // Whoever has called the chat here needn't wait.
+  cloud.setRuntimeStatus(agentId, 'default', other)
+  await road.execution.setConversationExecution(chatId, { kind: 'desktop' })
+  sent(await send(agentId, '!say At once.'))
 })
 
 test('a chat that is busy elsewhere keeps the message until it is free, or until the person stops it', async () => {

@@ -8,6 +8,7 @@ import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
 import { effectiveContextWindow, modelOf } from '../../companions/agent-record.ts'
 import { startsFresh } from '../../companions/starts-fresh.ts'
 import { closeClient } from '../../execution/computers/registry.ts'
+import { awaitMove } from '../../execution/moves/await-move.ts'
 import { waitWhileBusyElsewhere } from '../../execution/owner/busy-elsewhere.ts'
 import { throwIfStopped } from '../../execution/stop-reason.ts'
 import type { Live } from '../../live/live.ts'
@@ -32,7 +33,7 @@ export async function prepareTurn(road: MessageRoad, send: Send): Promise<Conver
   const { input, signal } = send
   const checkSource = sourceCheck(live, signal)
   if (input.conversationId !== null) {
-    await execution.moves.catchUp(input.conversationId)
+    await awaitMove(execution, input.conversationId, signal)
     checkSource()
     const state = execution.states.getExecutionState(input.conversationId)
     if (followsOwner(state)) return sendToOwner(road, input.conversationId, send)

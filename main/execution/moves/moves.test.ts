@@ -126,6 +126,19 @@ test('a second move that cannot be followed ends the watch of the first', async 
   expect([live.destinationWatch(chatId), stop()]).toEqual([undefined, 'at-destination'])
 })
 
+test('a message that is written while its idle chat moves runs where the chat goes', async () => {
+  const { agentId, cloud, computer, move, say, said } = await placesFixture({ permissionMode: 'unrestricted' })
+  const [desk, attic] = [await computer(), await computer('Attic')]
+  await move(desk.placeId)
+  await say(agentId, '!say There.')
+  // The receipt tells of the arrival a little later.
+  const moving = move(attic.placeId)
+  cloud.fail(RECEIPT, { status: 503 }, 2)
+  await moving
+  await say(agentId, '!call Bash {"command":"pwd"}\n!say $result')
+  expect(said().at(-1)).toBe(attic.home)
+})
+
 test('a destination that was lost is news only until the chat has gone on', async () => {
   const { agentId, chatId, desk, computer, reaches, say, execution } = await moved()
   await say(agentId, '!say There.')

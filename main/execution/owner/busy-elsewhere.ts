@@ -1,9 +1,9 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { Execution } from '../execution.ts'
 import { isStoppedByPerson, stopReason } from '../stop-reason.ts'
+import { MessageWait } from './message-wait.ts'
 import type { RuntimeStatusReply } from './owner-evidence.ts'
 import { AdmissionUnsettled, isBusyElsewhere, readRuntimeStatus, statusReadNeedsThePerson } from './ownership.ts'
 
@@ -27,9 +27,9 @@ export async function waitWhileBusyElsewhere(
   const link = live.connection.cloudLink
   if (!link) return undefined
   const scope = runtimeScope(conversationId, agentId)
-  let waited = false
+  const waiting = new MessageWait(execution, conversationId)
   const throwIfStopped = () => {
-    if (signal.aborted) throw waited && isStoppedByPerson(signal) ? new Error(STOPPED) : stopReason(signal)
+    if (signal.aborted) throw waiting.hasBegun && isStoppedByPerson(signal) ? new Error(STOPPED) : stopReason(signal)
   }
   try {
     for (;;) {
@@ -41,22 +41,15 @@ export async function waitWhileBusyElsewhere(
         throw statusReadNeedsThePerson(failure) ? new Error(NOT_CHECKED) : new AdmissionUnsettled(NOT_CHECKED)
       })
       throwIfStopped()
-      if (!reply || !(await isBusyElsewhere(live, reply, scope))) {
-        if (waited) live.emit({ type: 'turn.activity', conversationId, activity: 'Starting', phase: 'starting' })
+      const takenFrom = states.getExecutionState(conversationId).moveFrom?.connectionId
+      if (!reply || !(await isBusyElsewhere(live, reply, scope, takenFrom))) {
+        waiting.goOn()
         return reply
       }
-      live.preparingActivity.set(conversationId, BUSY_ELSEWHERE_ACTIVITY)
-      if (!waited) {
-        console.log(`[turn] ${conversationId}: busy elsewhere, holding the message`)
-        // Stop ends the wait.
-        execution.announce(conversationId)
-      }
-      waited = true
-      live.emit({ type: 'turn.activity', conversationId, activity: BUSY_ELSEWHERE_ACTIVITY })
-      await wait(BUSY_CHECK_MS, undefined, { signal }).catch(throwIfStopped)
+      if (!waiting.hasBegun) console.log(`[turn] ${conversationId}: busy elsewhere, holding the message`)
+      await waiting.pause(BUSY_ELSEWHERE_ACTIVITY, BUSY_CHECK_MS, signal).catch(throwIfStopped)
     }
   } finally {
-    live.preparingActivity.delete(conversationId)
-    if (waited) execution.announce(conversationId)
+    waiting.end()
   }
 }

@@ -100,6 +100,13 @@ export const isFreshSnapshot = ({ snapshot_at: at }: RuntimeStatusReply, now: nu
 export const harnessConnection = ({ active_harness: harness }: ConversationStatus): string | null =>
   isRecord(harness) && isText(harness.connection_id) ? harness.connection_id : null
 
+/**
+ * The own runtime of an application, this one's or another's. It can't be handed a message, and lets go of a conversation a
+ * moment after its reply has ended.
+ */
+export const isApplication = (connectionId: string | null | undefined) =>
+  connectionId?.startsWith('app-server') === true
+
 /** What the person calls the computer that has the conversation. */
 export function harnessName({ active_harness: harness }: ConversationStatus): string | undefined {
   if (!isRecord(harness)) return undefined

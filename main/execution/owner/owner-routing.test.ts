@@ -26,6 +26,7 @@ test.each<[string, Partial<ExecutionState>, boolean, boolean]>([
   ['ran here last, but the evidence is stale', { ...desktop, detail: 'Stale.' }, true, false],
   ['runs here', { ...desktop, ...seen('app-server-1') }, false, false],
   ['runs here, where nobody wrote before', seen('app-server-0'), false, false],
+  ['has just run in another application', { ...desktop, ...seen('app-server-2') }, false, false],
   ['ran here last, under another name', { ...desktop, ...seen('app-server-0') }, false, false],
   ['ran here last and was taken over', { ...desktop, ...seen('other') }, true, false],
   ['was taken from its owner on purpose', { moveFrom: { connectionId: 'other' }, ...seen('other') }, false, false],

@@ -4,11 +4,19 @@
 import type { RuntimeScope } from '#letta-client'
 import type { ExecutionState, ExecutionView } from '../../../bridge/records/execution.ts'
 import type { ExecutionFacts } from '../execution-base.ts'
-import { harnessConnection, IDLE, isSandbox, type RuntimeStatusReply, soleStatus } from './owner-evidence.ts'
+import {
+  harnessConnection,
+  IDLE,
+  isApplication,
+  isSandbox,
+  type RuntimeStatusReply,
+  soleStatus,
+} from './owner-evidence.ts'
 
 /**
  * Adds who the chat's next message goes to; `currentOwner` is the connection that has the conversation now. This
- * application's own runtime counts as nobody: what it has is here.
+ * application's own runtime counts as nobody, since what it has is here, and so does another application's: the message
+ * waits until that one has let go.
  */
 export function withOwnerRouting(
   execution: ExecutionFacts,
@@ -17,7 +25,7 @@ export function withOwnerRouting(
 ): ExecutionView {
   const { live, states } = execution
   const { conversationId: chatId, status, provenance, detail } = state
-  const other = states.isHere(currentOwner) ? null : currentOwner
+  const other = states.isHere(currentOwner) || isApplication(currentOwner) ? null : currentOwner
   const owner = status === 'confirmed' ? other : null
   // "Unknown" also stands for a chat that is known to be idle; its detail tells the two apart.
   const isUncertain = status === 'blocked' || (status === 'unknown' && detail !== undefined && detail !== IDLE)

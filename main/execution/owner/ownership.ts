@@ -11,6 +11,7 @@ import { accountCheck, callService, isRefusal, servicePath } from '../account.ts
 import { stopReason } from '../stop-reason.ts'
 import {
   harnessConnection,
+  isApplication,
   isFreshSnapshot,
   isFreshTime,
   isQuiet,
@@ -51,12 +52,21 @@ export function readRuntimeStatus(link: CloudLink, scope: RuntimeScope): Promise
 /** Refused for a reason that the person has to mend, so that asking again is no use. */
 export const statusReadNeedsThePerson = isRefusal
 
-/** Whether somebody else works in the conversation, by its status. What runs here has its own queue. */
-export async function isBusyElsewhere(live: Live, reply: RuntimeStatusReply, scope: RuntimeScope): Promise<boolean> {
+/**
+ * Whether somebody else works in the conversation, by its status, or has done so until a moment ago. What runs here has its
+ * own queue. `takenFrom` is the connection from which the person has called the idle conversation away.
+ */
+export async function isBusyElsewhere(
+  live: Live,
+  reply: RuntimeStatusReply,
+  scope: RuntimeScope,
+  takenFrom?: string | null,
+): Promise<boolean> {
   const [entry] = statusesOf(reply, scope.conversation_id)
   if (!entry || onlyBackgroundWork(entry)) return false
   const owner = harnessConnection(entry)
   if (owner !== null && (await live.running.isHere(owner))) return false
+  if (isApplication(owner) && owner !== takenFrom) return true
   const { state, active_run_ids: runs } = entry
   return state !== 'IDLE' || (Array.isArray(runs) && runs.length > 0)
 }

@@ -5,7 +5,14 @@ import type { CloudLink } from '../../live/cloud-link.ts'
 import type { Live } from '../../live/live.ts'
 import { accountCheck } from '../account.ts'
 import type { ExecutionBase } from '../execution-base.ts'
-import { FRESH_SNAPSHOT_MS, harnessConnection, isFreshSnapshot, isIdle, soleStatus } from '../owner/owner-evidence.ts'
+import {
+  FRESH_SNAPSHOT_MS,
+  harnessConnection,
+  isApplication,
+  isFreshSnapshot,
+  isIdle,
+  soleStatus,
+} from '../owner/owner-evidence.ts'
 import { withOwnerRouting } from '../owner/owner-routing.ts'
 import { admissionOwner, executionScope, readRuntimeStatus } from '../owner/ownership.ts'
 
@@ -40,7 +47,8 @@ export async function choosePlace(
   let owner: string | null = null
   if (target.kind === 'follow-owner') {
     owner = await admissionOwner(live, chatId)
-    if (!owner) throw new Error('No verified current destination. Choose a destination explicitly; nothing was sent.')
+    if (!owner || isApplication(owner))
+      throw new Error('No verified current destination. Choose a destination explicitly; nothing was sent.')
     if (turn) throw new Error('Finish the held source before following its destination.')
   } else if (link) {
     owner = await ownerOfIdle(live, link, scope, requireUnowned)

@@ -6,6 +6,7 @@ import type { Live } from '../../live/live.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import { listExecutionComputers } from '../computers/registry.ts'
 import type { Execution } from '../execution.ts'
+import { isApplication } from '../owner/owner-evidence.ts'
 import { type Owner, readOwner } from '../owner/ownership.ts'
 import { channelEvidence, refusalFromRoutes } from './channel-routes.ts'
 import { executionPlaces, type PlaceFacts } from './place-list.ts'
@@ -44,6 +45,7 @@ export async function listPlaces(
     conversationIsNew: scope === null,
     channelRefusal,
     ownerState: ownerState(execution, chatId, owner),
+    ownerTakesMessages: !isApplication(owner?.connectionId),
     heldHere: live.isHeld(chatId),
   })
 }
@@ -68,7 +70,7 @@ function ownerState({ live }: Execution, chatId: string, owner: OwnerRead): Plac
 
 function freshlyRunning({ observed, status }: ExecutionState, owner: OwnerRead): ExecutionObservation | null {
   // The application's own runtime has the device of this computer's listener, and is another place.
-  if (observed?.connectionId.startsWith('app-server')) return null
+  if (isApplication(observed?.connectionId)) return null
   const counts = owner === undefined ? status === 'confirmed' : observed?.connectionId === owner?.connectionId
   return counts ? observed : null
 }

@@ -16,6 +16,7 @@ const idle: PlaceFacts = {
   conversationIsNew: false,
   channelRefusal: null,
   ownerState: 'idle',
+  ownerTakesMessages: true,
   heldHere: false,
 }
 

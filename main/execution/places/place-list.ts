@@ -28,6 +28,8 @@ export interface PlaceFacts {
   channelRefusal: string | null
   /** Somebody else may hold a conversation in which nothing runs: the person may take it home. */
   ownerState: 'here' | 'elsewhere' | 'held' | 'idle' | 'unknown'
+  /** Whoever has the conversation can be handed a message. */
+  ownerTakesMessages: boolean
   /** A reply or a send of this application has the chat. */
   heldHere: boolean
 }
@@ -48,7 +50,7 @@ export function executionPlaces(facts: PlaceFacts): ExecutionPlace[] {
 }
 
 /** The choices that move nothing. */
-function waysToStay({ ownerState, heldHere, chosen }: PlaceFacts): Entry[] {
+function waysToStay({ ownerState, ownerTakesMessages, heldHere, chosen }: PlaceFacts): Entry[] {
   const follow: Entry = {
     id: FOLLOW_PLACE_ID,
     kind: 'follow',
@@ -64,7 +66,8 @@ function waysToStay({ ownerState, heldHere, chosen }: PlaceFacts): Entry[] {
     current: ownerState === 'here',
     refusal: APP_REFUSALS[ownerState],
   }
-  return ownerState === 'elsewhere' || ownerState === 'held' ? [follow, app] : [app]
+  const isElsewhere = ownerState === 'elsewhere' || ownerState === 'held'
+  return isElsewhere && ownerTakesMessages ? [follow, app] : [app]
 }
 
 function destinations({ computers, listener, observedDeviceId, observedIsCloud, chosen }: PlaceFacts): Entry[] {

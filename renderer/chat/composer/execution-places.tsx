@@ -1,6 +1,6 @@
 import { moveNotice } from '../../execution/move-notice.ts'
 import { PlaceList } from '../../execution/place-list.tsx'
-import { chipName, whereabouts } from '../../execution/place-words.ts'
+import { chipName, GETTING_READY, whereabouts } from '../../execution/place-words.ts'
 import { openChatOf, usePlaces } from '../../execution/use-places.ts'
 import { useAppStore } from '../../store/use-app-store.tsx'
 import { MonitorIcon } from '../../ui/icons.tsx'
@@ -15,14 +15,18 @@ export function ExecutionPlaces() {
     const { move, moveError } = openChatOf(state)
     return Boolean(moveError) || (moveNotice(move)?.tone ?? 'progress') !== 'progress'
   })
+  const isLeaving = useAppStore(state => openChatOf(state).moveSending === true)
   const { marked, label, tooltip } = whereabouts(list.lastPlaces, execution, defaultDevice)
   return (
     <ToolbarMenu
       onOpenChange={open => open && list.reload()}
       button={
-        <ToolbarChip label={label} tooltip={tooltip}>
+        <ToolbarChip label={isLeaving ? GETTING_READY : label} tooltip={isLeaving ? GETTING_READY : tooltip}>
           <MonitorIcon />
-          {marked && marked.kind !== 'app' && <span className="max-w-32 truncate">{chipName(marked)}</span>}
+          {isLeaving && <span>Getting ready…</span>}
+          {!isLeaving && marked && marked.kind !== 'app' && (
+            <span className="max-w-32 truncate">{chipName(marked)}</span>
+          )}
           {(!list.ready || list.error || hasTrouble) && <span className="font-semibold text-warn">!</span>}
         </ToolbarChip>
       }

@@ -85,13 +85,20 @@ export function eventActions(tools: StoreTools): EventActions {
       ),
     'conversation.execution': ({ state: execution }) => {
       const id = execution.conversationId
-      if (isOlder(execution, chat(id).execution)) return
+      const before = chat(id).execution
+      if (isOlder(execution, before)) return
       changeChat(id, { execution, executionError: null })
       // A window that opened later missed the move's own events. The end of an old move is no news.
       const { move } = execution
       if (move && (moveInFlight(move) || move.phase === 'attached'))
         get().handleEvent({ type: 'conversation.move', state: move })
+      if (before?.requiresDestination && !execution.requiresDestination) {
+        const { backendEpoch, backendIdentity } = get()
+        get().resumeAfterDestination(id, backendEpoch, backendIdentity)
+      }
       get().flushQueue(id)
+      // Nobody tells when another computer lets go of the chat.
+      if (execution.requiresDestination) get().recheckExecutionGate(id)
     },
     'conversation.move': ({ state: move }) => {
       if (!isOlder(move, chat(move.conversationId).move)) changeChat(move.conversationId, { move })

@@ -272,6 +272,7 @@ test.each<[string, Partial<ChatState>]>([
   ['Stop is on its way', { stopRequested: true }],
   ['a message may have arrived', { queue: [{ ...message, deliveryUnconfirmed: true }, message] }],
   ['a destination is being saved', { executionSaving: true }],
+  ['a place is being made ready', { moveSending: true }],
   ['it is unsure where the chat runs', { execution: sampleExecution('c1', { status: 'blocked' }) }],
   ['the chat needs a destination', { execution: sampleExecution('c1', { requiresDestination: true }) }],
   [
@@ -322,6 +323,21 @@ test('a message that lacked a destination goes once one was chosen', async () =>
   await settled()
   expect(sent()).toEqual(['c1: one', 'c1: one'])
   expect(chat()).toMatchObject({ queuePauseReason: null, queue: [], running: true })
+})
+
+test('a message that lacked a destination goes when nobody else has the chat any more', async () => {
+  const { get, write, sent, chat, execution, clock, replies } = await chatting({
+    sendMessage: refusal('destination-required'),
+  })
+  await write('one')
+  await execution({ revision: 10, requiresDestination: true })
+  expect([sent().length, chat().queuePauseReason]).toEqual([1, 'destination-required'])
+  replies.sendMessage = () => sampleChat('c1')
+  replies.getConversationExecution = () => sampleExecution('c1', { revision: 11 })
+  clock.advance(5000)
+  await settled()
+  expect([sent(), get().notice]).toEqual([['c1: one', 'c1: one'], 'Not now.'])
+  expect(chat()).toMatchObject({ queuePauseReason: null, queue: [] })
 })
 
 test('a queue that waits only on where its chat runs is looked at five times, and again after the next message', async () => {

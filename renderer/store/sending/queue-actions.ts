@@ -5,7 +5,14 @@ import { composerKey, isNewChatKey } from '../composer/composer.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { dispatcher } from './dispatcher.ts'
 import { executionRechecks } from './execution-rechecks.ts'
-import { hasUnconfirmed, isStaleHold, maySendNext, takesMessages, waitsOnExecution } from './queue-holds.ts'
+import {
+  hasUnconfirmed,
+  isStaleHold,
+  lacksDestination,
+  maySendNext,
+  takesMessages,
+  waitsOnExecution,
+} from './queue-holds.ts'
 import { SendRetries } from './send-retries.ts'
 
 export function queueActions(tools: StoreTools): QueueActions {
@@ -66,8 +73,7 @@ export function queueActions(tools: StoreTools): QueueActions {
     resumeAfterDestination(id, epoch, identity) {
       const { backendEpoch, backendIdentity } = get()
       const held = chat(id)
-      const waited = held.queuePauseReason === 'destination-required' && held.queue[0]?.heldReason !== undefined
-      if (backendEpoch !== epoch || backendIdentity !== identity || !waited || !held.execution) return
+      if (backendEpoch !== epoch || backendIdentity !== identity || !lacksDestination(held) || !held.execution) return
       if (!maySendNext({ ...held, queuePauseReason: null }, takesMessages(get()))) return
       changeChat(id, { queuePauseReason: null })
       get().flushQueue(id)

@@ -10,8 +10,11 @@ export const isRecovering = ({ connection }: AppState) => connection?.recovering
 export const takesMessages = (state: AppState) => isReady(state) && !isRecovering(state)
 
 /** Where the chat runs is being settled, or what was sent there last is. */
-const isUnsettled = ({ execution, executionSaving }: ChatState) =>
-  executionSaving === true || execution?.status === 'blocked' || Boolean(execution?.pendingDelivery)
+const isUnsettled = ({ execution, executionSaving, moveSending }: ChatState) =>
+  executionSaving === true ||
+  moveSending === true ||
+  execution?.status === 'blocked' ||
+  Boolean(execution?.pendingDelivery)
 
 const needsDestination = ({ execution }: ChatState) => execution?.requiresDestination === true
 
@@ -43,7 +46,12 @@ export const waitsOnlyOnExecution = (chat: ChatState, ready: boolean) =>
   chat.queue.length > 0 &&
   waitsOnExecution(chat) &&
   !chat.executionSaving &&
-  maySendNext({ ...chat, execution: undefined }, ready)
+  !chat.moveSending &&
+  maySendNext({ ...chat, execution: undefined, ...(lacksDestination(chat) && { queuePauseReason: null }) }, ready)
+
+/** The first message was refused because the chat needed a destination. */
+export const lacksDestination = ({ queue, queuePauseReason }: ChatState) =>
+  queuePauseReason === 'destination-required' && queue[0]?.heldReason !== undefined
 
 const ONLY_FOR_WHAT_WAS_QUEUED: QueuePauseReason[] = ['offline', 'detached', 'device-change']
 

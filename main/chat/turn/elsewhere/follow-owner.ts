@@ -5,6 +5,7 @@ import type { ConversationSummary } from '../../../../bridge/records/chat.ts'
 import type { ExecutionState } from '../../../../bridge/records/execution.ts'
 import { accountCheck, callService, servicePath } from '../../../execution/account.ts'
 import { currentDestinationContent } from '../../../execution/delivery/enqueue.ts'
+import { isApplication } from '../../../execution/owner/owner-evidence.ts'
 import { admissionOwnerForSend } from '../../../execution/owner/ownership.ts'
 import type { CloudLink } from '../../../live/cloud-link.ts'
 import type { Live } from '../../../live/live.ts'
@@ -47,7 +48,7 @@ export async function sendToOwner(road: MessageRoad, chatId: string, send: Send)
   if (!sameAccount() || !followsOwner(stateNow()) || stateNow().status === 'blocked') {
     throw new Error('Execution intent or account changed before delivery; nothing was sent.')
   }
-  if (!owner) {
+  if (!owner || isApplication(owner)) {
     throw destinationRequired(
       'No verified current destination; nothing was enqueued. Choose where this chat runs and it will send there.',
     )
