@@ -48,10 +48,21 @@ const report = z.object({
 
 /** A runtime may want a whole chat at once. */
 const WHOLE_CHAT = 1_000_000
+/** Messages that may hold pictures are given a few at a time. */
+const WHOLE_MESSAGES = 100
 
 export const runtimeRoutes: Routes = {
   'GET /v1/conversations/:id/messages/page': ({ params, query }, { agents }) =>
     wholeMessagePage(agents.chat(params.id!, query.get('agent_id')).log, pageQuery(query, WHOLE_CHAT)),
+  'GET /v1/conversations/:id/messages/whole': ({ params, query }, { agents }) => {
+    const { log } = agents.chat(params.id!, query.get('agent_id'))
+    const from = Math.max(0, log.indexOf(query.get('from') ?? ''))
+    const messages = log.messages.slice(from, from + WHOLE_MESSAGES)
+    return {
+      messages: messages.filter(({ role, metadata }) => role !== 'system' && !metadata?.compaction),
+      next: log.messages[from + WHOLE_MESSAGES]?.id ?? null,
+    }
+  },
   'POST /v1/conversations/:id/messages': async (call, { agents }) => {
     const { agent_id, messages } = await bodyOf(call, append)
     agents.chat(call.params.id!, agent_id).log.append(messages as Message[])

@@ -77,7 +77,7 @@ export class Runtime {
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
     this.told = file('told.json', [])
     this.toolsets = file('toolsets.json', {})
-    this.reflections = new Reflections(file('reflection.json', {}), file('reflection-progress.json', {}))
+    this.reflections = new Reflections(file('reflection.json', {}), file('unread.json', {}))
   }
 
   /** Whether the person hasn't been told of this yet. */

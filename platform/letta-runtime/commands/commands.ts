@@ -7,7 +7,7 @@ import type { Runtime } from '../runtime.ts'
 import type { ChatLoop } from '../turns/chat-loop.ts'
 import { compact, roomFor } from '../turns/compaction.ts'
 import { contextWindow } from '../turns/context-window.ts'
-import { dream } from '../turns/dream.ts'
+import { dreamNow } from '../turns/dream.ts'
 import { chosenModel } from '../turns/new-exchange.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 
@@ -39,7 +39,7 @@ const COMMANDS: Record<string, (call: Call) => Promise<Result> | Result> = {
       args,
     ),
   }),
-  dream,
+  dream: dreamNow,
   compact: compactNow,
   async reload({ runtime, loop }) {
     const { mods, problems } = await runtime.mods.load()
@@ -68,6 +68,7 @@ async function compactNow({ runtime, loop }: Call): Promise<string> {
     } as const
     const summary = await compact(store, scope, model, messages, wish)
     if (!summary) return 'There is nothing to summarise yet.'
+    loop.wasSummarised = true
     for (const record of store.messageRecords(summary)) loop.say(record)
     await compilePrompt(store, scope, agent, await store.retrieveConversation(scope), window)
     return 'The earlier part of this chat is now a summary. Nothing of it is lost.'

@@ -112,6 +112,11 @@ test('a summary comes first for the model, and what it stands for is still found
     { id: old.id, conversation_id: 'default' },
     { content: 'Recent words' },
   ])
+  const from = (id: string) => Array.fromAsync(store.messagesFrom(chat(), id))
+  expect([await from(old.id), await from(recent.id)]).toEqual([
+    [old, recent, later],
+    [recent, later],
+  ])
   const again = await store.compact(chat(), { summary: 'Much later.', firstKeptId: recent.id, stats: {} })
   expect(await store.activeMessages(chat())).toEqual([again, recent, later])
 })

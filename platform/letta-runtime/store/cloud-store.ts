@@ -118,6 +118,15 @@ class CloudStore implements Store {
     return (await this.#chat<{ messages: StoredMessage[] }>(chat, 'GET', '/context', { query: { room } })).messages
   }
 
+  async *messagesFrom(chat: Chat, messageId: string): AsyncGenerator<StoredMessage> {
+    type Part = { messages: StoredMessage[]; next: string | null }
+    for (let from: string | null = messageId; from !== null; ) {
+      const part: Part = await this.#chat<Part>(chat, 'GET', '/messages/whole', { query: { from } })
+      yield* part.messages
+      from = part.next
+    }
+  }
+
   async compact(
     chat: Chat,
     { summary, firstKeptId, alsoKept = [], stats, hasStrangers }: Compaction,

@@ -217,6 +217,13 @@ export class LocalChat {
     return reader.context()
   }
 
+  async *messagesFrom(messageId: string): AsyncGenerator<StoredMessage> {
+    const places = await this.transcript.places()
+    for await (const { at, entry } of this.transcript.forward(places.get(messageId))) {
+      if (entry.type === 'message' && places.get(entry.message.id) === at) yield entry.message
+    }
+  }
+
   async page({ limit, order, before, after }: MessageQuery): Promise<MessagePage> {
     const [from, until] = order === 'desc' ? [before, after] : [after, before]
     const messages: MessageRecord[] = []

@@ -263,6 +263,11 @@ test('after a compaction what was kept, the summary and what followed are active
   const { messages } = await store.listMessages(main, { limit: 2, order: 'desc', before: 'm4' })
   expect(messages[0]).toMatchObject({ message_type: 'summary_message', summary: 'About an otter' })
   expect(await ids(store, main, { after: 'm2' })).toEqual(['m3', summary.id, 'm4'])
+  const from = async (id: string) => (await Array.fromAsync(store.messagesFrom(main, id))).map(message => message.id)
+  expect([await from('m2'), await from('gone')]).toEqual([
+    ['m2', 'm3', 'm4'],
+    ['m1', 'm2', 'm3', 'm4'],
+  ])
 
   const again = await store.compact(main, { summary: 'All of it', firstKeptId: 'm4', stats })
   expect(await ids(openStore(home, { owner: false }), main)).toEqual(['m4', again.id])

@@ -229,6 +229,11 @@ class LocalStore implements Store {
     return []
   }
 
+  async *messagesFrom(chat: Chat, messageId: string): AsyncGenerator<StoredMessage> {
+    const found = await this.#chats.find(chat)
+    if (found) yield* found.messagesFrom(messageId)
+  }
+
   async compact(chat: Chat, compaction: Compaction): Promise<StoredMessage> {
     return (await this.#chat(chat)).compact(this.newMessageId(), compaction)
   }

@@ -32,6 +32,8 @@ export interface Store {
    * `room`, in estimated tokens, the older part is left out; then there is at least that much.
    */
   activeMessages(chat: Chat, room?: number): Promise<StoredMessage[]>
+  /** In order, from this message on, or from the oldest when it is gone; what was summarised, and not the summaries. */
+  messagesFrom(chat: Chat, messageId: string): AsyncIterable<StoredMessage>
   /** Summarises what is active and older than `firstKeptId` (null: everything); gives the summary message. */
   compact(chat: Chat, compaction: Compaction): Promise<StoredMessage>
   /** All transcripts of the agent, or that of one conversation; summarised messages included, newest first. */

@@ -4,7 +4,7 @@ import { type Connection, scopeKey } from '../audience.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { ChatLoop } from './chat-loop.ts'
+import { ChatLoop, type Turn } from './chat-loop.ts'
 import { reflectionDue } from './dream.ts'
 import { CLOSED } from './exchange.ts'
 import { runTurn, storeNotice } from './turn.ts'
@@ -41,10 +41,13 @@ export class Chats {
       audience,
       openTurns,
       runTurn: async (loop, turn, taken) => {
-        const from = turn.input.message.timestamp
-        const outcome = await runTurn(runtime, loop, turn, taken)
+        let isStored = false
+        const outcome = await runTurn(runtime, loop, turn, () => {
+          isStored = true
+          taken()
+        })
         // A reflection needs tools, which a turn with limits mustn't bring about.
-        if (outcome.stopReason === 'end_turn' && !turn.input.limits) await this.reflect(loop, from, turn.input.guest)
+        if (isStored && !turn.input.limits) await this.reflect(loop, turn, outcome.stopReason === 'end_turn')
         // Told before the result goes out: whoever asks the account next finds the chat free.
         await store.reportActivity?.(scope, { status: 'WAITING_ON_INPUT', active_run_ids: [] })
         return outcome
@@ -76,15 +79,20 @@ export class Chats {
     for (const loop of this.loops.values()) loop.clientTools.forget(connection)
   }
 
-  private async reflect(loop: ChatLoop, from: number, guest: Guest | undefined): Promise<void> {
+  private async reflect(loop: ChatLoop, { input }: Turn, isWhole: boolean): Promise<void> {
+    const { message, guest } = input
     // What strangers say is no matter for the memory.
     if (guest?.known === false) return this.runtime.reflections.leaveOut(loop.scope)
     const { wasSummarised } = loop
     loop.wasSummarised = false
     // The panel says so too.
     if (process.platform === 'win32') return
-    const failed = (error: Error) => this.runtime.log(`The reflection failed: ${error.message}`)
-    const reflection = await reflectionDue(this.runtime, loop, { from, guest, wasSummarised }).catch(failed)
+    const failed = (error: Error) => {
+      // One that was still waiting when the chat was stopped.
+      if (error.name !== 'AbortError') this.runtime.log(`The reflection failed: ${error.message}`)
+    }
+    const reply = { id: message.id, guest, isWhole, wasSummarised }
+    const reflection = await reflectionDue(this.runtime, loop, reply).catch(failed)
     void reflection?.().catch(failed)
   }
 

@@ -7,15 +7,15 @@ import { plainText } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
-import { withoutReminders } from '../store/message-records.ts'
-import { NotFound, type StoredMessage } from '../store/store.ts'
-import { senderOf } from '../stranger-mark.ts'
+import { textOf, withoutReminders } from '../store/message-records.ts'
+import { NotFound, type Store, type StoredMessage } from '../store/store.ts'
+import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { LATEST } from './exchange.ts'
 import { shortenedText } from './fit-messages.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
-import type { Unread } from './reflections.ts'
-import { withoutStrangers } from './strangers-words.ts'
+import type { Mark, Marks } from './reflections.ts'
+import { isReport, withoutStrangers } from './strangers-words.ts'
 import { sendHelper } from './subagents.ts'
 
 /** Of what is read at once, in characters. */
@@ -31,14 +31,24 @@ interface Dream {
   guest?: Guest | undefined
   args: string
   /** Absent: the end of this chat. */
-  unread?: Unread
+  unread?: Marks
   /** After each piece: what is still to be read, the oldest first. */
   left?(lines: Line[]): void
 }
 
+interface Reading {
+  agent_id: string
+  /** By conversation: from where on; null: what a question to the model holds. */
+  chats: Record<string, Mark | null>
+  /** Whether to read what guests began, or the rest; undefined: all. */
+  isGuest: boolean | undefined
+  /** What the longest line may have, in characters. */
+  longest: number
+}
+
 interface Line {
   conversation_id: string
-  timestamp: number
+  mark: Mark
   text: string
 }
 
@@ -46,7 +56,11 @@ const reminder = (...lines: string[]) => ['<system-reminder>', ...lines, '</syst
 
 const quoted = (text: string) => text.replace(/^/gm, '> ')
 
-export async function dream({ runtime, loop, from, guest, args, unread, left }: Dream): Promise<string> {
+/** On the person's command; one that is under way comes first. */
+export const dreamNow = (call: Dream) =>
+  call.runtime.reflections.oneAtATime(call.loop.scope.agent_id, () => dream(call), call.loop.closing.signal)
+
+async function dream({ runtime, loop, from, guest, args, unread, left }: Dream): Promise<string> {
   const { store } = runtime
   const { scope } = loop
   const focus = args.replace(/^(?:--instructions?(?:=|\s+)|-i\s+|--\s+)/, '').replace(/^(["'])(.*)\1$/s, '$2')
@@ -56,7 +70,13 @@ export async function dream({ runtime, loop, from, guest, args, unread, left }: 
   await runtime.models.refresh()
   // Half of the model's size, at four characters a token.
   const most = Math.min(MAX_TEXT, 2 * windowOf(runtime, agent, conversation))
-  const pieces = piecesOf(await linesOf(runtime, scope.agent_id, unread ?? [{ ...scope, from: 0 }], most), most)
+  const lines = await linesOf(store, {
+    agent_id: agent.id,
+    chats: unread ?? { [scope.conversation_id]: null },
+    isGuest: unread && guest !== undefined,
+    longest: most / 4,
+  })
+  const pieces = piecesOf(lines, most)
   if (pieces.length === 0) {
     left?.([])
     return 'There is nothing to reflect on yet.'
@@ -130,21 +150,34 @@ const speakerOf = ({ role, metadata }: StoredMessage) => {
   return role === 'user' ? 'Person' : 'You'
 }
 
-/** What was said in these chats, in the order of the chats. `most`: what the longest may have, in characters. */
-async function linesOf({ store }: Runtime, agent_id: string, unread: Unread, most: number): Promise<Line[]> {
+/** What was said, in the order of the chats. */
+async function linesOf(store: Store, { agent_id, chats, isGuest, longest }: Reading): Promise<Line[]> {
   const lines: Line[] = []
-  for (const { conversation_id, from } of unread) {
+  for (const [conversation_id, from] of Object.entries(chats)) {
     const chat: Scope = { agent_id, conversation_id }
     try {
       // All that a question to the model would hold, since what strangers said may be told again much later.
-      const messages = await store.activeMessages(chat, LATEST)
-      for (const message of withoutStrangers(messages)) {
-        const { role, timestamp } = message
-        if (role === 'toolResult' || timestamp < from) continue
+      const active = await store.activeMessages(chat, LATEST)
+      const said = from ? await saidFrom(store, chat, from.turn) : active
+      const ids = new Set(said.map(({ id }) => id))
+      const readable = new Set(withoutStrangers([...active.filter(({ id }) => !ids.has(id)), ...said]))
+      const first = Math.max(
+        0,
+        said.findIndex(({ id }) => id === from?.message),
+      )
+      let turn = from?.turn ?? ''
+      let isOthers = false
+      for (const [index, message] of said.entries()) {
+        const { id, role } = message
+        if (role === 'user' && !isReport(message)) {
+          turn = id
+          isOthers = isGuest !== undefined && isGuest !== (senderOf(textOf(message.content)) !== '')
+        }
+        if (index < first || isOthers || role === 'toolResult' || !readable.has(message)) continue
         const words = withoutQuotes(withoutReminders(plainText(message)))
-        const said = role === 'user' ? words : withoutEcho(words)
-        const text = `${speakerOf(message)}: ${shortenedText(said, most / 4 - 20)}`
-        if (said !== '') lines.push({ conversation_id, timestamp, text })
+        const spoken = role === 'user' ? words : withoutEcho(words)
+        const text = `${speakerOf(message)}: ${shortenedText(spoken, longest - 20)}`
+        if (spoken !== '') lines.push({ conversation_id, mark: { turn, message: id }, text })
       }
     } catch (error) {
       // It was deleted since.
@@ -152,6 +185,16 @@ async function linesOf({ store }: Runtime, agent_id: string, unread: Unread, mos
     }
   }
   return lines
+}
+
+/** Without what may be large and isn't read. */
+async function saidFrom(store: Store, chat: Scope, messageId: string): Promise<StoredMessage[]> {
+  const said: StoredMessage[] = []
+  for await (const message of store.messagesFrom(chat, messageId)) {
+    if (message.role === 'user') said.push({ ...message, content: textOf(message.content) })
+    else if (message.role === 'assistant' || holdsStrangers(message)) said.push(message)
+  }
+  return said
 }
 
 function piecesOf(lines: Line[], most: number): Line[][] {
@@ -177,7 +220,7 @@ const inWords = (lines: Line[]) =>
 export async function reflectionDue(
   runtime: Runtime,
   loop: ChatLoop,
-  turn: { from: number; guest: Guest | undefined; wasSummarised: boolean },
+  { guest, ...reply }: { id: string; isWhole: boolean; wasSummarised: boolean; guest: Guest | undefined },
 ): Promise<(() => Promise<void>) | undefined> {
   const { store, reflections } = runtime
   const { scope } = loop
@@ -189,20 +232,25 @@ export async function reflectionDue(
   // It may have been disconnected since it answered, and the reply counts all the same.
   const model = connectedModel(runtime, agent, conversation)
   if (!isChosen && !(isCompanion && (!model || model.limits))) return undefined
-  const isGuest = turn.guest !== undefined
-  const unread = reflections.count(scope, { ...turn, isGuest })
-  if (!unread || unread.length === 0) return undefined
+  const isGuest = guest !== undefined
+  reflections.count(scope, { ...reply, isGuest })
   // What was said waits for a model that can keep it.
-  if (model?.limits?.takesTools === false) return undefined
-  return async () => {
-    const begun = Date.now()
-    const left = (lines: Line[]) => {
-      const read = unread.map(({ conversation_id }) => ({
-        conversation_id,
-        until: lines.find(line => line.conversation_id === conversation_id)?.timestamp ?? begun,
-      }))
-      reflections.done(agent.id, isGuest, read)
-    }
-    await dream({ runtime, loop, from: null, guest: turn.guest, args: '', unread, left })
+  if (!reply.isWhole || model?.limits?.takesTools === false || !reflections.isDue(agent.id, isGuest)) return undefined
+  const reflectIfDue = async () => {
+    // Another may have read it meanwhile.
+    if (reflections.isDue(agent.id, isGuest)) await reflect(runtime, loop, guest)
   }
+  return () => reflections.oneAtATime(agent.id, reflectIfDue, loop.closing.signal)
+}
+
+async function reflect(runtime: Runtime, loop: ChatLoop, guest: Guest | undefined): Promise<void> {
+  const { agent_id } = loop.scope
+  const isGuest = guest !== undefined
+  const unread = runtime.reflections.begin(agent_id, isGuest)
+  const left = (lines: Line[]) => {
+    const marks: Marks = {}
+    for (const { conversation_id, mark } of lines) marks[conversation_id] ??= mark
+    runtime.reflections.done(agent_id, isGuest, Object.keys(unread), marks)
+  }
+  await dream({ runtime, loop, from: null, guest, args: '', unread, left })
 }

@@ -170,7 +170,7 @@ export async function newExchange(
       // A summary that makes room now would no longer tell.
       exchange.heardStrangers()
       exchange.findModel()
-      if (await space.keepWithin()) loop.wasSummarised = true
+      if ((await space.keepWithin()) && own) loop.wasSummarised = true
     },
     offered: () => space.offered(),
     get overhead() {
@@ -186,7 +186,7 @@ export async function newExchange(
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {
       system = undefined
-      if (await space.afterRefusal(refusal)) loop.wasSummarised = true
+      if ((await space.afterRefusal(refusal)) && own) loop.wasSummarised = true
     },
   }
   const space = new ContextRoom(exchange, () => exchange.window, own ? loop.summaryPause : { until: 0 }, runtime.log)

@@ -148,6 +148,73 @@ test('on a server that answers one at a time a reflection lets the person go fir
   expect(reflections).toBe(2)
 })
 
+/** What the answered reflections read of `fact-1` and the like. One that gave way is asked again with the same. */
+function readings() {
+  const read = new Set<string>()
+  const answer = (asked: Asked) => {
+    read.add((textOf(asked).match(/(?:fact|answer)-\d|Summary of earlier/g) ?? []).join(' '))
+    return 'Noted.'
+  }
+  return { read, answer }
+}
+
+test('a companion has one reflection at a time, and the next reads what was said or being said meanwhile', async () => {
+  const { read, answer } = readings()
+  const late = Promise.withResolvers<void>()
+  const { client, settings, chat } = await companion(async request => {
+    if (isReflection(request)) return answer(request)
+    if (!textOf(request).includes('fact-2')) return 'I see.'
+    await late.promise
+    return 'answer-2'
+  })
+  const reflecting = { trigger: 'step-count', step_count: 3, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings: reflecting })
+  const { conversation } = await client.request('conversation_create', { body: { agent_id: chat.agent_id } })
+  const other = await client.open({ agent_id: chat.agent_id, conversation_id: conversation.id }, settings)
+  await client.say(other, 'fact-1')
+  const saying = client.say(other, 'fact-2')
+  for (const fact of ['fact-3', 'fact-4']) await client.say(chat, fact)
+  await client.frame(({ subagents }) => (subagents as Json[])?.length === 1)
+  late.resolve()
+  await saying
+  for (const fact of ['fact-5', 'fact-6', 'fact-7']) await client.say(chat, fact)
+  await expect.poll(() => [...read]).toEqual(['fact-1 fact-2 fact-3 fact-4', 'fact-2 answer-2 fact-5 fact-6 fact-7'])
+  const isAtWork = ({ status }: Json) => status === 'pending' || status === 'running'
+  const atOnce = client.frames.map(({ subagents }) => (subagents as Json[])?.filter(isAtWork).length ?? 0)
+  expect(Math.max(...atOnce)).toBe(1)
+})
+
+test('a reflection reads what was summarised and what was stopped, and what guests say apart', async () => {
+  const { read, answer } = readings()
+  const { client, chat } = await companion(request => {
+    if (isReflection(request)) return answer(request)
+    return /fact-4(?!.*fact-5)/.test(JSON.stringify(request.messages.at(-1))) ? new Promise<never>(() => {}) : 'I see.'
+  })
+  const settings = { trigger: 'compaction-event', step_count: 25, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  const compact = async (fact: string) => {
+    await client.say(chat, `${fact} ${'and so on '.repeat(1_000)}`)
+    await client.request('execute_command', { runtime: chat, command_id: 'compact', args: '' })
+  }
+  await client.say(chat, 'fact-1')
+  await compact('fact-2')
+  await client.say(chat, 'fact-3')
+  await client.frame(({ subagents }) => (subagents as Json[])?.[0]?.status === 'completed')
+
+  const stopped = client.say(chat, 'fact-4')
+  await client.frame(({ delta }) => JSON.stringify(delta ?? '').includes('fact-4'))
+  await client.request('abort', { runtime: chat })
+  await stopped
+  const content = '<channel-notification chat_id="7" sender_known="yes">\nfact-5\n</channel-notification>'
+  const guest = { mode: 'standard', known: true, origin: { channel: 'telegram', accountId: 'bot', chatId: '7' } }
+  const payload = { kind: 'message', content, otid: 'from-telegram', guest }
+  await client.request('input', { runtime: chat, payload })
+  await client.frame(({ type, otids }) => type === 'turn_finished' && (otids as string[]).includes(payload.otid))
+  await compact('fact-6')
+  await client.say(chat, 'fact-7')
+  await expect.poll(() => [...read]).toEqual(['fact-1 fact-2 fact-3', 'fact-4 fact-6 fact-7'])
+})
+
 test.each([
   ['none', ['Skill']],
   ['codex', ['AskUserQuestion', 'Bash', 'Memory', 'Skill', 'conversation_search']],

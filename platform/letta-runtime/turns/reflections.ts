@@ -1,6 +1,7 @@
 // When a companion reflects by itself: the settings, and what has been said since it last did. Both outlast a restart,
 // since many people quit every day.
 import type { Scope } from '../protocol/frames.ts'
+import { FewAtATime } from '../system/few-at-a-time.ts'
 import type { StateFile } from '../system/state-file.ts'
 
 export interface ReflectionSettings {
@@ -13,20 +14,38 @@ export interface ReflectionSettings {
 /** For a companion whose settings were never touched. Clients show the same. */
 const DEFAULTS: ReflectionSettings = { trigger: 'step-count', step_count: 25, merge: 'auto', merge_instructions: '' }
 
+/** The first message that is still to be read, and the one that its turn began with. */
+export interface Mark {
+  turn: string
+  message: string
+}
+
+/** By conversation. */
+export type Marks = Record<string, Mark>
+
 interface Progress {
   steps: number
-  /** By conversation: what no reflection has read yet begins and ends at these times. */
-  chats: Record<string, { from: number; to: number }>
+  wasSummarised?: boolean
+  unread: Marks
 }
 
 export type ReflectionProgress = Record<string, Progress>
 
-/** What a reflection reads: of each of these chats everything from that time on. */
-export type Unread = { conversation_id: string; from: number }[]
+interface Reply {
+  /** The message that it answers. */
+  id: string
+  isGuest: boolean
+  /** Neither stopped nor failed. */
+  isWhole: boolean
+  wasSummarised: boolean
+}
 
 export class Reflections {
   private readonly settings: StateFile<Record<string, ReflectionSettings>>
   private readonly progress: StateFile<ReflectionProgress>
+  /** What came up since a reflection last began. */
+  private readonly later = new Map<string, Marks>()
+  private readonly places = new Map<string, FewAtATime>()
 
   constructor(settings: StateFile<Record<string, ReflectionSettings>>, progress: StateFile<ReflectionProgress>) {
     this.settings = settings
@@ -44,41 +63,64 @@ export class Reflections {
     })
   }
 
+  /** Two reflections of a companion at once would note the same. */
+  oneAtATime<T>(agentId: string, reflect: () => Promise<T>, signal: AbortSignal): Promise<T> {
+    let place = this.places.get(agentId)
+    if (!place) this.places.set(agentId, (place = new FewAtATime(1)))
+    return place.run(reflect, signal)
+  }
+
   /** A stranger spoke there: what was said until then is no matter for the memory. */
   leaveOut({ agent_id, conversation_id }: Scope): void {
+    const keys = [false, true].map(isGuest => keyOf(agent_id, isGuest))
+    for (const key of keys) delete this.later.get(key)?.[conversation_id]
     this.progress.change(all => {
-      for (const isGuest of [false, true]) delete all[keyOf(agent_id, isGuest)]?.chats[conversation_id]
+      for (const key of keys) delete all[key]?.unread[conversation_id]
     })
   }
 
-  /**
-   * Counts a reply that began at `from`; gives what there is to reflect on when it is time for it. What guests have said
-   * is counted apart, since it is read with their rights.
-   */
-  count({ agent_id, conversation_id }: Scope, turn: { from: number; isGuest: boolean; wasSummarised: boolean }) {
-    const { trigger, step_count } = this.of(agent_id)
-    if (trigger === 'off') return null
-    return this.progress.change((all): Unread | null => {
-      const own = (all[keyOf(agent_id, turn.isGuest)] ??= { steps: 0, chats: {} })
-      own.steps++
-      own.chats[conversation_id] = { from: own.chats[conversation_id]?.from ?? turn.from, to: Date.now() }
-      if (trigger === 'step-count' ? own.steps < step_count : !turn.wasSummarised) return null
-      own.steps = 0
-      const guests = turn.isGuest ? {} : (all[keyOf(agent_id, true)]?.chats ?? {})
-      return Object.entries(own.chats).flatMap(([id, { from }]) =>
-        id in guests ? [] : [{ conversation_id: id, from }],
-      )
+  /** What guests have said is counted apart, since it is read with their rights. */
+  count({ agent_id, conversation_id }: Scope, { id, isGuest, isWhole, wasSummarised }: Reply): void {
+    if (this.of(agent_id).trigger === 'off') return
+    const key = keyOf(agent_id, isGuest)
+    const mark = { turn: id, message: id }
+    const later = this.later.get(key)
+    if (later) later[conversation_id] ??= mark
+    this.progress.change(all => {
+      const own = (all[key] ??= { steps: 0, unread: {} })
+      own.unread[conversation_id] ??= mark
+      if (isWhole) own.steps++
+      if (wasSummarised) own.wasSummarised = true
     })
   }
 
-  /** A reflection has read what was said in these chats before these times. */
-  done(agentId: string, isGuest: boolean, read: { conversation_id: string; until: number }[]): void {
+  isDue(agentId: string, isGuest: boolean): boolean {
+    const { trigger, step_count } = this.of(agentId)
+    const { steps, wasSummarised } = this.progress.read()[keyOf(agentId, isGuest)] ?? { steps: 0 }
+    return trigger === 'step-count' ? steps >= step_count : trigger === 'compaction-event' && wasSummarised === true
+  }
+
+  /** From here on replies count for the next one. Gives what there is to read. */
+  begin(agentId: string, isGuest: boolean): Marks {
+    const key = keyOf(agentId, isGuest)
+    this.later.set(key, {})
+    return this.progress.change(all => {
+      const { unread } = all[key]!
+      all[key] = { steps: 0, unread }
+      return unread
+    })
+  }
+
+  /** The reflection has read these chats as far as to the marks that are `left`, or to their ends. */
+  done(agentId: string, isGuest: boolean, conversationIds: string[], left: Marks): void {
+    const key = keyOf(agentId, isGuest)
     this.progress.change(all => {
-      const chats = all[keyOf(agentId, isGuest)]?.chats ?? {}
-      for (const { conversation_id: id, until } of read) {
-        if (!chats[id]) continue
-        if (chats[id].to > until) chats[id].from = until
-        else delete chats[id]
+      const unread = all[key]?.unread ?? {}
+      for (const id of conversationIds) {
+        if (!unread[id]) continue
+        const next = left[id] ?? this.later.get(key)?.[id]
+        if (next) unread[id] = next
+        else delete unread[id]
       }
     })
   }

@@ -20,7 +20,7 @@ import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 export const NOTES_CLOSED =
   'You have just read what people wrote whom your person doesn’t know, so your notes stay as they are. If your person wants this noted, they can say so in their next message.'
 
-const isReport = (message: StoredMessage) => /^\s*<task-notification/.test(plainText(message))
+export const isReport = (message: StoredMessage) => /^\s*<task-notification/.test(plainText(message))
 
 /** For a reflection. Once strangers have spoken in a chat, the companion's own words there may be theirs again. */
 export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
