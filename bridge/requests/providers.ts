@@ -7,6 +7,8 @@ import { bool, id, text } from '../rules.ts'
 
 const newConnection = z.strictObject({
   providerId: id,
+  /** The connection that is updated. */
+  providerName: id.optional(),
   authMethodId: id.optional(),
   fields: z.record(text(100), text(4000)),
 })

@@ -57,6 +57,24 @@ test('a provider of the account is connected, gets another key, and goes', async
   await expect(connect({ baseUrl: elsewhere.baseUrl, apiKey: '' })).rejects.toThrow('That key was rejected.')
   expect(JSON.stringify(await providers.listCloudProviders())).toContain(server.baseUrl)
 
+  // One that was made elsewhere is updated under its own name, which companions know.
+  const work = { name: 'work-server', provider_type: 'openai', api_key: 'good', base_url: server.baseUrl }
+  await call('POST /v1/providers', work)
+  const update = (apiKey: string, baseUrl = server.baseUrl) =>
+    providers.connectCloudProvider({
+      providerId: 'openai-compatible',
+      providerName: work.name,
+      fields: { baseUrl, apiKey },
+    })
+  await update('')
+  const other = await modelServer({ key: 'better' })
+  await update('better', other.baseUrl)
+  expect((await providers.listCloudProviders()).find(({ id }) => id === 'openai-compatible')!.connections).toEqual([
+    expect.objectContaining({ name: 'lc-openai-compatible', baseUrl: server.baseUrl }),
+    expect.objectContaining({ name: 'work-server', baseUrl: other.baseUrl }),
+  ])
+  await providers.disconnectCloudProvider({ providerId: 'openai-compatible', providerName: work.name })
+
   const gone = { providerId: 'openai-compatible', providerName: 'lc-openai-compatible' }
   await providers.disconnectCloudProvider(gone)
   expect(await connected()).toEqual([])

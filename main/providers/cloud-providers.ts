@@ -19,13 +19,19 @@ export class CloudProviders {
   }
 
   /** `onChange` hears of it before the listing that follows, which may fail. */
-  async connectCloudProvider({ providerId, fields }: NewConnection, onChange = () => {}): Promise<ProviderSummary[]> {
+  async connectCloudProvider(
+    { providerId, providerName, fields }: NewConnection,
+    onChange = () => {},
+  ): Promise<ProviderSummary[]> {
     const entry = CLOUD_CATALOG.find(({ id }) => id === providerId)
     if (!entry || entry.oauth || entry.unavailable) throw new Error("This provider can't be connected that way.")
     const given = (key: string) => fields[key]?.trim() ?? ''
     const { providerType: provider_type, providerName: name } = entry
     const call = await this.#open()
-    const existing = (await listAccountProviders(call)).find(provider => provider.name === name)
+    const ofEntry = (await listAccountProviders(call)).filter(provider => matchCatalog(provider) === entry)
+    // One that was made elsewhere has a name of its own, under which companions use it.
+    const named = (name: string | undefined) => ofEntry.find(provider => provider.name === name)
+    const existing = named(providerName) ?? named(name)
     // What is left empty stays as it is stored, but a stored key is never used at another address.
     const baseUrl = given('baseUrl') || existing?.base_url
     const keepsKey = existing !== undefined && !given('apiKey') && baseUrl === existing.base_url

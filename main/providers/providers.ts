@@ -56,9 +56,9 @@ export class Providers {
     return Promise.all(this.#summaries(entries).map(provider => this.#recheckServer(provider)))
   }
 
-  async connectProvider({ providerId, authMethodId, fields }: NewConnection): Promise<ProviderSummary[]> {
-    if (this.onCloud())
-      return this.#cloud.connectCloudProvider({ providerId, fields }, () => this.#noteChange(providerId))
+  async connectProvider(connection: NewConnection): Promise<ProviderSummary[]> {
+    const { providerId, authMethodId, fields } = connection
+    if (this.onCloud()) return this.#cloud.connectCloudProvider(connection, () => this.#noteChange(providerId))
     const { control, settings } = this.#live
     const generation = control.controlGeneration()
     const typed = Object.entries(fields).map(([key, value]) => [key, value.trim()] as const)

@@ -31,6 +31,7 @@ export function ProviderForm({ provider, onConnected }: ProviderFormProps) {
     void run(async () => {
       await connectProvider({
         providerId: provider.id,
+        ...(stored && { providerName: stored.name }),
         ...(methodId && { authMethodId: methodId }),
         fields: Object.fromEntries(fields.map(({ key }) => [key, typed[key] ?? ''])),
       })

@@ -75,7 +75,7 @@ test('a provider is connected with the fields of the way that was chosen; a refu
 test('an update begins with the stored address, and needs no key that is stored', async () => {
   const server = provider('openai', {
     fields: [{ ...field('apiKey'), secret: true }, field('baseUrl', false)],
-    connections: [{ name: 'openai', authType: 'api', baseUrl: 'https://models.company.example' }],
+    connections: [{ name: 'work', authType: 'api', baseUrl: 'https://models.company.example' }],
   })
   const { calls } = await openScreen(<ProvidersPanel />, {
     listProviders: () => [server],
@@ -84,7 +84,7 @@ test('an update begins with the stored address, and needs no key that is stored'
   await press(/^openai/)
   await press('Update')
   expect(calls('connectProvider')).toEqual([
-    [{ providerId: 'openai', fields: { apiKey: '', baseUrl: 'https://models.company.example' } }],
+    [{ providerId: 'openai', providerName: 'work', fields: { apiKey: '', baseUrl: 'https://models.company.example' } }],
   ])
 })
 
