@@ -27,16 +27,18 @@ function wordsIn(value: unknown): string {
   return [raw, wrapped, error_description, message, detail, msg, error, code].map(wordsIn).find(Boolean) ?? ''
 }
 
+const before = (text: string, end: number) => text.slice(0, end).replace(/(?<![\s:-])[\s:-]+$/, '')
+
 function wordsInText(text: string): string {
-  if (/^\s*</.test(text)) return /<title>([^<]*)/i.exec(text)?.[1] ?? ''
+  const page = text.search(/^\s*<|<(?:!doctype|html)\b/i)
+  if (page >= 0) return [before(text, page), /<title>([^<]*)/i.exec(text)?.[1]].filter(Boolean).join(': ')
   const start = text.search(/(?:\[\s*)?\{\s*["}]/)
   if (start < 0) return text.replaceAll('[object Object]', '')
-  const before = text.slice(0, start).replace(/(?<![\s:-])[\s:-]+$/, '')
   const json = text.slice(start, Math.max(text.lastIndexOf('}'), text.lastIndexOf(']')) + 1)
   try {
-    return wordsIn(JSON.parse(json)) || before
+    return wordsIn(JSON.parse(json)) || before(text, start)
   } catch {
     // Cut off, or no JSON after all.
-    return /"message"\s*:\s*"((?:[^"\\]|\\.)*)/.exec(text)?.[1]?.replace(/\\(.)/g, '$1') ?? before
+    return /"message"\s*:\s*"((?:[^"\\]|\\.)*)/.exec(text)?.[1]?.replace(/\\(.)/g, '$1') ?? before(text, start)
   }
 }

@@ -54,8 +54,15 @@ async function signedIn(firstLastsSeconds: number, routes: Routes = {}) {
   return { ...provider, state, home, status, output: [...printed, ...errors].join(''), runtime }
 }
 
-test('a plan is signed in to by a code, kept sealed, and renewed once for two processes', async () => {
-  const { status, output, home, runtime, asked } = await signedIn(10)
+test('a plan is signed in to by a code through failures that pass, kept sealed, and renewed once for two processes', async () => {
+  const { status, output, home, runtime, asked } = await signedIn(10, {
+    '/deviceauth/token': inTurn(
+      json({}, 403),
+      { body: '{', end: 'cut' },
+      { status: 502, body: '<html>Bad gateway</html>' },
+      json({ authorization_code: 'granted', code_verifier: 'verifier' }),
+    ),
+  })
   expect([status, output]).toEqual([
     0,
     'Open https://auth.openai.com/codex/device\nand enter code: ABCD-12345\nConnected.\n',
@@ -91,6 +98,13 @@ test('a sign-in that is refused saves nothing', async () => {
   })
   expect([status, output.split('\n').at(-2)]).toEqual([1, 'Sign-in failed: The code was denied.'])
   expect(await listed((await runtime()).client)).toEqual([])
+  const body = '<!DOCTYPE html><html><head><title>Just a moment...</title></head><body>Are you human?</body></html>'
+  const turnedAway = await signedIn(10, {
+    '/auth.openai.com/api/accounts/deviceauth/usercode': () => ({ status: 403, body }),
+  })
+  expect(turnedAway.output).toBe(
+    'Sign-in failed: OpenAI Codex device code request failed with status 403: Just a moment...\n',
+  )
 })
 
 test("a plan's usage and resets are ChatGPT's own, and a spend counts although the figures after it fail", async () => {
