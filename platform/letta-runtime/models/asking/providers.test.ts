@@ -324,11 +324,13 @@ test('a model without tools and pictures is asked without them from its first re
   expect(chats()[4]!.body.tools).toBeDefined()
 })
 
-test('a picture that is refused ends neither the chat nor the seeing of other pictures', async () => {
+test.each([
+  [400, 'image exceeds 5 MB maximum'],
+  [500, 'Failed to process inputs: image: unknown format'],
+])('a picture that is refused with %d ends neither the chat nor the seeing of others', async (status, why) => {
   const { client, chatWith, chats } = await connected('anthropic', null, {
     '/models': listOf('claude-sonnet-5-5'),
-    '/messages': ({ text }) =>
-      text.includes('HUGE') ? refusal(400, 'image exceeds 5 MB maximum') : messagesStream({ text: 'Ah.' }),
+    '/messages': ({ text }) => (text.includes('HUGE') ? refusal(status, why) : messagesStream({ text: 'Ah.' })),
   })
   const chat = await chatWith('claude-sonnet-5-5')
   for (const data of ['HUGE', 'TINY']) {

@@ -60,7 +60,7 @@ export const refusesReasoning = ({ status, body }: Refusal) =>
 
 /** One picture is too large or can't be read; it would be in every request from now on. */
 export const refusesPicture = ({ status, body }: Refusal, sent: Sent) =>
-  status === 400 && sent.hasPictures && /image/i.test(body)
+  (status === 400 || status === 422 || status === 500) && sent.hasPictures && /image/i.test(body)
 
 const TOO_LONG =
   /exceed_context_size|context (?:the )?overflows|exceeds? (?:the )?context|context size has been exceeded|>= n_ctx/i
