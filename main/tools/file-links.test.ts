@@ -22,7 +22,11 @@ test.each([
   ['#letta-sandbox-download//root/downloads/report.pdf', '/root/downloads/report.pdf'],
   ['Letta-Sandbox-Download/report.pdf', '/report.pdf'],
   ['https://example.org/a.md', undefined],
-  ['a.md', undefined],
+  ['a.md', 'a.md'],
+  ['notes/a%20b.md:12', 'notes/a%20b.md:12'],
+  ['a.md:12', 'a.md:12'],
+  ['tel:12', undefined],
+  ['#a', undefined],
   ['\\a.md', undefined],
   ['\\\\server\\share\\a.md', undefined],
   ['//server/share/a.md', undefined],
@@ -37,6 +41,7 @@ test.each([
 
 test.each([
   ['linux', '/a%20b.md', '/home', ['/a%20b.md', '/a b.md']],
+  ['linux', 'a.md#L3-L9', '/home', ['/home/a.md#L3-L9', '/home/a.md']],
   ['darwin', 'C:/a.md', '/home', ['/home/C:/a.md']],
   ['win32', 'C:/a.md', 'D:\\work', ['C:/a.md']],
   ['win32', '/notes/a.md', 'D:\\work', ['\\notes\\a.md', 'D:\\work\\notes\\a.md']],
@@ -53,19 +58,29 @@ test('a document opens in its program, anything else is shown in its folder', as
   await opened(report)
   await opened(report, pathToFileURL(report).href)
   await opened(report, encodeURI(report))
-  expect([openPath.mock.calls, showItemInFolder.mock.calls]).toEqual([Array(3).fill([report]), []])
+  await opened(report, `${report}:12`)
+  const work = join(folder, 'my work ü')
+  mkdirSync(work)
+  await opened(work, encodeURI(work))
+  expect([openPath.mock.calls, showItemInFolder.mock.calls]).toEqual([[...Array(4).fill([report]), [work]], []])
+  expect(await openFileLink('my%20work%20%C3%BC', folder)).toMatchObject({ opened: true, path: work })
+  openPath.mockClear()
 
   const page = file('page.html')
   symlinkSync(page, join(folder, 'harmless.pdf'))
   await opened(page, join(folder, 'harmless.pdf'))
   openPath.mockResolvedValue('No program opened it.')
   await opened(report)
-  expect([openPath.mock.calls.length, showItemInFolder.mock.calls]).toEqual([4, [[page], [report]]])
+  mkdirSync(join(folder, 'Program.app'))
+  await opened(join(folder, 'Program.app'))
+  expect([openPath.mock.calls, showItemInFolder.mock.calls]).toEqual([
+    [[report]],
+    [[page], [report], [join(folder, 'Program.app')]],
+  ])
 })
 
 test('the person is told why nothing was opened', async () => {
   const { folder } = mediaFolder()
-  mkdirSync(join(folder, 'folder'))
   symlinkSync('//server/share', join(folder, 'away'))
   const messageOf = async (link: string, reachSandbox?: () => never) => {
     const { opened, message } = await openFileLink(link, folder, { reachSandbox })
@@ -75,9 +90,10 @@ test('the person is told why nothing was opened', async () => {
   const refuse = () => {
     throw new Error('No sandbox here.')
   }
-  expect(await messageOf('a.md')).toBe("That link isn't a file.")
+  expect(await messageOf('https://a.example')).toBe("That link isn't a file.")
+  expect(await messageOf('my%20notes.md')).toBe("That file (my notes.md) wasn't found in the working folder.")
   expect(await messageOf(join(folder, 'away', 'a.md'))).toBe('Only files on this computer can be opened.')
-  for (const missing of [join(folder, 'gone.md'), join(folder, 'folder'), 'C:\\gone.md']) {
+  for (const missing of [join(folder, 'gone.md'), 'C:\\gone.md']) {
     expect(await messageOf(missing, refuse)).toContain(`That file (${missing}) isn't on this computer: your agent's`)
   }
   expect(await messageOf('#letta-sandbox-download/root/gone.pdf', refuse)).toBe(

@@ -3,6 +3,7 @@ import { lstat } from 'node:fs/promises'
 import { extname, posix, win32 } from 'node:path'
 import { shell } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
+import { isRelativePath } from '../../bridge/relative-path.ts'
 import type { FileLinkResult } from '../../bridge/requests/media.ts'
 import { checkLocalPath, isNetworkOrDevicePath, MediaPathRefused, resolveWithoutNetwork } from '../system/local-path.ts'
 import { partsBelow } from '../system/parts-below.ts'
@@ -18,7 +19,7 @@ interface Elsewhere {
   onlyIn?: string[]
 }
 
-/** Opens the file that a link names, or shows it in its folder. */
+/** Opens the file or folder that a link names, or shows it in its folder. */
 export async function openFileLink(
   href: string,
   workingFolder: string | null,
@@ -29,12 +30,12 @@ export async function openFileLink(
   const unopened = (message: string) => ({ opened: false, path, message })
   try {
     const places = placesOf(path, workingFolder)
-    const file = await firstFile(
+    const found = await firstFound(
       onlyIn ? places.filter(place => onlyIn.some(folder => partsBelow(folder, place))) : places,
     )
-    if (file) {
-      await show(file)
-      return { opened: true, path: file, message: null }
+    if (found) {
+      await show(found)
+      return { opened: true, path: found.path, message: null }
     }
   } catch (error) {
     if (error instanceof MediaPathRefused) return unopened('Only files on this computer can be opened.')
@@ -47,19 +48,23 @@ export async function openFileLink(
       return unopened(`Couldn't download ${path} from your agent's Cloud sandbox: ${describeError(error)}`)
     }
   }
+  const named = decoded(path) ?? path
+  if (!isWhole(path) && !onlyIn) return unopened(`That file (${named}) wasn't found in the working folder.`)
   return unopened(
-    `That file (${path}) isn't on this computer: your agent's tools ran somewhere else, such as its server. Ask your agent to paste it into the chat or send it to you.`,
+    `That file (${named}) isn't on this computer: your agent's tools ran somewhere else, such as its server. Ask your agent to paste it into the chat or send it to you.`,
   )
 }
 
-/** The path that a link names; undefined when it names none. */
+/** The path that a link names, from its root or from the working folder; undefined when it names none. */
 export function filePathFromLink(href: string): string | undefined {
   const link = href.trim()
   const inSandbox = /^#?letta-sandbox-download\/+(.*)$/is.exec(link)?.[1]
   const path = inSandbox === undefined ? (/^file:\/\//i.test(link) ? pathOfAddress(link) : link) : `/${inSandbox}`
-  const isFile = path !== undefined && /^(?:[a-z]:[\\/]|\/)/i.test(path)
+  const isFile = path !== undefined && (isWhole(path) || isRelativePath(path))
   return isFile && !isNetworkOrDevicePath(path) && !path.includes('\0') ? path : undefined
 }
+
+const isWhole = (path: string) => /^(?:[a-z]:[\\/]|\/)/i.test(path)
 
 /** A "file:" address that names a host is on another computer. */
 function pathOfAddress(link: string): string | undefined {
@@ -67,11 +72,15 @@ function pathOfAddress(link: string): string | undefined {
   return address?.host === '' ? decoded(address.pathname)?.replace(/^\/(?=[a-z]:)/i, '') : undefined
 }
 
+/** Companions like to say which line they mean, as in "notes.md:12" or "notes.md#L12". */
+const LINE = /(?::\d+(?:[:-]\d+)?|#L\d+(?:-L?\d+)?)$/
+
 /** Where the file may be. In a link's address blanks and foreign letters are written as "%20" and the like. */
 export function placesOf(path: string, workingFolder: string | null, platform = process.platform): string[] {
   const isWindows = platform === 'win32'
   const { isAbsolute, join, resolve } = isWindows ? win32 : posix
-  const spellings = new Set([path, decoded(path) ?? path])
+  const written = [path, decoded(path) ?? path]
+  const spellings = new Set([...written, ...written.map(spelling => spelling.replace(LINE, ''))])
   return [...spellings].flatMap(spelling => {
     const inWorkingFolder = workingFolder ? [join(workingFolder, spelling)] : []
     if (isWindows && spelling.startsWith('/')) return [resolve(spelling), ...inWorkingFolder]
@@ -87,11 +96,17 @@ function decoded(text: string): string | undefined {
   }
 }
 
-async function firstFile(places: string[]): Promise<string | undefined> {
+interface Found {
+  path: string
+  isFolder: boolean
+}
+
+async function firstFound(places: string[]): Promise<Found | undefined> {
   for (const place of places) {
     try {
-      const full = await resolveWithoutNetwork(await checkLocalPath(place))
-      if ((await lstat(full)).isFile()) return full
+      const path = await resolveWithoutNetwork(await checkLocalPath(place))
+      const found = await lstat(path)
+      if (found.isFile() || found.isDirectory()) return { path, isFolder: found.isDirectory() }
     } catch (error) {
       if (error instanceof MediaPathRefused) throw error
     }
@@ -99,7 +114,10 @@ async function firstFile(places: string[]): Promise<string | undefined> {
   return undefined
 }
 
-async function show(file: string): Promise<void> {
-  const isOpen = SAFE_TO_OPEN.test(extname(file)) && (await shell.openPath(file)) === ''
-  if (!isOpen) shell.showItemInFolder(file)
+async function show({ path, isFolder }: Found): Promise<void> {
+  const ending = extname(path)
+  // A folder with an ending may be a program.
+  const isSafe = isFolder ? ending === '' : SAFE_TO_OPEN.test(ending)
+  const isOpen = isSafe && (await shell.openPath(path)) === ''
+  if (!isOpen) shell.showItemInFolder(path)
 }

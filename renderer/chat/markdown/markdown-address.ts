@@ -1,6 +1,7 @@
 // Which addresses of a Markdown text are let into the page.
 import { defaultUrlTransform } from 'react-markdown'
 import { buildValues } from '../../../bridge/build-values.ts'
+import { isNameWithLine, isRelativePath } from '../../../bridge/relative-path.ts'
 
 const PICTURE_DATA = /^data:image\/(?:png|jpe?g|gif|webp);base64,/i
 
@@ -19,16 +20,19 @@ function isKnownPicture(address: string, { gifMediaHost, lettaChatHost } = build
 export function markdownUrl(url: string, key: string, hosts = buildValues): string {
   const address = url.trim()
   if (key === 'src') return isKnownPicture(address, hosts) ? address : ''
-  return /^(?:file:\/\/|[a-z]:[/\\])/i.test(address) ? address : defaultUrlTransform(address)
+  const isFile = /^(?:file:\/\/|[a-z]:[/\\])/i.test(address) || isNameWithLine(address)
+  return isFile ? address : defaultUrlTransform(address)
 }
 
-export type LinkKind = 'web' | 'letta-computer' | 'letta-chat' | 'file'
+export type LinkKind = 'web' | 'letta-computer' | 'letta-chat' | 'file' | 'place'
 
-/** What a click on a link is about; "web" is left to the desktop. */
+/** What a click on a link is about: "web" is left to the desktop, a "place" is one in the same text. */
 export function linkKind(address: string): LinkKind {
   if (/^#letta-computer(?![a-z0-9_])/i.test(address)) return 'letta-computer'
   const download = /letta-sandbox-download/i.test(address)
   if (/^https?:|^mailto:/i.test(address)) return 'web'
   if (/^#letta-/i.test(address) && !download) return 'letta-chat'
-  return download || /^(?:file:|[a-z]:[/\\]|\/)/i.test(address) ? 'file' : 'web'
+  if (download || /^(?:file:|[a-z]:[/\\]|\/)/i.test(address)) return 'file'
+  if (address.startsWith('#')) return 'place'
+  return isRelativePath(address) ? 'file' : 'web'
 }

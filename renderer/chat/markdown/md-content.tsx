@@ -13,6 +13,7 @@ import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
+import { goToPlace } from './text-places.ts'
 
 /** Colouring a code block that is still being written costs more with each of its lines. */
 const COLOURED_WHILE_OPEN = 4000
@@ -153,12 +154,13 @@ function Link({ href = '', children, ...props }: ComponentProps<'a'>) {
     }
   }
 
-  function onClick(event: MouseEvent) {
+  function onClick(event: MouseEvent<HTMLElement>) {
     const kind = linkKind(href)
     if (kind === 'web') return
     event.preventDefault()
     if (kind === 'letta-chat') store.getState().setNotice(LETTA_CHAT_LINK)
-    else void follow()
+    else if (kind !== 'place') void follow()
+    else if (!goToPlace(event.currentTarget, href)) store.getState().setNotice("That place isn't in this text.")
   }
 
   // The words of a link may name another place than the one that it leads to.

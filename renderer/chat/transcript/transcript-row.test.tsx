@@ -182,6 +182,9 @@ test('links of a text do what they can, and say what they cannot', async () => {
     '[c](#letta-computers)',
     '[d](javascript:alert(1))',
     '[e](file:///y)',
+    '[f](notes/z.md)',
+    '[g](z.md:12)',
+    '[h](#too-far) [i](#nowhere) said[^1]\n\n## Too far!\n\n[^1]: In the paper.',
   ]
   const { get, calls } = await show(
     { kind: 'assistant', key: 'a', text: links.join(' ') },
@@ -203,9 +206,18 @@ test('links of a text do what they can, and say what they cannot', async () => {
   expect(await follow('b')).toBe('Not here.')
   expect(await follow('c')).toContain("That's a link for Letta's own chat app")
   expect(screen.getByText('d').getAttribute('href')).toBeNull()
-  await follow('e')
-  expect(calls('openFileLink')).toEqual([
-    ['/x.md', '/home/person', 'main:anna'],
-    ['file:///y', '/home/person', 'main:anna'],
-  ])
+  for (const name of ['e', 'f', 'g']) await follow(name)
+  expect(calls('openFileLink')).toEqual(
+    ['/x.md', 'file:///y', 'notes/z.md', 'z.md:12'].map(link => [link, '/home/person', 'main:anna']),
+  )
+  // Places in the same text.
+  get().setNotice(null)
+  for (const [name, place] of [
+    ['h', /^Too far!$/],
+    ['1', /^In the paper\./],
+  ] as const) {
+    expect(await follow(name)).toBeNull()
+    expect(document.activeElement?.textContent?.trim()).toMatch(place)
+  }
+  expect(await follow('i')).toBe("That place isn't in this text.")
 })
