@@ -1,5 +1,5 @@
 // What the runtime, and the gateway of the channels, put into a conversation as a user's message.
-import { withoutAttachedFiles } from '../../bridge/chat/message-markup.ts'
+import { parseUserText, withoutAttachedFiles } from '../../bridge/chat/message-markup.ts'
 import { savedAudio } from './media/found-audio.ts'
 
 export interface ChannelAttachment {
@@ -122,6 +122,27 @@ export function parseTaskNotifications(whole: string): TaskNotification[] {
       ...(audio && { audio }),
     }
   })
+}
+
+/** The text without the blocks of an element. */
+function besideBlocks(text: string, element: string): string {
+  const closing = `</${element}>`
+  const opening = new RegExp(`<${element}(?![\\w-])`)
+  const pieces = text.split(closing)
+  const last = pieces.pop()
+  return (
+    pieces.map(piece => (opening.test(piece) ? piece.slice(0, piece.search(opening)) : piece + closing)).join('') + last
+  )
+}
+
+/**
+ * Whether somebody has written words of their own around such blocks, to ask what they mean. What the runtime writes begins
+ * with them, and has no id of a sender.
+ */
+export function quotesNotifications({ text, otid }: { text: string; otid?: string }): boolean {
+  if (!text.includes(`</${TASK}>`) && !text.includes(`</${CHANNEL}>`)) return false
+  const words = parseUserText([TASK, CHANNEL].reduce(besideBlocks, text)).text
+  return words !== '' && (otid !== undefined || !/^\s*<(?:task|channel)-notification(?![\w-])/.test(text))
 }
 
 const SKILL_END = '</skill_content>'

@@ -7,7 +7,13 @@ import { Disclosure, RawText } from '../../ui/disclosure.tsx'
 import { Avatar } from '../../ui/pictures/avatar.tsx'
 import { Picture } from '../media/chat-picture.tsx'
 import { GIF_FRAMES_NAME } from '../media/gif-frames.ts'
-import { isSystemAlert, parseChannelMessages, parseSkillContent, parseTaskNotifications } from '../runtime-markup.ts'
+import {
+  isSystemAlert,
+  parseChannelMessages,
+  parseSkillContent,
+  parseTaskNotifications,
+  quotesNotifications,
+} from '../runtime-markup.ts'
 import { ChannelMessageView } from './channel-message.tsx'
 import { useTranscriptLook } from './message-look.ts'
 import { AttachmentChip, Bubble, PersonSide, SaidText } from './person-side.tsx'
@@ -27,8 +33,6 @@ export function UserMessage({ row }: { row: ShownUserRow }) {
         {() => <RawText>{text}</RawText>}
       </Disclosure>
     )
-  const answers = parseAskUserQuestionNotif(text)
-  if (answers.length > 0) return <AnswerNote responses={answers} />
   const skill = parseSkillContent(text)
   if (skill)
     return (
@@ -37,6 +41,9 @@ export function UserMessage({ row }: { row: ShownUserRow }) {
         {skill.rest && <UserMessage row={{ ...row, text: skill.rest }} />}
       </div>
     )
+  if (quotesNotifications(row)) return <OwnMessage row={row} />
+  const answers = parseAskUserQuestionNotif(text)
+  if (answers.length > 0) return <AnswerNote responses={answers} />
   const tasks = parseTaskNotifications(text)
   if (tasks.length > 0)
     return (
