@@ -9,7 +9,16 @@ import { useSave } from './use-save.ts'
 type SwitchedSetting =
   'showReasoning' | 'showUsage' | 'showCompactions' | 'closeToTray' | 'notifications' | 'startAtLogin'
 
-const SWITCHES: { setting: SwitchedSetting; label: string; onLinux?: string; hint: string; notOnMac?: boolean }[] = [
+interface SettingSwitch {
+  setting: SwitchedSetting
+  label: string
+  hint: string
+  /** Many a Linux desktop shows no icon by the clock. */
+  onLinux?: { label: string; hint: string }
+  notOnMac?: boolean
+}
+
+const SWITCHES: SettingSwitch[] = [
   {
     setting: 'showReasoning',
     label: "Show the agent's reasoning",
@@ -29,6 +38,10 @@ const SWITCHES: { setting: SwitchedSetting; label: string; onLinux?: string; hin
     setting: 'closeToTray',
     label: 'Keep running in the tray when closed',
     hint: 'The close button hides Tallowmere by the clock, so your agent stays reachable. Quit from the tray icon.',
+    onLinux: {
+      label: 'Keep running when closed',
+      hint: 'The close button only hides the window, so your agent stays reachable. Start Tallowmere again to open it. To quit, press Ctrl+Q there.',
+    },
     notOnMac: true,
   },
   {
@@ -39,8 +52,11 @@ const SWITCHES: { setting: SwitchedSetting; label: string; onLinux?: string; hin
   {
     setting: 'startAtLogin',
     label: 'Start Tallowmere when Windows starts',
-    onLinux: 'Start Tallowmere when you log in',
     hint: 'It opens quietly in the tray, so your agent is reachable without opening the window. Works in the installed app.',
+    onLinux: {
+      label: 'Start Tallowmere when you log in',
+      hint: 'It opens quietly, without its window, so your agent is reachable. Works in the installed app.',
+    },
     notOnMac: true,
   },
 ]
@@ -52,11 +68,10 @@ export function GeneralSettings({ settings }: { settings: SettingsView }) {
   return (
     <>
       <div className="flex flex-col divide-y divide-line">
-        {SWITCHES.filter(({ notOnMac }) => !(isMac && notOnMac)).map(({ setting, label, onLinux = label, hint }) => (
+        {SWITCHES.filter(({ notOnMac }) => !(isMac && notOnMac)).map(({ setting, label, hint, onLinux }) => (
           <Switch
             key={setting}
-            label={platform === 'linux' ? onLinux : label}
-            hint={hint}
+            {...((platform === 'linux' && onLinux) || { label, hint })}
             checked={settings[setting]}
             onChange={on => save({ [setting]: on })}
           />

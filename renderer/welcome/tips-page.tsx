@@ -28,7 +28,8 @@ export const TipsPage = ({ end }: PageProps) => (
 )
 
 function ClosingTip() {
-  const where = useBridge().platform === 'darwin' ? 'in the Dock' : 'by the clock'
+  const { platform } = useBridge()
+  const where = platform === 'darwin' ? 'in the Dock' : platform === 'linux' ? 'without it' : 'by the clock'
   return useOutlivesWindow() ? (
     <li>Closing the window keeps Tallowmere running {where}, so your agent stays reachable.</li>
   ) : (

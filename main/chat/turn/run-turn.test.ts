@@ -40,10 +40,13 @@ async function dieDuringSend(fixture: Awaited<ReturnType<typeof liveFixture>>) {
 }
 
 test('rows that a retry replaced go with a good end and stay with a bad one', async () => {
-  const { newCompanion, say, shown, eventsOf } = withRoad(await liveFixture())
+  const { newCompanion, say, shown, events, eventsOf } = withRoad(await liveFixture())
   const agentId = await newCompanion()
   const good = await say(agentId, '!say First try.\n!pause 100\n!retry 1 Overloaded\n!say Done.')
   expect(good.end.error).toBeUndefined()
+  // Until the window knows of the end, Stop reaches the reply.
+  const told = events.slice(0, events.indexOf(good.end)).filter(event => event.type === 'conversation.execution')
+  expect(told.at(-1)?.state.controls).toEqual({ stop: 'available' })
   expect(shown(good.chat.id)).toMatchObject([{ kind: 'user' }, { kind: 'assistant', text: 'First try.Done.' }])
   expect(eventsOf('turn.activity').map(({ activity }) => activity)).toContain('Retrying (1/3)')
 

@@ -108,7 +108,6 @@ export class RunningTurn implements Turn {
 
     if (live.turns.get(conversationId) === this) live.turns.delete(conversationId)
     live.turnEndedAt.set(conversationId, live.clock.now())
-    execution.publishOwnControls(conversationId)
     if (!this.executionClient) watchHelpers(execution, conversationId)
     noteLastReply(live, this)
     if (live.connection.cloudLink) execution.announce(conversationId)
@@ -118,6 +117,8 @@ export class RunningTurn implements Turn {
       ...(told && this.mayGoOn && { mayGoOn: true as const }),
     }
     live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet: this.stopped })
+    // Not before: while the window shows a reply, its Stop would say that it can't reach it.
+    execution.publishOwnControls(conversationId)
     showNewest(live, conversationId).catch(() => {})
     if (leavesQuestion) live.running.goOnWith(conversationId)
   }

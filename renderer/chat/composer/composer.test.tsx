@@ -105,6 +105,15 @@ test('what the buttons offer follows how the chat stands', async () => {
   expect(screen.queryByText(/^Offline/)).toBeNull()
 })
 
+test('a message that has just left can be stopped, though nobody has said so yet', async () => {
+  const { change, get } = await showInChat(<Composer disabled={false} />)
+  const execution = { ...get().chats.c1!.execution!, controls: { stop: 'unavailable' } as const }
+  act(() => change({ execution }))
+  await type('Hello')
+  await press('Send')
+  expect(button('Stop').getAttribute('aria-disabled')).toBe('false')
+})
+
 test('a Stop that would not reach the reply says why', async () => {
   const { change, get, calls } = await showInChat(<Composer disabled={false} />)
   const reason = 'This turn is running on another computer. Stop it there, or in Letta.'

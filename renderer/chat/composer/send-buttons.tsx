@@ -5,7 +5,7 @@ import { ArrowUpIcon, StopIcon } from '../../ui/icons.tsx'
 import { Spinner } from '../../ui/states/spinner.tsx'
 import { Tooltip } from '../../ui/tooltip.tsx'
 import { focusComposer } from './composer-focus.ts'
-import { canSend, composerChat, hasContent, isComposerHeld, isReplying } from './composer-state.ts'
+import { canSend, composerChat, hasContent, isComposerHeld, isReplying, stopReach } from './composer-state.ts'
 
 const LOOK = 'grid size-[34px] shrink-0 place-items-center rounded-box transition-colors'
 
@@ -53,7 +53,7 @@ function SendButton({ disabled, queues }: { disabled: boolean; queues: boolean }
 /** It can always be pressed: when it can't stop the reply, it says why. */
 function StopButton() {
   const store = useStoreApi()
-  const controls = useAppStore(state => composerChat(state).execution?.controls)
+  const controls = useAppStore(stopReach)
   const move = useAppStore(state => composerChat(state).move)
   const requested = useAppStore(state => composerChat(state).stopRequested === true)
   const { state, label, reason } = stopControl({ controls, move }, requested)
