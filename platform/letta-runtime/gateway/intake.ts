@@ -70,10 +70,14 @@ export class Intake {
     const received = { ...message, text, replyTo, forwardedFrom, isKnown: known, quotesStranger, forwardsStranger }
     const content = notification(channel.id, accountId, received, files)
     if (isQuestion) channel.asked.add(route.agentId, origin)
-    await this.#runtime.request('input', {
-      runtime: { agent_id: route.agentId, conversation_id: route.conversationId },
-      payload: { kind: 'message', content, otid, guest, again, sent_at: message.sentAt },
-    })
+    const payload = { kind: 'message', content, otid, guest, again, sent_at: message.sentAt }
+    const runtime = { agent_id: route.agentId, conversation_id: route.conversationId }
+    try {
+      await this.#runtime.request('input', { runtime, payload })
+    } catch (error) {
+      channel.asked.withdraw(origin)
+      throw error
+    }
   }
 
   async #save(arrival: Arrival, message: Placed, route: Route, otid: string): Promise<ReceivedFile[]> {

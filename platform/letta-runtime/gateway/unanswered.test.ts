@@ -42,6 +42,18 @@ test('whoever gets no answer hears so once, and not why; who only waits for the 
   expect(bot.textsIn(bo.id)).toEqual(['Wait', NO_ANSWER])
 })
 
+test('whose message can’t be passed on is told that alone', async () => {
+  const { stage, bot, chat, person } = await household()
+  await person.request('agent_delete', { agent_id: chat.agent_id })
+  bot.write(ana, 'Hello?')
+  const told = [expect.stringContaining('couldn’t be passed on')]
+  await soon(() => bot.textsIn(ana.id)).toEqual(told)
+  await stage.gateway.end('SIGTERM')
+  await stage.startGatewayAgain()
+  await new Promise(resolve => setTimeout(resolve, 2000))
+  expect(bot.textsIn(ana.id)).toEqual(told)
+})
+
 test.each(['SIGKILL', 'SIGTERM'] as const)(
   'what waited when everything ended with %s isn’t waited for in vain',
   async signal => {

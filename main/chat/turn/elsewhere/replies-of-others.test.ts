@@ -106,6 +106,8 @@ test('a chat that is archived while its schedule asks for a permission stays awa
   expect(await conversations.listConversations(agentId)).toHaveLength(2)
   await runSchedule(agentId, '!ask Write {"path":"a"} => Done', id)
   await eventually(() => expect(eventsOf('approval.requested')).toHaveLength(1))
+  // Its end then has to ask the runtime what chat this is, and comes after the archiving.
+  live.conversations.delete(id)
   await conversations.archiveConversation(id)
   const told = eventsOf('conversation.updated').length
   await new Promise(resolve => setTimeout(resolve, 1500))

@@ -45,6 +45,11 @@ export class Asked {
     return true
   }
 
+  /** The runtime hasn't taken it. */
+  withdraw(origin: Origin): void {
+    this.#keep(this.#all.filter(known => known.isSettled || !isSame(known.origin, origin)))
+  }
+
   reopen(origin: Origin): void {
     this.#keep(this.#all.map(known => (isSame(known.origin, origin) ? { ...known, isSettled: false } : known)))
   }
