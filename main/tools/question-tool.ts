@@ -62,6 +62,7 @@ export const createQuestionTool = (ask: AskPerson): AgentTool => ({
   description:
     "Ask the user one to four multiple-choice questions and wait for their answer. Use it when you need the user's choice or preference before continuing. Each question offers 2-4 options; the user can also type their own answer or skip. The result contains their answers.",
   parameters,
+  leaves: 'question',
   async execute(toolCallId, args) {
     const questions = parseQuestions(args)
     if (!questions) return errorResult('Expected 1-4 questions, each with a question and 2-4 options.')

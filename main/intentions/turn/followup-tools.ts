@@ -93,6 +93,7 @@ export async function createFollowupTools(
         notBefore: TEXT_OR_NULL,
         expiresAt: TEXT,
       }),
+      leaves: 'entry',
       execute: checked(({ summary, action, eventAt, notBefore, expiresAt }, { timezone }) => {
         const source = { sourceMessageId: `agent:${randomUUID()}`, sourceAt: iso(intentions.clock.now()) }
         const given = { summary, action, eventAt, notBefore, expiresAt, timezone, ...source }
@@ -105,6 +106,7 @@ export async function createFollowupTools(
       label: `${action} this chat's follow-up`,
       description: actionDescription(action),
       parameters: parameters({ id: TEXT, revision: { type: 'integer' }, notBefore: TEXT }, ['id', 'revision']),
+      leaves: 'change' as const,
       execute: checked(args => {
         // Many models fill every parameter, and say "none" with null or an empty text.
         const given = [agentId, conversationId, args.id, args.revision, action, args.notBefore || undefined]

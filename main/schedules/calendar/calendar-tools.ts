@@ -107,6 +107,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       description:
         "Add an event to the person's Tallowmere calendar. Imported calendars are read-only. Include the person's offset in times when you know it.",
       parameters: { type: 'object', properties: EVENT_FIELDS, required: ['title', 'start'] },
+      leaves: 'entry',
       execute: answer(add),
     },
     {
@@ -119,6 +120,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         properties: { id: { type: 'string' }, revision: { type: 'number' }, ...EVENT_FIELDS },
         required: ['id', 'revision'],
       },
+      leaves: 'change',
       execute: answer(update),
     },
     {
@@ -126,6 +128,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       label: 'Delete an event',
       description: 'Delete an event from the Tallowmere calendar. The person approves each deletion.',
       parameters: { type: 'object', properties: { id: { type: 'string' } }, required: ['id'] },
+      leaves: 'change',
       execute: answer(remove),
     },
   ]

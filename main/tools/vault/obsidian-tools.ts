@@ -64,6 +64,7 @@ export function createObsidianTools(readVault: () => string): AgentTool[] {
           enum: ['create', 'append', 'replace'],
         },
       }),
+      leaves: 'text',
       execute: inVault((vault, { path, content, mode }) =>
         writeNote(vault, textArgument(path), textArgument(content), textArgument(mode)),
       ),

@@ -41,6 +41,12 @@ export interface ClientTool {
   changesFiles?: boolean
   /** Nobody is asked about its calls. */
   needsNoPermission?: boolean
+  /**
+   * What a call leaves in the application, so that a companion that goes in circles doesn't do the same twice: an "entry", a
+   * "text" that may be wanted again after others, a "change" that may have taken back either, or a "question" that is open
+   * until the call ends.
+   */
+  leaves?: 'entry' | 'text' | 'change' | 'question'
   execute(toolCallId: string, args?: Record<string, unknown>, signal?: AbortSignal): Promise<ClientToolResult>
 }
 

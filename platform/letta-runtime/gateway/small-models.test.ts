@@ -60,9 +60,14 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
     chatStream([{ content: 'Dear Ana. ' }, ...Array(1_300).fill({ content: 'And so on. ' })]),
   ]
   let greetings = 0
+  const waiting = [...Array(3).fill(['Still rendering …', null]), 'It is done.'].flat()
   const { url, chats } = await playProvider({
-    '/v1/models': listOf(...['circling', 'flooding', 'gemma'].map(id => ({ id, meta: { n_ctx: 32_768 } }))),
+    '/v1/models': listOf(...['circling', 'waiting', 'flooding', 'gemma'].map(id => ({ id, meta: { n_ctx: 32_768 } }))),
     '/chat/completions'({ body }) {
+      if (body.model === 'waiting' && waiting.length === 0) return says('Told.')
+      const message = body.model === 'waiting' && waiting.shift()
+      if (message === null) return chatStream([chatCall('', 'LS', {})], 'tool_calls')
+      if (message) return chatStream([chatCall('', 'MessageChannel', { ...call, message })], 'tool_calls')
       const next = body.model === 'flooding' ? { ...call, message: `Hello ${++greetings}` } : call
       if (body.model !== 'gemma') return chatStream([chatCall('', 'MessageChannel', next)], 'tool_calls')
       return body.tools ? refusal(400, 'gemma does not support tools') : (answers.shift() ?? says('Once more.'))
@@ -75,19 +80,23 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
   const choose = (model: string) =>
     person.request('agent_update', { agent_id: chat.agent_id, body: { model: `llama-cpp/${model}` } })
 
-  const sent = [call.message]
-  for (const [model, told] of [
-    ['circling', 'You have sent this very message'],
-    ['flooding', 'as many messages to this chat as one turn may'],
+  const sent: unknown[] = [call.message]
+  for (const [model, told, success] of [
+    ['circling', 'You have sent this very message', true],
+    ['waiting', 'You have sent this very message', true],
+    ['flooding', 'you can send to this chat 5 more', false],
   ] as const) {
     await choose(model)
     const from = person.frames.length
     bot.write(ana, 'Hello')
-    expect(await person.frame(({ type }) => type === 'turn_finished', from)).toMatchObject({ success: true })
+    expect(await person.frame(({ type }) => type === 'turn_finished', from)).toMatchObject({ success })
     expect(JSON.stringify(chats().at(-1)!.body.messages)).toContain(told)
-    expect(JSON.stringify(await person.history(chat))).not.toContain('No answer came')
-    if (model === 'circling') expect(chats()).toHaveLength(3)
-    else for (let count = 1; count <= 15; count++) sent.push(`Hello ${count}`)
+    if (model === 'circling') expect(chats()).toHaveLength(4)
+    else if (model === 'waiting') sent.push('Still rendering …', 'It is done.')
+    else {
+      for (let count = 1; count <= 30; count++) sent.push(`Hello ${count}`)
+      sent.push(expect.stringContaining('something may be missing'))
+    }
     expect(bot.textsIn(ana.id)).toEqual(sent)
   }
 

@@ -65,6 +65,12 @@ export interface ExternalTool {
   changesFiles?: boolean
   /** The client would allow every call by itself, so nobody is asked. */
   needsNoPermission?: boolean
+  /**
+   * Of our own tools: what a call leaves behind. The same again would leave an "entry" or a "text" twice; a text has its place
+   * among others, and may be wanted again after them. A "change" may have taken back either. A "question" waits for an
+   * answer, and may be put again after it.
+   */
+  leaves?: 'entry' | 'text' | 'change' | 'question'
 }
 
 /** The session's client-side tools, the whole list each time. The runtime calls them with `external_tool_call`. */

@@ -66,6 +66,7 @@ export const questionTool: Tool = {
     ['questions'],
   ),
   kind: 'look',
+  leaves: 'entry',
   run: async (input, { callId }) =>
     JSON.stringify({ type: 'ask_user_question', version: 2, toolCallId: callId, questions: questions(input) }),
 }

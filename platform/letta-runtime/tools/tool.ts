@@ -1,4 +1,5 @@
 // What every tool of the runtime has: a description for the model, the kind of thing it does, and the doing.
+import type { ExternalTool } from '../protocol/requests.ts'
 import type { ImagePart, Memory, Store, TextPart } from '../store/store.ts'
 import type { Room } from '../stranger-mark.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
@@ -59,6 +60,7 @@ export interface Tool {
   changesFiles?: boolean | undefined
   /** Its owner would allow every call by itself. */
   needsNoPermission?: boolean | undefined
+  leaves?: ExternalTool['leaves'] | undefined
   /** Arguments that don't change what it does. */
   besides?: string[]
   /** The file or folder that a call is about, from the working folder; some places need a permission of their own. */

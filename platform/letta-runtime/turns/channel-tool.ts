@@ -15,13 +15,16 @@ export const CHANNEL_TOOL = 'MessageChannel'
 export const UNCONFIRMED =
   'Delivery unconfirmed: the send was cut off before the channel answered, so the message may or may not have arrived. Don’t send it again unless the person asks for it.'
 
-/** The result of a send that would only say the same again. */
+/** Begins the result of a send that would only say the same again. */
 export const SENT_ALREADY =
-  'You have sent this very message in this turn, so it wasn’t sent again. If you have nothing else to say or do, end your turn.'
+  'You have sent this very message to this chat already, so it wasn’t sent again. If you have nothing else to say or do, end your turn.'
 
 /** The result of a send that would be one too many. */
 export const SENT_ENOUGH =
   'This wasn’t sent: you have sent as many messages to this chat as one turn may. End your turn now. What is still to be said can wait until somebody writes again.'
+
+/** For people elsewhere, who would wait for the rest. */
+export const STOPPED = '(I got stuck and stopped here, so something may be missing. Write again if you still need it.)'
 
 /** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
 const GATEWAY_PATIENCE_MS = 30_000

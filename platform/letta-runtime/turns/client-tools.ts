@@ -59,7 +59,7 @@ export class ClientTools {
   /** Those of the session, or others that were lent. */
   tools(offer = this.offered): Tool[] {
     const { connection, tools } = offer ?? { tools: [] }
-    return tools.map(({ name, description, parameters, changesFiles, needsNoPermission }) => {
+    return tools.map(({ name, description, parameters, changesFiles, needsNoPermission, leaves }) => {
       const { properties = {}, required = [] } = parameters as {
         properties?: Record<string, unknown>
         required?: string[]
@@ -71,6 +71,7 @@ export class ClientTools {
         kind: 'client',
         changesFiles,
         needsNoPermission,
+        leaves,
         parameters: ownSwitch
           ? parameters
           : {

@@ -22,7 +22,7 @@ import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { CallOrder, changesSomething } from './call-order.ts'
-import { CHANNEL_TOOL, UNCONFIRMED } from './channel-tool.ts'
+import { CHANNEL_TOOL, STOPPED, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
 import { asCall, asPlainTalk } from './plain-answers.ts'
@@ -70,7 +70,9 @@ export interface Exchange {
   readonly overhead: number
   /** How much the model reads at most, in tokens. */
   readonly window: number
-  /** Where the answer is to be sent, as the first arguments of a call, when the model can't make that call itself. */
+  /** Where people elsewhere wait for the answer, as the first arguments of the call that sends it. */
+  addressee(): object | undefined
+  /** The same, when the model can't make that call itself. */
   sendsTo(): object | undefined
   /** The messages as the model has room for them. */
   fitting(): StoredMessage[]
@@ -108,18 +110,26 @@ export async function converse(exchange: Exchange): Promise<void> {
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
         throw new ModelFailure(`${exchange.model.title} ended its turn without an answer.`)
+      const { title } = exchange.model
+      if (calls.length === 0 && repeats.hasUnsent)
+        await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
       if (calls.length === 0) return await closeSilent(exchange)
-      if (step >= MAX_STEPS)
-        throw new ModelFailure(`The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
+      const leaveOut = (why: string) =>
+        append(
+          exchange,
+          calls.map(call => toolResult(exchange.store, call, failed(why))),
+        )
+      if (step >= MAX_STEPS) {
+        await leaveOut(NOT_BEGUN)
+        await giveUp(exchange, `The model went on calling tools; it was stopped after ${MAX_STEPS} steps.`)
+      }
       cutOffs = cutOff ? cutOffs + 1 : 0
       if (cutOff) {
-        if (cutOffs === MOST_CUT_OFF) throw new ModelFailure(cutOff)
-        const results = calls.map(call => toolResult(exchange.store, call, failed(NOT_WHOLE)))
-        await append(exchange, results)
+        await leaveOut(NOT_WHOLE)
+        if (cutOffs === MOST_CUT_OFF) await giveUp(exchange, cutOff)
         continue
       }
       exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
-      repeats.nextAnswer()
       const order = new CallOrder()
       const outcomes = await Promise.allSettled(
         calls.map(call => {
@@ -132,12 +142,10 @@ export async function converse(exchange: Exchange): Promise<void> {
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
       if (broken) throw broken.reason
       if (isSent) return
-      const { stuck } = repeats
-      if (stuck?.isSent) return
-      if (stuck)
-        throw new ModelFailure(
-          `${exchange.model.title} went on calling ${stuck.name} with the same result, and was stopped.`,
-        )
+      const circle = repeats.endAnswer(calls)
+      if (circle?.isSaid)
+        return await remark(exchange, `${title} went on sending what had been sent already, and was stopped.`)
+      if (circle) await giveUp(exchange, `${title} went on making the same call of ${circle.name}, and was stopped.`)
     }
   } finally {
     clearInterval(living)
@@ -146,6 +154,21 @@ export async function converse(exchange: Exchange): Promise<void> {
       : 'The turn ended first.'
     await append(exchange, closeOpenCalls(exchange.messages, exchange.store, reason))
   }
+}
+
+/** Ends a turn whose model would go on. Those who wait elsewhere for the answer read nothing of a failure in the chat. */
+async function giveUp(exchange: Exchange, why: string): Promise<never> {
+  // Those who listen now get the failure itself.
+  await remark(exchange, why, true)
+  const to = exchange.addressee()
+  const tool = exchange.tools.find(({ name }) => name === CHANNEL_TOOL)
+  if (to && tool) {
+    const input = { ...to, message: STOPPED }
+    const context = exchange.contextFor({ type: 'toolCall', id: 'stopped', name: CHANNEL_TOOL, arguments: input })
+    // Where it can't be said either, the failure is in the chat all the same.
+    await Promise.resolve(tool.run(input, context)).catch(() => {})
+  }
+  throw new ModelFailure(why)
 }
 
 /** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */
@@ -181,16 +204,21 @@ const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion', 'ask_user_question']
 
 /** A model may have nothing to add to its last tool; but a question that got no word at all looks like a fault. */
 async function closeSilent(exchange: Exchange): Promise<void> {
-  const { messages, start, model, store, tools, isTheirs } = exchange
+  const { messages, start, model, tools, isTheirs } = exchange
   const turn = messages.slice(start)
   const last = turn.at(-1)
   const kind = last?.role === 'toolResult' && tools.find(({ name }) => name === last.toolName)?.kind
   if (!isTheirs || !model.limits || !kind || kind === 'client' || SPEAKS.includes(last.toolName)) return
   if (turn.some(message => message.role === 'assistant' && plainText(message).trim() !== '')) return
-  const remark = `${model.title} ended its turn without a word.`
+  await remark(exchange, `${model.title} ended its turn without a word.`)
+}
+
+/** For the person, beside what the model said. */
+async function remark(exchange: Exchange, text: string, alreadyTold = false): Promise<void> {
+  const { model, store } = exchange
   const by = { api: model.api, provider: model.provider, model: model.name, usage: {}, stopReason: 'stop' }
-  const message = { id: store.newMessageId(), ...by, timestamp: Date.now(), metadata: { provider: { remark } } }
-  await append(exchange, [{ role: 'assistant', content: [], ...message }])
+  const message = { id: store.newMessageId(), ...by, timestamp: Date.now(), metadata: { provider: { remark: text } } }
+  await append(exchange, [{ role: 'assistant', content: [], ...message }], alreadyTold)
 }
 
 const toolResult = (store: Store, call: ToolCallPart, { content, isError = false }: ToolResult): StoredMessage => ({
@@ -424,12 +452,14 @@ async function runCall(
   reached: Promise<unknown>,
 ): Promise<void> {
   const asked = exchange.tools.find(({ name }) => name === call.name)
-  const refusal = asked && !given?.result && repeats.refusal(call, asked, exchange.contextFor(call).cwd)
+  const ownContext = exchange.contextFor(call)
+  const refusal = given?.result ? undefined : repeats.refusal(call, asked, ownContext)
   if (refusal) return append(exchange, [toolResult(exchange.store, call, failed(refusal))])
-  const finish = async (result: ToolResult) => {
+  const finish = async (result: ToolResult, ms?: number) => {
     const isHidden = asked && hidesSecrets(asked, call, result)
-    const content = isHidden ? (await exchange.contextFor(call).secrets()).hideIn(result.content) : result.content
-    await append(exchange, [toolResult(exchange.store, call, repeats.note(call, asked, { ...result, content }))])
+    const content = isHidden ? (await ownContext.secrets()).hideIn(result.content) : result.content
+    const noted = repeats.note(call, asked, ownContext, { ...result, content }, ms)
+    await append(exchange, [toolResult(exchange.store, call, noted)])
   }
   let ready: ReadyCall | Refusal
   try {
@@ -440,12 +470,13 @@ async function runCall(
     throw error
   }
   if ('content' in ready) {
-    await finish(ready)
+    await finish(ready, ready.endsTurn === undefined ? 0 : undefined)
     if (ready.endsTurn) exchange.interrupt()
     return
   }
   const { tool, input, context, note } = ready
   let result: ToolResult
+  const began = performance.now()
   exchange.executing(call.id, call.name, true)
   try {
     // One that doesn't listen to the signal must not hold up the end of its turn.
@@ -457,9 +488,10 @@ async function runCall(
   } finally {
     exchange.executing(call.id, call.name, false)
   }
+  const ms = performance.now() - began
   result = { ...result, content: await withSmallerPictures(result.content, exchange.signal) }
   exchange.signal.throwIfAborted()
-  await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result)
+  await finish(note ? { ...result, content: [...result.content, { type: 'text', text: note }] } : result, ms)
 }
 
 interface ReadyCall {

@@ -179,10 +179,11 @@ export async function newExchange(
     get window() {
       return contextWindow(agent, conversation, exchange.model)
     },
-    sendsTo: () =>
-      own && lacksChannelTool()
+    addressee: () =>
+      own && tools.some(isChannelTool)
         ? addresseeOf(exchange.messages[exchange.start], place.guest, place.scheduled)
         : undefined,
+    sendsTo: () => (lacksChannelTool() ? exchange.addressee() : undefined),
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {
       system = undefined

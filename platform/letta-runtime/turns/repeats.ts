@@ -1,180 +1,237 @@
-// Notices a model that goes in circles, and keeps it from doing the same again and again.
+// Keeps a model that goes in circles from doing the same again and again: small ones have made hundreds of equal entries,
+// lines and messages for one request.
 //
-// One rule says which call isn't made: one that the turn has made before in the same words, when it could only leave the
-// same once more. What it answers says nothing of that, since most answers have a new id or time in them. So
-// - what adds something (an entry, a note, a message) is never made again;
-// - what changes files or notes is, after something new was changed, which it may undo;
-// - a command and a question are, in a later answer: by then the model has read what they came to, and may be waiting;
-// - all else always is, such as "next page" or a look. Its result tells whether anything came of it.
-import { hash } from 'node:crypto'
+// What counts is whether anything is new, never what a tool is called or what it answers, since most answers have a new id
+// or time in them. News is a call that succeeds in words that had not succeeded in this turn. Seconds that pass within a
+// call are as good: then somebody waits.
+// - What our own tools have added isn't added again, and no file is changed again in the same way, unless something else
+//   was changed there since. In a chat the same words aren't said again before others.
+// - Every other call is made as the model wishes. When the same has come very often without news it is told so, and later
+//   the call isn't made until there are some.
+// - Only several answers in a row of which no call is made end the turn.
 import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import { SENT_IN_PART } from '../channel-reminder.ts'
 import type { ToolCallPart } from '../store/store.ts'
+import { fileIn } from '../tools/memory.ts'
 import { pathFrom } from '../tools/places.ts'
-import type { Tool, ToolResult } from '../tools/tool.ts'
+import { type FileMark, isSameMark } from '../tools/plain-file.ts'
+import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
-/**
- * So often a call may come to the same again, without anything new in between. Looking again may be waiting; failing again
- * isn't, unless a number has changed: that may be the time, or how far something has come.
- */
-const MOST = { failed: 6, done: 20, alike: 30 }
-const TOLD = { failed: 2, done: 4, alike: 4 }
-/** Answers in a row that bring nothing but calls which aren't made. */
-const MOST_REFUSED = 2
-/** In one chat on Telegram or Discord: a long answer in pieces, but no flood. */
-const MOST_MESSAGES = 15
+/** The same call without news. */
+const TOLD = 20
+const MOST = 30
+/** What counts for so many: a call that the person has denied, and one that leaves more of the same each time. */
+const HEAVY = 10
+const WAITED_MS = 3_000
+/** Answers in a row. */
+const MOST_IN_VAIN = 3
+/** To one chat on Telegram or Discord: a long answer in pieces, but no flood. Long work may report as it goes on. */
+const MOST_MESSAGES = 30
+const ONE_MORE_AFTER_MS = 10_000
+const LAST_MESSAGES = 5
 
 const DONE_ALREADY =
-  'You have made this very call in this turn already, so it wasn’t made again. If more of the same is wanted, put all of it into one call; if not, go on or end your turn.'
+  'You have done this very thing in this turn already, and nothing else was changed there since, so it wasn’t done again. If more of the same is wanted, put all of it into one call; if not, go on or end your turn.'
 
-const SAME_AGAIN =
-  '[You have made this very call before, and it came to the same. If you are waiting for something, give it more time; if not, do something else, or tell the person what is in the way.]'
+const often = (times: string) => `You have made this very call ${times} with nothing new in between`
+const TOO_OFTEN = `${often('too often')}, so it wasn’t made again. Do something else, or tell the person what is in the way.`
+const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, let some seconds pass within each call; if not, do something else, or tell the person what is in the way.]`
 
 interface Made {
   call: ToolCallPart
-  answer: number
-  /** As many as the turn had counted by then. */
-  changes: number
+  /** Where it made a repetition of others sensible. */
+  moved: string[]
+  /** How often that had happened by then where it belongs itself. */
+  at: number
+  /** As it left it. */
+  file?: FileMark | undefined
 }
 
 export class Repeats {
-  /** Set while the turn should end. `isSent`: people have got what the model goes on sending. */
-  stuck: { name: string; isSent: boolean } | null = null
-  /** By its words. */
+  /** A message was one too many for its chat. */
+  hasUnsent = false
+  private readonly words = new WeakMap<ToolCallPart, string>()
   private readonly made = new Map<string, Made>()
-  /** Calls that changed files or notes, each counted once. */
-  private changes = 0
-  /** Messages, by the chat that they went to. */
-  private readonly sent = new Map<string, number>()
-  /** Each call with its result, and the answer that made it first. */
-  private readonly seen = new Map<string, number>()
-  /** How often each of these came again since the last new one. */
+  private readonly succeeded = new Set<string>()
+  /** How often each call came since the last news. */
   private readonly again = new Map<string, number>()
-  private answer = 0
-  /** The answers in a row that had a call refused. */
-  private refused = new Set<number>()
-
-  nextAnswer(): void {
-    this.answer++
-  }
+  private readonly moves = new Map<string, number>()
+  /** Messages, by their chat. */
+  private readonly sent = new Map<string, number>()
+  /** Within calls, in ms. */
+  private waited = 0
+  /** Of the running answer. */
+  private refusals: string[] = []
+  private readonly changes = new Set<string>()
+  /** Of the answers in a row of which no call was made. */
+  private inVain: { reasons: string[]; answers: number } = { reasons: [], answers: 0 }
 
   /** Why the call isn't made, for the model. To be asked in the order of the calls, and before any of them has ended. */
-  refusal(call: ToolCallPart, tool: Tool, cwd: string): string | undefined {
-    const isMessage = call.name === CHANNEL_TOOL
-    const words = JSON.stringify([call.name, whatCounts(call.arguments, tool), isMessage && fileSent(call, cwd)])
-    const before = this.made.get(words)
-    const chat = chatOf(call)
-    const sent = this.sent.get(chat) ?? 0
-    let why: string | undefined
-    if (before && this.isNeedless(before, tool)) why = isMessage ? SENT_ALREADY : DONE_ALREADY
-    else if (isMessage && sent >= MOST_MESSAGES) why = SENT_ENOUGH
+  refusal(call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
+    const words = JSON.stringify(isMessage(call) ? messageIn(call, context.cwd) : [call.name, whatCounts(call, tool)])
+    this.words.set(call, words)
+    const why = this.whyNot(words, call, tool, context)
     if (why) {
-      this.refused.add(this.answer)
-      if (this.refused.size >= MOST_REFUSED) this.stuck = { name: call.name, isSent: isMessage }
+      this.refusals.push(why)
       return why
     }
-    if (!before && changesSomething(tool)) this.changes++
-    this.made.set(words, { call, answer: this.answer, changes: this.changes })
-    if (isMessage) this.sent.set(chat, sent + 1)
+    const before = this.made.get(words)
+    const place = placeOf(call, tool)
+    const isAmongOthers = place === 'text' || isMessage(call)
+    const moved = place === 'change' ? ['entry', 'text'] : place && isAmongOthers && !before ? [place] : []
+    for (const one of moved) this.moves.set(one, this.movesIn(one) + 1)
+    this.made.set(words, { ...before, call, moved, at: this.movesIn(place) })
+    if (tool && changesSomething(tool)) this.changes.add(words)
+    if (isMessage(call)) this.sent.set(chatOf(call), this.sentTo(call) + 1)
     return undefined
   }
 
-  private isNeedless({ call, answer, changes }: Made, tool: Tool): boolean {
-    const again = whenAgain(call, tool)
-    if (again === 'never' || again === 'always') return again === 'never'
-    return changes === this.changes && (again === 'after a change' || answer === this.answer)
-  }
-
-  /** The result as the model gets it. */
-  note(call: ToolCallPart, tool: Tool | undefined, result: ToolResult): ToolResult {
-    const told = JSON.stringify(result.content)
-    if (result.isError && ![UNCONFIRMED, SENT_IN_PART].some(words => told.includes(words))) this.forget(call)
-    const words = JSON.stringify([call.name, whatCounts(call.arguments, tool)])
-    const outcomes: [keyof typeof MOST, string][] = result.isError
-      ? [
-          ['failed', told],
-          ['alike', withoutNumbers(told)],
-        ]
-      : [['done', told]]
-    const marks = outcomes.map(([kind, outcome]) => ({ kind, mark: hash('sha256', `${kind} ${words} ${outcome}`) }))
-    if (!this.seen.has(marks.at(-1)!.mark)) {
-      this.again.clear()
-      this.refused.clear()
-      this.stuck = null
+  private whyNot(words: string, call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
+    const before = this.made.get(words)
+    const place = placeOf(call, tool)
+    const isThere = before && place && place !== 'change' && before.at >= this.movesIn(place)
+    if (isThere && isMessage(call)) return `${SENT_ALREADY}${this.succeeded.has(words) ? ' It has arrived.' : ''}`
+    if (isThere || (before && tool && this.isAsLeft(words, before, call, tool, context))) return DONE_ALREADY
+    if (isMessage(call) && this.roomFor(call) <= 0) {
+      this.hasUnsent = true
+      return SENT_ENOUGH
     }
-    const counts = marks.map(({ kind, mark }) => ({ kind, times: this.count(mark) }))
-    if (counts.some(({ kind, times }) => times >= MOST[kind])) this.stuck = { name: call.name, isSent: false }
-    if (!counts.some(({ kind, times }) => times >= TOLD[kind])) return result
-    return { ...result, content: [...result.content, { type: 'text', text: SAME_AGAIN }] }
+    return (this.again.get(words) ?? 0) >= MOST ? TOO_OFTEN : undefined
   }
 
-  private count(mark: string): number {
-    const first = this.seen.get(mark) ?? this.answer
-    this.seen.set(mark, first)
-    // Within one answer nobody has seen the first yet.
-    if (first === this.answer) return 0
-    const times = (this.again.get(mark) ?? 0) + 1
-    this.again.set(mark, times)
-    return times
+  /** Whether the file that the call would change again is as the same call left it, or is just being changed by it. */
+  private isAsLeft(words: string, before: Made, call: ToolCallPart, tool: Tool, context: ToolContext): boolean {
+    const path = fileOf(call, tool, context)
+    // What else this answer changes isn't known yet.
+    if (!path || [...this.changes].some(change => change !== words)) return false
+    const now = markOf(path)
+    return this.changes.has(words) || (now !== undefined && before.file !== undefined && isSameMark(now, before.file))
+  }
+
+  /** The result as the model gets it. `ms`: how long the call itself took; absent when the person denied it. */
+  note(
+    call: ToolCallPart,
+    tool: Tool | undefined,
+    context: ToolContext,
+    result: ToolResult,
+    ms: number | undefined,
+  ): ToolResult {
+    const words = this.words.get(call)
+    // The model's own side has made it.
+    if (words === undefined) return result
+    if (!isMessage(call)) this.waited += ms ?? 0
+    const leavesMore = !result.isError && tool !== undefined && this.markFile(words, call, tool, context)
+    if (result.isError) this.forget(words, call, JSON.stringify(result.content))
+    const isNew = !result.isError && !this.succeeded.has(words)
+    if (isNew) this.succeeded.add(words)
+    if (isNew || (ms ?? 0) >= WAITED_MS) {
+      this.again.clear()
+      return this.withRoomLeft(call, result)
+    }
+    const times = (this.again.get(words) ?? 0) + (ms === undefined || leavesMore ? HEAVY : 1)
+    this.again.set(words, times)
+    return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
+  }
+
+  /** Gives whether the call has made its file longer once more. */
+  private markFile(words: string, call: ToolCallPart, tool: Tool, context: ToolContext): boolean {
+    const made = this.made.get(words)
+    const path = made && fileOf(call, tool, context)
+    if (!path) return false
+    const { file } = made
+    made.file = markOf(path)
+    return file !== undefined && made.file !== undefined && made.file.size > file.size
   }
 
   /** It came to nothing, and may be tried again. */
-  private forget(call: ToolCallPart): void {
-    for (const [words, made] of this.made) {
-      if (made.call !== call) continue
-      this.made.delete(words)
-      if (call.name === CHANNEL_TOOL) this.sent.set(chatOf(call), this.sent.get(chatOf(call))! - 1)
+  private forget(words: string, call: ToolCallPart, told: string): void {
+    const made = this.made.get(words)
+    if (made?.call !== call || [UNCONFIRMED, SENT_IN_PART].some(sent => told.includes(sent))) return
+    this.made.delete(words)
+    for (const one of made.moved) this.moves.set(one, this.movesIn(one) - 1)
+    if (isMessage(call)) this.sent.set(chatOf(call), this.sentTo(call) - 1)
+  }
+
+  /** So that the rest still finds its way into the last ones. */
+  private withRoomLeft(call: ToolCallPart, result: ToolResult): ToolResult {
+    const left = this.roomFor(call)
+    if (!isMessage(call) || left > LAST_MESSAGES) return result
+    const room = left > 0 ? `${left} more. Put all that is still to be said into that` : 'no more'
+    return withNote(result, `[In this turn you can send to this chat ${room}.]`)
+  }
+
+  /**
+   * To be called when all calls of an answer have ended. Gives the reason when the turn should end; `isSaid`: the model only
+   * repeats what people have got.
+   */
+  endAnswer(calls: ToolCallPart[]): { name: string; isSaid: boolean } | undefined {
+    const { refusals } = this
+    const { reasons, answers } = this.inVain
+    const isInVain = refusals.length === calls.length
+    this.inVain = isInVain ? { reasons: [...reasons, ...refusals], answers: answers + 1 } : { reasons: [], answers: 0 }
+    this.refusals = []
+    this.changes.clear()
+    this.moves.set('question', this.movesIn('question') + 1)
+    if (this.inVain.answers < MOST_IN_VAIN) return undefined
+    return {
+      name: calls.at(-1)!.name,
+      isSaid: !this.hasUnsent && this.inVain.reasons.every(why => why.startsWith(SENT_ALREADY)),
     }
   }
+
+  private movesIn = (place: string | undefined) => this.moves.get(place ?? '') ?? 0
+
+  private roomFor = (call: ToolCallPart) =>
+    MOST_MESSAGES + Math.floor(this.waited / ONE_MORE_AFTER_MS) - this.sentTo(call)
+
+  private sentTo = (call: ToolCallPart) => this.sent.get(chatOf(call)) ?? 0
 }
+
+const withNote = (result: ToolResult, text: string): ToolResult => ({
+  ...result,
+  content: [...result.content, { type: 'text', text }],
+})
+
+/** A reaction is none: the same again changes nothing. */
+const isMessage = ({ name, arguments: { action } }: ToolCallPart) =>
+  name === CHANNEL_TOOL && !/^\s*react\s*$/i.test(String(action))
 
 const chatOf = ({ arguments: { channel, account_id, chat_id } }: ToolCallPart) =>
   JSON.stringify([channel, account_id, chat_id])
 
-/** A file may be another one by now. */
-function fileSent({ arguments: { media } }: ToolCallPart, cwd: string): unknown {
-  if (typeof media !== 'string') return undefined
+/** Where others make a repetition of the call sensible. */
+const placeOf = (call: ToolCallPart, tool: Tool | undefined) => (isMessage(call) ? chatOf(call) : tool?.leaves)
+
+/** What people get of it. A file may be another one by now. */
+function messageIn(call: ToolCallPart, cwd: string): unknown[] {
+  const { message, media, thread_id } = call.arguments
+  const file = typeof media === 'string' && media !== '' && [media, `${markOf(pathFrom(cwd, media))?.mtimeNs}`]
+  return [chatOf(call), thread_id, String(message ?? '').trim(), file]
+}
+
+/** The one file that a call of ours changes. */
+function fileOf({ arguments: input }: ToolCallPart, { kind, path }: Tool, context: ToolContext): string | undefined {
+  if (kind === 'memory')
+    return typeof input.path === 'string' ? join(context.memory.folder, fileIn(input, context)) : undefined
+  return kind === 'edit' && path ? pathFrom(context.cwd, path(input)) : undefined
+}
+
+function markOf(path: string): FileMark | undefined {
   try {
-    const { mtimeMs, size } = statSync(pathFrom(cwd, media))
-    return [mtimeMs, size]
+    return statSync(path, { bigint: true })
   } catch {
     return undefined
   }
 }
 
-const ADDS = /(?:^|_)(?:add|append|create|insert|publish|reply|send|submit)(?:_|$)/
-/** Some of these name things too, as in "get_post". */
-const MAY_ADD = /(?:^|_)(?:book|buy|comment|invite|make|new|order|pay|post|remember|schedule)(?:_|$)/
-const LOOKS = /(?:^|_)(?:check|fetch|find|get|list|look|read|search|show|status|view)(?:_|$)/
-
-/** When a call may be made once more. Of somebody else's tool only its name tells, or an argument such as `mode`. */
-function whenAgain(
-  { name, arguments: input }: ToolCallPart,
-  { kind, changesFiles }: Tool,
-): 'never' | 'after a change' | 'in a later answer' | 'always' {
-  // Whoever reacts in the same way again changes nothing.
-  if (name === CHANNEL_TOOL) return /^\s*react\s*$/i.test(String(input.action)) ? 'always' : 'never'
-  // Our own question doesn't wait for its answer.
-  if (name === 'AskUserQuestion') return 'never'
-  const own = name.slice(name.lastIndexOf('__') + 1).replace(/(?<=[a-z\d])(?=[A-Z])/g, '_')
-  const words = own.toLowerCase().replaceAll('-', '_')
-  if (ADDS.test(words) || (MAY_ADD.test(words) && !LOOKS.test(words))) return 'never'
-  if (Object.values(input).some(value => value === 'append' || value === 'create')) return 'never'
-  if (kind === 'edit' || kind === 'memory') return 'after a change'
-  // A mod may throw dice.
-  return (kind === 'run' && !changesFiles) || words.startsWith('ask_') ? 'in a later answer' : 'always'
-}
-
 /** A call stays the same whatever is said of it. */
-function whatCounts(input: Record<string, unknown>, tool: Tool | undefined): [string, unknown][] {
+function whatCounts({ arguments: input }: ToolCallPart, tool: Tool | undefined): [string, unknown][] {
   const { properties = {} } = (tool?.parameters ?? {}) as { properties?: object }
   const isUnknown = (argument: string) => tool?.kind !== 'client' && !Object.hasOwn(properties, argument)
   return Object.entries(input)
     .filter(([argument]) => !tool || !(isUnknown(argument) || tool.besides?.includes(argument)))
     .sort(([one], [other]) => (one < other ? -1 : 1))
 }
-
-/** Nor of names that are made up for each call, which mostly have a number in them. */
-const withoutNumbers = (text: string) => text.replace(/[\w./\\-]+/g, word => (/\d|te?mp/i.test(word) ? '0' : word))

@@ -171,7 +171,7 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
   const watch = new EndWatch(known.window(name))
   const watched = async function* () {
     for await (const event of stream) {
-      if ('delta' in event && !endless) endless = watch.take(event.delta)
+      if ('delta' in event && !endless) endless = watch.take(event.delta, event.type === 'toolcall_delta')
       if (endless) ending.abort()
       else yield event
     }

@@ -14,6 +14,15 @@ test.each([
   expect(pieces.map(piece => watch.take(piece)).find(Boolean)).toBe(verdict)
 })
 
+test.each([
+  ['an empty map', '0,0,0,0,0,0,0,0\\n', undefined],
+  ['nothing but line ends', '\\n'.repeat(9), 'went on saying the same'],
+  ['the same words without an end', '0,0,0,0,0,0,0,0\\n'.repeat(3), 'went on saying the same'],
+])('a call that writes %s is judged', (_, piece, verdict) => {
+  const watch = new EndWatch(128_000)
+  expect(Array.from({ length: 1_250 }, () => watch.take(piece, true)).find(Boolean)).toBe(verdict)
+})
+
 test('an echo goes back to the model once', () => {
   expect(withoutEcho(`Well. ${'And so on. '.repeat(3_000)}`)).toBe('Well. And so on…')
   const list = linesOf(2_000).join('')

@@ -4,9 +4,13 @@ import { estimateTokens } from '../../store/message-size.ts'
 
 /** In characters: nobody wants so much of the same, not even who asked for a hundred lines of it. */
 const LONGEST_ECHO = 12_000
+/** A call may write an empty map or table, but nobody wants so long a blank. */
+const LONGEST_ECHO_IN_CALL = 50_000
 const LONGEST_PERIOD = 2_000
 const LOOK_EVERY = 1_000
 const BEGINNING = 100
+/** As JSON writes it too. */
+const BLANK = /^(?:\s|\\[nrt])*$/
 
 /** After how many characters the text begins anew, to its end; 0 when it doesn't. */
 function periodOf(text: string): number {
@@ -31,21 +35,27 @@ export class EndWatch {
   private tail = ''
   private tokens = 0
   private looked = 0
+  /** How long the same has been going on, in characters. */
+  private echo = 0
 
   /** `window`: how much the model takes, in tokens. */
   constructor(window: number) {
     this.window = window
   }
 
-  /** Takes the next piece; why the answer should end here, as the rest of a sentence. */
-  take(piece: string): string | undefined {
+  /** Takes the next piece, of a call or of what is said; why the answer should end here, as the rest of a sentence. */
+  take(piece: string, isCall = false): string | undefined {
     this.tokens += estimateTokens(piece)
     this.tail += piece
     this.looked += piece.length
     if (this.tokens > this.window) return 'wrote more than it can keep in mind'
     if (this.looked < LOOK_EVERY || this.tail.length < LONGEST_ECHO) return undefined
+    const { looked } = this
     this.looked = 0
     this.tail = this.tail.slice(-LONGEST_ECHO)
-    return periodOf(this.tail) > 0 ? 'went on saying the same' : undefined
+    const period = periodOf(this.tail)
+    this.echo = period === 0 ? 0 : this.echo + (this.echo === 0 ? LONGEST_ECHO : looked)
+    const longest = isCall && !BLANK.test(this.tail.slice(-period)) ? LONGEST_ECHO_IN_CALL : LONGEST_ECHO
+    return this.echo >= longest ? 'went on saying the same' : undefined
   }
 }

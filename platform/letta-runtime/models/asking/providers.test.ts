@@ -501,7 +501,7 @@ test.each([
   ],
   [
     'has no end',
-    chatStream([{ tool_calls: [begun] }, ...Array(1_500).fill(echo)]),
+    chatStream([{ tool_calls: [begun] }, ...Array(6_000).fill(echo)]),
     'any went on saying the same, and was stopped.',
   ],
 ])('a model sees which call %s, and a chat doesn’t go on for ever with such calls', async (_, long, error) => {
