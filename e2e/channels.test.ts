@@ -66,6 +66,7 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
   await see('Let me think.')
   await press('Stop')
   await application.page.getByRole('button', { name: /^Stop/ }).waitFor({ state: 'detached' })
+  await soon(() => phone.textsIn(ana.id).at(-1)).toBe('Your message couldn’t be answered. Please try again later.')
 
   // A Discord bot, turned off in one channel.
   await openTile(/1 running bot · 1 channel chat visible/)
@@ -117,7 +118,7 @@ test('a companion answers on Telegram and Discord, also after a restart and a cr
   await see(/^Ana: @wren Hello/)
   await openTile(/2 running bots/)
   await see('Channel service running · recovered after an unclean exit')
-  expect([phone.textsIn(ana.id).length, phone.textsIn(bo.id), server.sent.length]).toEqual([6, [], 3])
+  expect([phone.textsIn(ana.id).length, phone.textsIn(bo.id), server.sent.length]).toEqual([7, [], 3])
   for (const { token } of [phone, server]) expect(application.log()).not.toContain(token)
   expect(await application.quit()).toBe(0)
 })
