@@ -168,12 +168,7 @@ function ToolApproval({ request, queued, cwd, sending, title, onDecide }: ToolAp
           Allow
         </Button>
         {suggestions.map(({ id, text }) => (
-          <Button
-            key={id}
-            title={text}
-            {...button({ behavior: 'allow', suggestionIds: [id] })}
-            className="max-w-[min(16rem,100%)]"
-          >
+          <Button key={id} title={text} {...button({ behavior: 'allow', suggestionIds: [id] })} className="max-w-full">
             <span className="truncate">{text}</span>
           </Button>
         ))}
