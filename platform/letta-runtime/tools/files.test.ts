@@ -289,7 +289,7 @@ test('links are named where a search passes over them, and a linked folder is li
 
 test('a secret in a file stays hidden, also across a cut, and a change leaves it where it is', async () => {
   const value = 'tok-4711-green'
-  const key = 'first line\nsecond line'
+  const key = 'MIIEvQIBADANBgkqhkiG9w0\nAbCdEfGhIjKlMnOpQrStUvW'
   const { cwd, run } = folder(
     {
       env: `TOKEN=${value}\nPORT=1\n`,

@@ -110,9 +110,9 @@ const write: Tool = {
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
     const secrets = await context.secrets()
     const given = text(input, 'content')
-    const isThere = before && form ? isIn(before.bytes, form) : undefined
-    const content = isThere ? secrets.restore(given, isThere) : given
-    secrets.refuseNames(content, isThere)
+    const old = before && form ? textIn(before.bytes, form, given) : ''
+    const content = secrets.restore(given, old)
+    secrets.refuseNames(content, words => old.includes(words))
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
     context.seen.wrote(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes], context.callId)
     return `Wrote ${given.length} characters to ${path}.`
@@ -131,14 +131,9 @@ function inFormOf(before: Buffer, form: TextForm, content: string): Buffer {
   }
 }
 
-/** Whether a value stands in the file. */
-const isIn = (bytes: Buffer, form: TextForm) => (value: string) => {
-  try {
-    return bytes.includes(form.close(form.written(value)))
-  } catch {
-    return false
-  }
-}
+/** As it is needed where these pieces of it, written by a model, may name secrets. */
+const textIn = (bytes: Buffer, { encoding }: TextForm, ...pieces: string[]) =>
+  pieces.some(piece => piece.includes('[secret ')) ? new TextDecoder(encoding).decode(bytes) : ''
 
 const edit: Tool = {
   name: 'Edit',
@@ -164,10 +159,11 @@ const edit: Tool = {
     if (before.bytes.length % form.unit !== 0)
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
     const secrets = await context.secrets()
-    const [old, next] = [text(input, 'old_string'), text(input, 'new_string')].map(piece =>
-      secrets.restore(piece, isIn(before.bytes, form)),
-    ) as [string, string]
-    secrets.refuseNames(next, isIn(before.bytes, form))
+    const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
+    const whole = textIn(before.bytes, form, piece, given)
+    const old = secrets.original(piece, whole)
+    const next = secrets.restore(given, old, whole)
+    secrets.refuseNames(next, words => whole.includes(words))
     const file = opened(before.bytes, form)
     const pieces = await replaceText(file, form.written(old), form.written(next), flag(input, 'replace_all'))
     const bytes = pieces.map(piece =>

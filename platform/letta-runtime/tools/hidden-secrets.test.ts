@@ -2,60 +2,72 @@ import { expect, test } from 'vitest'
 import { HiddenSecrets } from './hidden-secrets.ts'
 
 const values = {
-  MAIL_PASSWORD: 'sonnenschein',
   DB_PASSWORD: 'x7$Kq!2',
-  PIN: '1234',
-  DB_USER: 'postgres',
-  NODE_ENV: 'production',
-  PORT: '3000',
-  LANG: 'en',
-  REDIS_PASSWORD: 'redis',
+  API_TOKEN: 'tok_1a2b3c4d5e',
+  WORDS_KEY: 'correct horse battery',
+  SHOP_DB: 'postgres://app:sunshine@db/shop',
+  HOOK: 'https://hooks.example.com/T01/9fKq2LxPzR7w',
+  ODD: 'k\'ey ü&<9>"a!',
+  SIM_PIN: '1987',
+  MAX_TOKENS: '4096',
   WIFI: 'sunshine',
-  API_TOKEN: 'abc123',
+  MAIL_PASSWORD: 'sonnenschein',
+  SMTP_USER: 'ana@example.com',
+  SHOP_URL: 'https://q9x8w7v6.example.com/menu',
+  REGION: 'us-east-1',
+  FOLDER: '/home/ana/My shop',
+  BORN: '1987-05-01T10:00',
+  CACHE: 'none',
 }
-const hide = (text: string, command = '') =>
-  new HiddenSecrets(values, name => name === 'sonnenschein/a.txt', JSON.stringify({ command })).hide(text)
+const hide = (text: string, command = '') => new HiddenSecrets(values, () => false, command).hide(text)
 
 test.each([
-  // Wherever a name stands beside its value.
-  [
-    'PORT=3000\nLANG=en\nMAIL_PASSWORD=sonnenschein\ndeclare -x DB_USER="postgres"',
-    'PORT=[secret PORT]\nLANG=[secret LANG]\nMAIL_PASSWORD=[secret MAIL_PASSWORD]\ndeclare -x DB_USER="[secret DB_USER]"',
-  ],
-  ['{"PIN":"1234", \'PORT\': 3000}', '{"PIN":"[secret PIN]", \'PORT\': [secret PORT]}'],
-  ['{"name":"DB_USER","value":"postgres"}', '{"name":"DB_USER","value":"[secret DB_USER]"}'],
-  ['wifi: sunshine', 'wifi: [secret WIFI]'],
-  ['| WIFI | sunshine |', '| WIFI | [secret WIFI] |'],
-  // Under another name, or alone.
-  ['The password is sunshine.', 'The password is [secret WIFI].'],
-  ['smtp:\n  pass: sonnenschein # new', 'smtp:\n  pass: [secret MAIL_PASSWORD] # new'],
-  ['imap://ana:sonnenschein@mail.example', 'imap://ana:[secret MAIL_PASSWORD]@mail.example'],
-  ['login("ana", "sonnenschein")', 'login("ana", "[secret MAIL_PASSWORD]")'],
-  ['sonnenschein\n', '[secret MAIL_PASSWORD]\n'],
-  ['declare -x A="x7\\$Kq!2"; x7\\$Kq\\!2', 'declare -x A="[secret DB_PASSWORD]"; [secret DB_PASSWORD]'],
   ['It was x7$Kq!2, I think', 'It was [secret DB_PASSWORD], I think'],
-  ['Authorization: Bearer abc123 (not abc1234)', 'Authorization: Bearer [secret API_TOKEN] (not abc1234)'],
-  ['c29ubmVuc2NoZWlu', '[secret MAIL_PASSWORD]'],
-])('a secret that is a plain word is hidden where it shows: %s', (text, hidden) => {
+  ['Bearer tok_1a2b3c4d5e; correct horse battery', 'Bearer [secret API_TOKEN]; [secret WORDS_KEY]'],
+  ['a=postgres://app:sunshine@db/shop', 'a=[secret SHOP_DB]'],
+  ['see https://hooks.example.com/T01/9fKq2LxPzR7w', 'see [secret HOOK]'],
+  // As a shell, an address, a page, a program and a sign-in write them.
+  ['A="x7\\$Kq!2"; x7\\$Kq\\!2', 'A="[secret DB_PASSWORD]"; [secret DB_PASSWORD]'],
+  ['x7%24Kq%212 x7%24Kq!2', '[secret DB_PASSWORD] [secret DB_PASSWORD]'],
+  ['k%27ey+%C3%BC%26%3C9%3E%22a%21', '[secret ODD]'],
+  ['k&#39;ey ü&amp;&lt;9&gt;&quot;a!', '[secret ODD]'],
+  ['"k\'ey \\u00fc&<9>\\"a!"', '"[secret ODD]"'],
+  [`Basic ${btoa('ana:tok_1a2b3c4d5e')}`, 'Basic YW5hOn[secret API_TOKEN]'],
+])('a value that no text has by chance is hidden everywhere: %s', (text, hidden) => {
   expect(hide(text)).toBe(hidden)
 })
 
+test('any other is hidden right behind its own name', () => {
+  const text = Object.entries({ ...values, CACHE: '' }).map(
+    ([name, value]) => `${name}=${value}\n"${name}": "${value}"`,
+  )
+  const hidden = Object.keys(values).map(name => `${name}=[secret ${name}]\n"${name}": "[secret ${name}]"`)
+  expect(hide(text.join('\n'))).toBe(hidden.join('\n').replaceAll('[secret CACHE]', ''))
+  expect(hide('mail_password: sonnenschein')).toBe('mail_password: [secret MAIL_PASSWORD]')
+})
+
 test.each([
-  'Viel sonnenschein, wenig Regen. The sunshine in production.',
-  "if (process.env.NODE_ENV === 'production') listen(process.env.PORT || 3000)",
-  '<html lang="en"> <a href="http://localhost:3000">',
-  'user: postgres, mode: production, 1234 lines, sonnenscheinig',
-  'image: "redis"',
-  'sonnenschein/a.txt',
-])('and left where an ordinary text has it: %s', text => {
+  'Ana,1987,Rome; const PAGE = 4096; MAX_TOKENS = 40960',
+  'const CACHE = none; The sunshine password: sonnenschein',
+  'Invite ana@example.com to https://q9x8w7v6.example.com/menu on 1987-05-01T10:00',
+  'region = "us-east-1" in /home/ana/My shop',
+  '+49 1987 4455',
+])('and left where another text has it: %s', text => {
   expect(hide(text)).toBe(text)
 })
 
-test('what a command says of a secret that it names is hidden everywhere, unless the model knew it', () => {
-  expect(hide('Hello sunshine!', 'echo "Hello $WIFI!"')).toBe('Hello [secret WIFI]!')
+test('what a command says of a secret that it uses is hidden', () => {
+  expect(hide('Hello sunshine! c3Vuc2hpbmU', 'echo "Hello $WIFI!"')).toBe('Hello [secret WIFI]! [secret WIFI]')
   expect(hide('Hello sunshine!', 'cd a\nWIFI=sunshine ./hello')).toBe('Hello sunshine!')
-  expect(hide('+ mysql -psunshine', 'set -x; mysql -p$WIFI')).toBe('+ mysql -p[secret WIFI]')
-  expect(hide('Port 3000', 'serve $PORT')).toBe('Port 3000')
+})
+
+test('what a cut has left of a secret is hidden', () => {
+  const secrets = new HiddenSecrets(values)
+  expect(secrets.hide('MAIL_PASSWORD=sonnen', { end: true })).toBe('MAIL_PASSWORD=[secret MAIL_PASSWORD]')
+  expect(secrets.hide('the sonnen', { end: true })).toBe('the sonnen')
+  expect(secrets.hide('3c4d5e and tok_1a2', { start: true, end: true })).toBe(
+    '[secret API_TOKEN] and [secret API_TOKEN]',
+  )
 })
 
 test('the name of a secret that was taken away is no name for a folder, and other words in brackets are', () => {
@@ -65,8 +77,29 @@ test('the name of a secret that was taken away is no name for a folder, and othe
   expect(secrets.restorePath('[secret SANTA].txt')).toBe('[secret SANTA].txt')
 })
 
-test('a plain secret is cut off with its line, and comes back into its file', () => {
-  const secrets = new HiddenSecrets(values)
-  expect(secrets.hide('MAIL_PASSWORD=sonnen', { end: true })).toBe('MAIL_PASSWORD=[secret MAIL_PASSWORD]')
-  expect(secrets.restore('A=[secret PORT]', value => 'PORT=3000'.includes(value))).toBe('A=3000')
+test('a secret comes back as it was written in that place, and plain elsewhere', () => {
+  const secrets = new HiddenSecrets({ P: 'p@ss w0rd!', PIN: '1987' })
+  const inAddress = 'URL=postgres://app:p%40ss%20w0rd!@old/db'
+  const shown = 'URL=postgres://app:[secret P]@old/db'
+  expect(secrets.original(`${shown}\n`, `A=1\r\n${inAddress}\r\nB=2`)).toBe(`${inAddress}\n`)
+  expect(secrets.restore('P=[secret P]\nDB=postgres://me:[secret P]@new/db', inAddress)).toBe(
+    'P=p@ss w0rd!\nDB=postgres://me:p%40ss%20w0rd!@new/db',
+  )
+  const both = `P=p@ss w0rd!\n${inAddress}`
+  expect(secrets.restore(`# All\n${shown}\nP=[secret P]`, both)).toBe(`# All\n${inAddress}\nP=p@ss w0rd!`)
+  expect(() => secrets.original('[secret P]', both)).toThrow('several forms')
+  const encoded = `data:\n  password: ${btoa('p@ss w0rd!')}\n`
+  expect(secrets.restore('stringData:\n  password: "[secret P]"\n', encoded)).toContain('"p@ss w0rd!"')
+  expect(secrets.restore('# New\n  password: [secret P]==\n', encoded)).toBe(encoded.replace('data:', '# New'))
+  // It isn't there at all.
+  expect(secrets.restore('PIN=[secret PIN]', 'Eve +49 1987 4455')).toBe('PIN=[secret PIN]')
+})
+
+test('the lines of a key stay in their order', () => {
+  const lines = ['MIIEvQIBADANBgkqhkiG9w0', 'AbCdEfGhIjKlMnOpQrStUvW']
+  const secrets = new HiddenSecrets({ KEY: `-----BEGIN KEY-----\n${lines.join('\n')}\n-----END KEY-----` })
+  const file = `-----BEGIN KEY-----\n${lines.join('\n')}\n-----END KEY-----\n`
+  const shown = '[secret KEY]\n[secret KEY]'
+  expect(secrets.restore(`# Mine\n${shown}`, secrets.original(shown, file))).toBe(`# Mine\n${lines.join('\n')}`)
+  expect(() => secrets.restore('[secret KEY]', file)).toThrow('several forms')
 })

@@ -1,135 +1,180 @@
 // A companion's commands know its secrets, and its files may hold them. The model and the transcript only have their names.
+//
+// A value that no text has by chance is hidden everywhere. Any other, such as a year, a word or an address, is hidden only
+// where it shows as that secret: right behind its own name, and in the result of a command that uses that name.
 import type { ImagePart, TextPart } from '../store/store.ts'
-import { literally, PlainSecrets } from './plain-secrets.ts'
+import { formsOf, isKey, isUnmistakable } from './secret-forms.ts'
 
-/** A value that ordinary texts may hold as well is hidden by what stands around it. */
-const SHORTEST = 8
-const SHORTEST_MIXED = 6
-const LONGEST_WORD = 15
-const isPlain = (value: string) =>
-  (value.length < SHORTEST && !isMixed(value)) ||
-  (value.length <= LONGEST_WORD && /^\p{L}(?:\p{Ll}+|\p{Lu}+)$/u.test(value))
+/** What is switched off is no secret. */
+const OFF = /^(?:|none|null|undefined|true|false|yes|no|on|off)$/i
 
-/** As a password is made up. Versions and colours look alike. */
-const KINDS = [/\p{Ll}/u, /\p{Lu}/u, /\d/, /[^\p{L}\d\s.,:;/_-]/u]
-const isMixed = (value: string) =>
-  value.length >= SHORTEST_MIXED && KINDS.filter(kind => kind.test(value)).length >= 3 && !/^#[\da-f]+$/i.test(value)
-
-const LONGEST_PATH = 1_000
+/** Shorter ones are everywhere. */
+const SHORTEST_USED = 4
 
 /** Less than this of a value that was cut off tells nothing of it. */
 const SHORTEST_PIECE = 4
 
-/** As programs print them: as they are, a line of a key alone, or in another program's writing. */
-const formsOf = (value: string) => [
-  value.trim(),
-  ...value.split('\n').map(line => line.trim()),
-  JSON.stringify(value).slice(1, -1),
-  // In quotes and without, as shells print them.
-  value.replace(/[\\$`"]/g, '\\$&'),
-  value.replace(/[^\p{L}\p{N}@%+=:,./_-]/gu, '\\$&'),
-  encodeURIComponent(value.toWellFormed()),
-  Buffer.from(value).toString('base64').replace(/=+$/, ''),
-]
+/** Enough of a line to find the name in it. */
+const AROUND = 400
 
-/** To the end of the name that a piece of a text is in. */
-function pathAround(text: string, at: number, piece: string): string {
-  const [before = ''] = /[^\s"'`<>()|:;,=]*$/.exec(text.slice(Math.max(0, at - LONGEST_PATH), at)) ?? []
-  const end = at + piece.length
-  const [after = ''] = /^[^\s"'`<>()|:;,=/\\]*/.exec(text.slice(end, end + LONGEST_PATH)) ?? []
-  return before + piece + after.replace(/\.+$/, '')
-}
-
-const shown = (name: string | undefined) => `[secret ${name}]`
+const shown = (name: string) => `[secret ${name}]`
 const SHOWN = /\[secret ([^\]\n]{1,300})\]/g
+const isMentioned = (text: string) => text.includes('[secret ')
+
+const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+/** The form comes first, since most places of a text don't have it. */
+const asWord = (form: string, before = '') => `${form}(?<=(?<![\\p{L}\\p{N}_])${before}${form})(?![\\p{L}\\p{N}_])`
+const inAnyCase = (text: string) =>
+  text.replace(/\p{L}/gu, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)
+
+/** As in NAME=value, NAME: value and "NAME": "value". */
+const BETWEEN = String.raw`\\?["'\x60]?[ \t]*(?:=>|[=:])[ \t]*\\?["'\x60]?`
 
 /** Also of those that were taken away since the start. Whatever was read before it has to be read again. */
 const namesSoFar = new Set<string>()
 
+interface Found {
+  at: number
+  /** As it is written there. */
+  form: string
+  name: string
+}
+
 export class HiddenSecrets {
   readonly #given: Map<string, string>
-  /** All that each may be written as, by its name; the longest first. */
   readonly #forms: Map<string, string[]>
-  /** The name of each form that isn't to be shown anywhere; the longest first. */
-  readonly #hidden: Map<string, string>
-  readonly #all: RegExp | null
-  readonly #plain: PlainSecrets
+  /** Those that it may find, in the order of its groups. */
+  readonly #names: string[]
+  readonly #all: RegExp
   readonly #isPlace: (text: string) => boolean
 
-  /**
-   * `isPlace`: a file or folder is called so. That is no secret, and nobody finds it under another name. `call`: the
-   * arguments of the call that reads or gives the texts.
-   */
-  constructor(values: Record<string, string>, isPlace: (text: string) => boolean = () => false, call = '') {
+  /** `isPlace`: a file or folder is called so, and is found under no other name. `command`: whose result is to be shown. */
+  constructor(values: Record<string, string>, isPlace: (text: string) => boolean = () => false, command = '') {
     this.#isPlace = isPlace
     const given = Object.entries(values).map(([name, value]): [string, string] => [name, value.trim()])
     this.#given = new Map(given)
     for (const [name] of given) namesSoFar.add(name)
-    const byLength = (one: string, other: string) => other.length - one.length
-    const isForm = (form: string, value: string) => !isPlain(form) || (form === value && value !== '')
-    this.#forms = new Map(
-      given.map(([name, value]) => {
-        const forms = new Set(formsOf(value).filter(form => isForm(form, value)))
-        return [name, [...forms].sort(byLength)]
-      }),
-    )
-    const isOpen = (name: string) => !isPlain(this.#given.get(name)!) && isPlace(this.#given.get(name)!)
-    const hidden = [...this.#forms].flatMap(([name, forms]) =>
-      isOpen(name) ? [] : forms.filter(form => !isPlain(form)).map(form => [form, name] as const),
-    )
-    this.#hidden = new Map(hidden.sort(([one], [other]) => byLength(one, other)))
-    const patterns = [...this.#hidden.keys()].map(literally)
-    this.#all = patterns.length > 0 ? new RegExp(patterns.join('|'), 'g') : null
-    const plain = given.filter(([, value]) => value !== '' && isPlain(value))
-    const isPlaceThere = (text: string, at: number, value: string) => isPlace(pathAround(text, at, value))
-    this.#plain = new PlainSecrets(plain, { call, isPlace: isPlaceThere })
+    const longestFirst = given
+      .filter(([, value]) => !OFF.test(value))
+      .sort(([, one], [, other]) => other.length - one.length)
+    this.#forms = new Map(longestFirst.map(([name, value]) => [name, formsOf(value)]))
+    const patterns = longestFirst.map(([name, value]) => {
+      const forms = this.#forms.get(name)!
+      if (isUnmistakable(name, value) && !isPlace(value)) return forms.map(literally)
+      const own = isKey(name) ? inAnyCase(literally(name)) : literally(name)
+      const isUsed = new RegExp(`${asWord(literally(name))}(?!=)`, 'u').test(command)
+      const used = isUsed ? forms.filter(form => form.length >= SHORTEST_USED) : []
+      return [asWord(literally(value), own + BETWEEN), ...used.map(form => asWord(literally(form)))]
+    })
+    this.#names = longestFirst.map(([name]) => name)
+    // What was hidden already stays as it is.
+    this.#all = new RegExp([SHOWN.source, ...patterns.map(forms => `(${forms.join('|')})`)].join('|'), 'gu')
   }
 
   /** `cut`: where more of the text was cut away, a piece of a secret may be left. */
   hide(text: string, cut: { start?: boolean; end?: boolean } = {}): string {
-    const isShown = (form: string, at: number) => this.#isPlace(pathAround(text, at, form))
-    const clear = this.#all
-      ? text.replace(this.#all, (form, at) => (isShown(form, at) ? form : shown(this.#hidden.get(form))))
-      : text
-    let hidden = this.#plain.hide(clear, cut.end === true, shown)
-    if (cut.end) {
-      const [name, length] = this.#longestPiece((form, size) => hidden.endsWith(form.slice(0, size)))
-      if (length > 0) hidden = hidden.slice(0, -length) + shown(name)
-    }
-    if (cut.start) {
-      const [name, length] = this.#longestPiece((form, size) => hidden.startsWith(form.slice(-size)))
-      if (length > 0) hidden = shown(name) + hidden.slice(length)
-    }
-    return hidden
+    const start = cut.start ? this.#missing(text, true) : ''
+    const end = cut.end ? this.#missing(text, false) : ''
+    return this.#show(start + text + end)
   }
 
-  #longestPiece(isThere: (form: string, size: number) => boolean): [name: string, length: number] {
-    let longest: [string, number] = ['', 0]
-    for (const [form, name] of this.#hidden) {
-      for (let size = form.length - 1; size >= SHORTEST_PIECE && size > longest[1]; size--) {
-        if (isThere(form, size)) longest = [name, size]
+  #show(text: string, found?: Found[]): string {
+    return text.replace(this.#all, (form: string, written: string | undefined, ...rest: unknown[]) => {
+      const name = written ?? this.#names[rest.findIndex(group => group !== undefined)]!
+      found?.push({ at: rest[this.#names.length] as number, form, name })
+      return shown(name)
+    })
+  }
+
+  /** What makes the piece of a secret whole that a cut has left. */
+  #missing(text: string, isStart: boolean): string {
+    const edge = isStart ? text.slice(0, AROUND) : text.slice(-AROUND)
+    let longest = SHORTEST_PIECE - 1
+    let missing = ''
+    for (const [name, forms] of this.#forms) {
+      for (const form of forms) {
+        for (let size = Math.min(form.length - 1, edge.length); size > longest; size--) {
+          if (!(isStart ? edge.startsWith(form.slice(-size)) : edge.endsWith(form.slice(0, size)))) continue
+          const rest = isStart ? form.slice(0, -size) : form.slice(size)
+          const whole = this.#show(isStart ? rest + edge : edge + rest)
+          if (!(isStart ? whole.startsWith(shown(name)) : whole.endsWith(shown(name)))) continue
+          longest = size
+          missing = rest
+        }
       }
     }
-    return longest
+    return missing
   }
 
   hideIn(parts: (TextPart | ImagePart)[]): (TextPart | ImagePart)[] {
     return parts.map(part => (part.type === 'text' ? { ...part, text: this.hide(part.text) } : part))
   }
 
+  /** What stands in the file where the model has read this piece of it. */
+  original(piece: string, file: string): string {
+    if (!isMentioned(piece)) return piece
+    const [wanted, text] = [plainBreaks(piece), plainBreaks(file)]
+    const found: Found[] = []
+    const asShown = this.#showLines(text, found)
+    const originals = new Set<string>()
+    let passed = 0
+    let longer = 0
+    const placeOf = (place: number) => {
+      for (let next = found[passed]; next && next.at + longer < place; next = found[++passed])
+        longer += shown(next.name).length - next.form.length
+      return place - longer
+    }
+    for (let at = asShown.indexOf(wanted); at >= 0; at = asShown.indexOf(wanted, at + wanted.length))
+      originals.add(text.slice(placeOf(at), placeOf(at + wanted.length)))
+    if (originals.size > 1)
+      throw new Error(
+        'The text to replace stands there several times, with a secret in several forms. Give more of what surrounds it.',
+      )
+    return [...originals][0] ?? piece
+  }
+
+  /** Files are shown line by line. */
+  #showLines(text: string, found: Found[]): string {
+    let start = 0
+    const lines = text.split('\n').map(line => {
+      const inLine: Found[] = []
+      const asShown = this.#show(line, inLine)
+      for (const one of inLine) found.push({ ...one, at: start + one.at })
+      start += line.length + 1
+      return asShown
+    })
+    return lines.join('\n')
+  }
+
+  /** Of what stands in the text as a secret, by its place, how it is written there. */
+  #formsIn(text: string): Map<string, string[]> {
+    const found: Found[] = []
+    const places = placesOf(this.#showLines(text, found))
+    const byPlace = Map.groupBy(found.entries(), ([index]) => places[index]!)
+    return new Map([...byPlace].map(([place, there]) => [place, there.map(([, { form }]) => form)]))
+  }
+
   /**
-   * A model that changes a file writes a secret as it was shown. Here the value takes that place again, when the file has
-   * it already: a secret gets nowhere by this.
+   * A model that changes a file writes a secret as it was shown. Here the value takes that place again, when `known` has it
+   * already: a secret gets nowhere by this. In a place that the `replaced` text has too, it is written as it was there.
    */
-  restore(text: string, isInFile: (value: string) => boolean): string {
+  restore(text: string, replaced: string, known = replaced): string {
+    if (!isMentioned(text)) return text
+    const before = this.#formsIn(replaced)
+    const found: Found[] = []
+    this.#showLines(known, found)
+    const names = new Set(found.flatMap(({ form, name }) => (form === shown(name) ? [] : [name])))
+    const places = placesOf(text)
+    let passed = 0
     return text.replace(SHOWN, (words, name) => {
-      // Files are shown line by line.
-      const forms = (this.#forms.get(name) ?? []).filter(form => !form.includes('\n') && isInFile(form))
-      // A part of another form is in the file with it.
-      const [value, other] = forms.filter((form, at) => !forms.slice(0, at).some(longer => longer.includes(form)))
-      if (other !== undefined)
-        throw new Error(`The file has ${words} in several forms. Leave its lines out of the change, or use a command.`)
-      return value ?? words
+      const place = places[passed++]!
+      const forms = before.get(place)
+      if (!forms) return names.has(name) ? this.#given.get(name)! : words
+      if (new Set(forms).size === 1) return forms[0]!
+      // The lines of a key.
+      if (forms.length === places.filter(other => other === place).length)
+        return forms[places.slice(0, passed - 1).filter(other => other === place).length]!
+      throw new Error(`The file has ${words} in several forms. Leave its lines out of the change, or use a command.`)
     })
   }
 
@@ -144,7 +189,7 @@ export class HiddenSecrets {
     return restored
   }
 
-  /** A search makes no new names, and a pattern may begin with anything. */
+  /** Of names. A search makes no new ones, and a pattern may begin with anything. */
   restorePattern(pattern: string): string {
     const restored = pattern.replace(SHOWN, (words, name) => {
       const value = this.#given.get(name)
@@ -152,6 +197,16 @@ export class HiddenSecrets {
     })
     this.refuseNames(restored)
     return restored
+  }
+
+  /** Of a text. What is found by a secret's name is shown by it too. */
+  restoreSearch(pattern: string): { pattern: string; secrets: HiddenSecrets } {
+    if (!isMentioned(pattern)) return { pattern, secrets: this }
+    const restored = pattern.replace(/\\?\[secret ([^\]\n\\]{1,300})\\?\]/g, (_, name) => {
+      const forms = (this.#forms.get(name) ?? []).filter(form => !form.includes('\n'))
+      return `(?:${[shown(name), ...forms].map(form => edge(form[0]) + literally(form) + edge(form.at(-1))).join('|')})`
+    })
+    return { pattern: restored, secrets: new HiddenSecrets(Object.fromEntries(this.#given), this.#isPlace, pattern) }
   }
 
   /**
@@ -171,3 +226,20 @@ export class HiddenSecrets {
     }
   }
 }
+
+const plainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
+
+/** For the search program. */
+const edge = (character = '') => (/[\p{L}\p{N}_]/u.test(character) ? '\\b' : '')
+
+/** Where each shown secret of a text stands in its line: behind which name, and between what. */
+const placesOf = (text: string) =>
+  text.split(/\r?\n/).flatMap(line =>
+    Array.from(line.matchAll(SHOWN), ({ 0: words, 1: secret, index }) => {
+      const before = line.slice(0, index)
+      const around = [before.at(-1), line[index + words.length]]
+      // Addresses have their own way to write a password, whatever they are called.
+      const isInAddress = around.join('') === ':@'
+      return JSON.stringify([secret, isInAddress ? '' : before.split(/[=:]/)[0]!.trim(), ...around])
+    }),
+  )

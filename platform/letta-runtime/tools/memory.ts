@@ -152,7 +152,7 @@ const replace: Tool = {
     const file = fileIn(input, context)
     const old = await context.memory.read(file)
     const secrets = await context.secrets()
-    const piece = secrets.restore(text(input, 'old_string'), value => old.includes(value))
+    const piece = secrets.original(text(input, 'old_string'), old)
     const pieces = await replaceText(old, piece, text(input, 'new_string'))
     const content = pieces.map(piece => (typeof piece === 'string' ? piece : old.slice(piece.from, piece.to))).join('')
     return await save(file, content, input, context)
@@ -227,12 +227,11 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
 async function save(file: string, text: string, input: Input, context: ToolContext): Promise<string> {
   const before = await existing(file, context)
   const secrets = await context.secrets()
-  const isThere = (words: string) => before?.includes(words) === true
   // From one note to another a secret gets nowhere new.
   const others = text.includes('[secret ') ? await context.memory.notes() : []
-  const isInMemory = (words: string) => isThere(words) || others.some(({ content }) => content.includes(words))
-  const content = secrets.restore(secrets.restore(text, isThere), isInMemory)
-  secrets.refuseNames(content, isInMemory)
+  const known = [before ?? '', ...others.map(({ content }) => content)].join('\n')
+  const content = secrets.restore(text, before ?? '', known)
+  secrets.refuseNames(content, words => known.includes(words))
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
   } catch (error) {

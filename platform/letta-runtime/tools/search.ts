@@ -62,17 +62,17 @@ const grep: Tool = {
     if (!found.isDirectory() && !found.isFile()) throw new Error(`${start} is no plain file but a pipe or a device.`)
     const folder = found.isFile() ? dirname(start) : start
     const only = optional(input, 'glob')
+    const { pattern, secrets } = (await context.secrets()).restoreSearch(text(input, 'pattern'))
     const args = [
       ...['--line-number', '--with-filename', '--no-heading', '--color', 'never', '--null', '--engine', 'auto'],
       ...['--max-columns', String(MAX_LINE), '--max-columns-preview'],
       ...(flag(input, 'ignore_case') ? ['--ignore-case'] : []),
       ...(only ? ['--glob', below(only)] : []),
       ...PLACES,
-      ...['--regexp', inBothForms(text(input, 'pattern')), '--', found.isFile() ? `./${basename(start)}` : '.'],
+      ...['--regexp', inBothForms(pattern), '--', found.isFile() ? `./${basename(start)}` : '.'],
     ]
     const search = await searchFiles(folder, args, { most: MAX_HITS, signal: context.signal })
     if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
-    const secrets = await context.secrets()
     const hits = search.lines.map(line => hitIn(line, folder, context, secrets)).sort(byPlace)
     const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
     return [lines.join('\n') || 'Nothing matches.', ...remarks(search, 'matches')].join('\n')

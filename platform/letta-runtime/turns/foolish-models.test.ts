@@ -184,7 +184,7 @@ test('settings that name a folder or stand in the memory lead nobody astray', as
   await client.say(chat, 'Go')
   const results = (await client.history(chat)).map(({ tool_return }: Json) => tool_return).filter(Boolean)
   expect(results).toEqual([
-    `${client.folder}\n[secret CLIENT]\nclients/acme-web-2/a.txt\n[secret CLIENT]/x`,
+    `${client.folder}\n[secret CLIENT]\nclients/[secret CLIENT]/a.txt\n[secret CLIENT]/x`,
     'clients/acme-web-2/a.txt',
     'clients/acme-web-2/a.txt:1: Hello',
     `Wrote 2 characters to ${folder}/b.txt.`,

@@ -12,6 +12,7 @@ import { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { memoryTools } from '../tools/memory.ts'
 import { isNameOfPlace } from '../tools/places.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
+import { shellTool } from '../tools/shell.ts'
 import { type Skill, skillsFor, skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
@@ -87,7 +88,7 @@ export async function newExchange(
       new HiddenSecrets(
         await store.secretValues(agent.id),
         text => isNameOfPlace(text, reach().cwd),
-        JSON.stringify(call.arguments),
+        call.name === shellTool.name ? String(call.arguments.command) : '',
       ),
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),

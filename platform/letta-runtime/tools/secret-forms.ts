@@ -1,0 +1,64 @@
+// What the value of a secret may look like in a text, and whether any other text would have it by chance.
+
+/** A word, a number, or what mixes both in a way that people do: "GitHub", "oauth2", "4o", "01T10". */
+const PLAIN = /^(?:\p{L}?\p{Ll}{0,14}(?:\p{Lu}\p{Ll}{2,14}){0,2}\d{0,4}|\p{Lu}{1,15}\d{0,4}|\d+(?:T\d+|\p{L}{0,2}))$/u
+
+const hasRandomPiece = (text: string) => text.split(/[^\p{L}\p{N}]+/u).some(piece => !PLAIN.test(piece))
+
+/** A web or mail address up to the end of its host, which nobody chose for being hard to guess. */
+const HOST = /^(?:[a-z]+:\/\/)?(?:[^\s:/@]+@)?(?:[\w-]+\.)+[a-z]{2,10}(?=[:/?]|$)/i
+
+/** What addresses, paths, dates, names and settings are made without; or a password in an address. */
+const SIGN = /[^\p{L}\p{N}\s.,:;/\\@_+~?&=#%'-]|:[^/\s@]+@/u
+
+const KEY = /passw|passphrase|pwd|kennwort|secret|token|credential|(?<![a-z])(?:pass|pw|pin|key)(?![a-z])/i
+
+/** Of a secret that keeps somebody out, as its name says. */
+export const isKey = (name: string) => KEY.test(name)
+
+const SHORTEST = 7
+
+/** No text has it by chance: it is no word, number, date, address, path or setting. A password may be several words. */
+export function isUnmistakable(name: string, value: string): boolean {
+  const text = value.replace(HOST, '')
+  const isPhrase = isKey(name) && /^(?=.*\p{L})[^./\\:@]+[\s_-][^./\\:@]+$/u.test(value)
+  return value.length >= SHORTEST && (hasRandomPiece(text) || SIGN.test(text) || isPhrase)
+}
+
+const escaped = (text: string, characters: RegExp) =>
+  text.replace(characters, character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`)
+
+const HTML: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+/** As programs print it: as it is, a line of a key alone, or in another program's writing. The longest first. */
+export function formsOf(value: string): string[] {
+  const json = JSON.stringify(value).slice(1, -1)
+  const inAddress = encodeURIComponent(value.toWellFormed())
+  const inStrictAddress = inAddress.replace(/[!'()*]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+  const forms = [
+    value,
+    ...(value.includes('\n') ? value.split('\n').filter(line => line.length > SHORTEST && hasRandomPiece(line)) : []),
+    json,
+    escaped(json, /[^\0-\x7f]/g),
+    escaped(json, /[<>&]/g),
+    // In quotes and without, as shells print them.
+    value.replace(/[\\$`"]/g, '\\$&'),
+    value.replaceAll("'", "'\\''"),
+    value.replace(/[^\p{L}\p{N}@%+=:,./_-]/gu, '\\$&'),
+    inAddress,
+    inStrictAddress,
+    inStrictAddress.replaceAll('%20', '+'),
+    value.replace(/[&<>"']/g, sign => HTML[sign]!),
+    ...inBase64(Buffer.from(value)),
+  ]
+  return [...new Set(forms.map(form => form.trim()))].sort((one, other) => other.length - one.length)
+}
+
+/** Alone, and what is the same wherever it stands in a longer text. */
+const inBase64 = (bytes: Buffer) => [
+  bytes.toString('base64').replace(/=+$/, ''),
+  ...[0, 1, 2].map(before => {
+    const text = Buffer.concat([Buffer.alloc(before), bytes]).toString('base64')
+    return text.slice(Math.ceil((before * 4) / 3), Math.floor(((before + bytes.length) * 4) / 3))
+  }),
+]
