@@ -81,8 +81,8 @@ export class Chats {
 
   private async reflect(loop: ChatLoop, { input }: Turn, isWhole: boolean): Promise<void> {
     const { message, guest } = input
-    // What strangers say is no matter for the memory.
-    if (guest?.known === false) return this.runtime.reflections.leaveOut(loop.scope)
+    // What strangers say is no matter for the memory, and is left out of what is read around it.
+    if (guest?.known === false) return
     const { wasSummarised } = loop
     loop.wasSummarised = false
     // The panel says so too.

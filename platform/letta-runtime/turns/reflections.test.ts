@@ -184,7 +184,7 @@ test('a companion has one reflection at a time, and the next reads what was said
   expect(Math.max(...atOnce)).toBe(1)
 })
 
-test('a reflection reads what was summarised and what was stopped, and what guests say apart', async () => {
+test('a reflection reads what was summarised and what was stopped, and what others say apart', async () => {
   const { read, answer } = readings()
   const { client, chat } = await companion(request => {
     if (isReflection(request)) return answer(request)
@@ -205,11 +205,16 @@ test('a reflection reads what was summarised and what was stopped, and what gues
   await client.frame(({ delta }) => JSON.stringify(delta ?? '').includes('fact-4'))
   await client.request('abort', { runtime: chat })
   await stopped
-  const content = '<channel-notification chat_id="7" sender_known="yes">\nfact-5\n</channel-notification>'
-  const guest = { mode: 'standard', known: true, origin: { channel: 'telegram', accountId: 'bot', chatId: '7' } }
-  const payload = { kind: 'message', content, otid: 'from-telegram', guest }
-  await client.request('input', { runtime: chat, payload })
-  await client.frame(({ type, otids }) => type === 'turn_finished' && (otids as string[]).includes(payload.otid))
+  for (const [known, fact] of [
+    [true, 'fact-5'],
+    [false, 'fact-8'],
+  ]) {
+    const tag = `<channel-notification chat_id="7" sender_known="${known ? 'yes' : 'no'}">`
+    const guest = { mode: 'standard', known, origin: { channel: 'telegram', accountId: 'bot', chatId: '7' } }
+    const payload = { kind: 'message', content: `${tag}\n${fact}\n</channel-notification>`, otid: fact, guest }
+    await client.request('input', { runtime: chat, payload })
+    await client.frame(({ type, otids }) => type === 'turn_finished' && (otids as string[]).includes(`${fact}`))
+  }
   await compact('fact-6')
   await client.say(chat, 'fact-7')
   await expect.poll(() => [...read]).toEqual(['fact-1 fact-2 fact-3', 'fact-4 fact-6 fact-7'])

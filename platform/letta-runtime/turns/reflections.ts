@@ -70,15 +70,6 @@ export class Reflections {
     return place.run(reflect, signal)
   }
 
-  /** A stranger spoke there: what was said until then is no matter for the memory. */
-  leaveOut({ agent_id, conversation_id }: Scope): void {
-    const keys = [false, true].map(isGuest => keyOf(agent_id, isGuest))
-    for (const key of keys) delete this.later.get(key)?.[conversation_id]
-    this.progress.change(all => {
-      for (const key of keys) delete all[key]?.unread[conversation_id]
-    })
-  }
-
   /** What guests have said is counted apart, since it is read with their rights. */
   count({ agent_id, conversation_id }: Scope, { id, isGuest, isWhole, wasSummarised }: Reply): void {
     if (this.of(agent_id).trigger === 'off') return
