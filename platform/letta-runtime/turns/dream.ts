@@ -20,7 +20,7 @@ import { sendHelper } from './subagents.ts'
 
 /** Of what is read at once, in characters. */
 const MAX_TEXT = 60_000
-/** Each costs a long question; what is left waits for the next reflection. */
+/** Each costs a long question; what is left waits for the next reply. */
 const MOST_PIECES = 4
 
 interface Dream {
@@ -42,7 +42,7 @@ interface Reading {
   chats: Record<string, Mark | null>
   /** Whether to read what guests began, or the rest; undefined: all. */
   isGuest: boolean | undefined
-  /** What the longest line may have, in characters. */
+  /** What the longest line may have, in tokens. */
   longest: number
 }
 

@@ -102,7 +102,7 @@ test('a model without tools can’t reflect and says so, and what was said waits
   expect(reflection!.text).toContain('Person: I like tulips.')
 })
 
-test('a reflection reads all that was said, in pieces, and leaves what is too much to the next', async () => {
+test('a reflection reads all that was said, in pieces, and goes on after the next reply when it is too much', async () => {
   const read: string[][] = []
   const { client, chat } = await companion(request => {
     if (isReflection(request)) read.push(textOf(request).match(/fact-\d+/g) ?? [])
@@ -114,8 +114,8 @@ test('a reflection reads all that was said, in pieces, and leaves what is too mu
   for (let turn = 1; turn <= 6; turn++) await client.say(chat, `fact-${turn} ${'and so on '.repeat(4_500)}`)
   await expect.poll(() => read.length).toBe(4)
   await client.frame(idle, client.frames.length - 1)
-  for (let turn = 7; turn <= 12; turn++) await client.say(chat, `fact-${turn}`)
-  await expect.poll(() => read.flat()).toEqual(Array.from({ length: 12 }, (_, index) => `fact-${index + 1}`))
+  await client.say(chat, 'fact-7')
+  await expect.poll(() => read.flat()).toEqual(Array.from({ length: 7 }, (_, index) => `fact-${index + 1}`))
   expect(read).toHaveLength(6)
 })
 

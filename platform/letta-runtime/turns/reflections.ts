@@ -26,6 +26,8 @@ export type Marks = Record<string, Mark>
 interface Progress {
   steps: number
   wasSummarised?: boolean
+  /** The last reflection had too much to read. */
+  isBehind?: boolean
   unread: Marks
 }
 
@@ -87,8 +89,9 @@ export class Reflections {
 
   isDue(agentId: string, isGuest: boolean): boolean {
     const { trigger, step_count } = this.of(agentId)
-    const { steps, wasSummarised } = this.progress.read()[keyOf(agentId, isGuest)] ?? { steps: 0 }
-    return trigger === 'step-count' ? steps >= step_count : trigger === 'compaction-event' && wasSummarised === true
+    const own = this.progress.read()[keyOf(agentId, isGuest)]
+    if (!own || trigger === 'off') return false
+    return own.isBehind === true || (trigger === 'step-count' ? own.steps >= step_count : own.wasSummarised === true)
   }
 
   /** From here on replies count for the next one. Gives what there is to read. */
@@ -106,7 +109,10 @@ export class Reflections {
   done(agentId: string, isGuest: boolean, conversationIds: string[], left: Marks): void {
     const key = keyOf(agentId, isGuest)
     this.progress.change(all => {
-      const unread = all[key]?.unread ?? {}
+      const own = all[key]
+      if (!own) return
+      const { unread } = own
+      own.isBehind = Object.keys(left).length > 0
       for (const id of conversationIds) {
         if (!unread[id]) continue
         const next = left[id] ?? this.later.get(key)?.[id]
