@@ -39,7 +39,8 @@ export interface QueuedMessage {
   agentId?: string
   text: string
   attachments: Attachment[]
-  cwd: string
+  /** Picked for it. Else it works in the folder that its chat has when it goes out, which may be at another place by then. */
+  cwd?: string
   model?: string
   reasoningEffort?: ReasoningEffort
   /** It may have arrived: it is never sent again, and holds its queue until the person dismisses it. */

@@ -64,12 +64,16 @@ export function composerMatches(state: AppState, snapshot: ComposerSnapshot): bo
   return (Object.keys(now) as (keyof ComposerSnapshot)[]).every(part => now[part] === snapshot[part])
 }
 
-/** The folder in which a composer's next message works; empty while a server of the person's own hasn't told its own. */
-export function selectCwd({ cwdOverrides, conversations, settings }: AppState, key: string): string {
+/** The folder of a chat, or of a companion's new one; empty while a server of the person's own hasn't told its own. */
+export function folderOf({ conversations, settings }: AppState, key: string): string {
   const known = conversations.find(({ id }) => id === key)?.cwd
   if (settings?.backend === 'remote') return known ?? ''
-  return cwdOverrides[key] ?? known ?? settings?.recentCwds[0] ?? settings?.defaultCwd ?? ''
+  return known ?? settings?.recentCwds[0] ?? settings?.defaultCwd ?? ''
 }
+
+/** The folder in which a composer's next message works. */
+export const selectCwd = (state: AppState, key: string): string =>
+  (state.settings?.backend !== 'remote' && state.cwdOverrides[key]) || folderOf(state, key)
 
 export const clearComposer = (state: AppState, key: string): Partial<AppState> => ({
   drafts: without(state.drafts, [key]),

@@ -64,7 +64,7 @@ export class UnsentWords {
     for (const [key, { rows, queue, queuePauseReason }] of Object.entries(state.chats)) {
       const doubted = rows
         .filter(isInDoubt)
-        .map(({ otid, message }) => ({ ...message, id: otid, cwd: '', deliveryUnconfirmed: true }))
+        .map(({ otid, message }) => ({ ...message, id: otid, deliveryUnconfirmed: true }))
       if (doubted.length + queue.length > 0) queues[key] = [...doubted, ...queue]
       if (queue.length > 0 && queuePauseReason) pauses[key] = queuePauseReason
     }

@@ -5,6 +5,7 @@ import type { ConversationSummary, NotSubmittedReply } from '../../../bridge/rec
 import type { PendingDelivery } from '../../../bridge/records/execution.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
 import type { SendMessageInput } from '../../../bridge/requests/chat.ts'
+import { folderOf, newChatKey } from '../composer/composer.ts'
 import { optimisticUserRow } from '../rows/row-merging.ts'
 import type { ShownUserRow } from '../rows/rows.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
@@ -30,7 +31,7 @@ export function sendInput(state: AppState, { agentId, conversationId }: Address,
     conversationId,
     text,
     otid,
-    cwd: follows ? '' : cwd,
+    cwd: follows ? '' : (cwd ?? folderOf(state, conversationId ?? newChatKey(agentId))),
     ...(newModel && { model }),
     ...(newEffort && { reasoningEffort }),
     ...(attachments.length > 0 && { attachments }),

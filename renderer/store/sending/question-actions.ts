@@ -1,5 +1,4 @@
 import type { QuestionActions } from '../actions.ts'
-import { selectCwd } from '../composer/composer.ts'
 import type { StoreTools } from '../store-tools.ts'
 import { prepareAskUserQuestionNotif } from './question-answers.ts'
 import { isReady } from './queue-holds.ts'
@@ -13,7 +12,6 @@ export const questionActions = ({ get, set, chat, changeChat }: StoreTools): Que
       ...(agentId && { agentId }),
       text: prepareAskUserQuestionNotif(toolCallId, questions, answers),
       attachments: [],
-      cwd: selectCwd(get(), activeId),
     }
     get().dropStaleEmptyHold(activeId)
     // The companion waits for it, so it goes ahead of what is queued.

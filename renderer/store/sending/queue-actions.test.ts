@@ -340,6 +340,18 @@ test('a message that lacked a destination goes when nobody else has the chat any
   expect(chat()).toMatchObject({ queuePauseReason: null, queue: [] })
 })
 
+test('a queued message works in the folder that its chat has when it goes, unless one was picked for it', async () => {
+  const { get, store, write, finish, calls } = await chatting()
+  const atHome = (cwd: string | null) => store.setState({ conversations: [sampleChat('c1', { cwd })] })
+  atHome('/other/computer')
+  await write('one', 'two')
+  get().setCwd('/picked')
+  await write('three')
+  atHome('/home')
+  for (const _ of 'two') await finish()
+  expect(calls('sendMessage').map(([{ cwd }]) => cwd)).toEqual(['/other/computer', '/home', '/picked'])
+})
+
 test('a queue that waits only on where its chat runs is looked at five times, and again after the next message', async () => {
   const { write, clock, calls, execution, sent } = await chatting()
   await execution({ requiresDestination: true })

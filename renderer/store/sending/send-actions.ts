@@ -4,7 +4,7 @@ import { MAX_MESSAGE } from '../../../bridge/records/chat.ts'
 import { chatRequests } from '../../../bridge/requests/chat.ts'
 import type { SendActions } from '../actions.ts'
 import { MAX_ATTACHMENTS } from '../composer/attachment-files.ts'
-import { clearComposer, composerKey, composerMatches, selectCwd } from '../composer/composer.ts'
+import { clearComposer, composerKey, composerMatches } from '../composer/composer.ts'
 import { sessionModel } from '../model-choice.ts'
 import type { AppState, QueuedMessage } from '../state.ts'
 import type { StoreTools } from '../store-tools.ts'
@@ -42,13 +42,13 @@ export function sendActions({ get, set, changeChat }: StoreTools): SendActions {
   ) {
     const state = get()
     const key = composerKey(state)
-    const cwd = selectCwd(state, key)
+    const cwd = state.cwdOverrides[key]
     const message: QueuedMessage = {
       id,
       agentId,
       text,
       attachments,
-      cwd,
+      ...(cwd !== undefined && { cwd }),
       ...chosenModel(state, key),
     }
     if (text.length > MAX_MESSAGE) {
