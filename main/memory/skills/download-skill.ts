@@ -5,6 +5,7 @@ import { checkSkillFilePath, safeName } from './skill-names.ts'
 import { readFrontmatter } from './skill-text.ts'
 
 const MAX_FILES = 60
+const MARK = Buffer.from('\uFEFF')
 
 export interface DownloadedSkill {
   /** Safe as the name of a folder. */
@@ -12,6 +13,9 @@ export interface DownloadedSkill {
   /** In the repository's order, with safe paths from the skill's folder. */
   files: { path: string; bytes: Buffer }[]
 }
+
+/** The runtime finds the front matter at the very start only. */
+const withoutByteOrderMark = (bytes: Buffer) => (bytes.subarray(0, 3).equals(MARK) ? bytes.subarray(3) : bytes)
 
 /** The whole skill as it is in one commit, also when its branch moves on meanwhile. */
 export async function downloadSkill(github: GitHub, source: SkillSource): Promise<DownloadedSkill> {
@@ -29,7 +33,7 @@ export async function downloadSkill(github: GitHub, source: SkillSource): Promis
   }
 
   const download = (path: string) => github.download(pinned, `${folder}${path}`)
-  const instructions = await download('SKILL.md')
+  const instructions = withoutByteOrderMark(await download('SKILL.md'))
   const front = readFrontmatter(instructions.toString())
   const name = safeName(front.name ?? (posix.basename(source.path) || source.repo))
   if (!front.description) throw new Error("This skill's SKILL.md has no description, which the runtime requires.")

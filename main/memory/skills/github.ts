@@ -20,7 +20,7 @@ export interface TreeFile {
 
 /** The folder that a link from the browser's address bar shows. */
 export function parseGitHubUrl(link: string, site = buildValue('githubSiteUrl')): SkillSource {
-  const [, host, place = ''] = /^https:\/\/(?:www\.)?([^/]+)([^?#]*)/i.exec(link.trim()) ?? []
+  const [, host, place = ''] = /^(?:https:\/\/)?(?:www\.)?([^/]+)([^?#]*)/i.exec(link.trim()) ?? []
   const [, owner, repo, ref = 'main', path = ''] = FOLDER_LINK.exec(place) ?? []
   if (!owner || !repo || host?.toLowerCase() !== new URL(site).host) {
     throw new Error(`That doesn't look like a GitHub folder link (${site}/owner/repo/tree/main/path).`)

@@ -40,6 +40,7 @@ test.each([
   ['https://github.com/o/r/blob/main/skill.md', 'main', ''],
   ['https://github.com/o/r/blob/main/a/b/SKILL.md?plain=1#L3', 'main', 'a/b'],
   ['https://github.com/o/r/tree/main/my%20skill//', 'main', 'my skill'],
+  [' www.github.com/o/r', 'main', ''],
 ])('the link %s', (link, ref, path) => {
   expect(parseGitHubUrl(link)).toEqual({ owner: 'o', repo: 'r', ref, path })
 })

@@ -10,6 +10,7 @@ test.each([
   ],
   ['---\ndescription: >\n  One\n  line.\nname: "a \\"b\\""\n---', { name: 'a "b"', description: 'One line.' }],
   ["---\nname: 'it's'\ndescription: Use when: asked\n---", { name: "it's", description: 'Use when: asked' }],
+  ['\uFEFF---\nname: marked\n---', { name: 'marked' }],
   ['\n---\nname: late\n---', {}],
   ['---\nname: never closed', {}],
 ])('the front matter of %j', (text, fields) => {

@@ -44,7 +44,7 @@ async function withRuntime() {
 }
 
 test("a skill's texts go into the companion's memory, and leave it again", async () => {
-  const { agentId, skills, memory, memoryFolder, install, added } = await withRuntime()
+  const { agentId, played, skills, memory, memoryFolder, install, added } = await withRuntime()
   const url = 'https://github.com/o/r/blob/main/pdf/SKILL.md'
   expect(await skills.installSkill({ url, target: 'agent', agentId })).toEqual({ name: 'pdf-tools' })
   await memory.writeMemoryFile(agentId, 'skills/pdf-tools-2/notes.md', 'Of another skill')
@@ -63,6 +63,11 @@ test("a skill's texts go into the companion's memory, and leave it again", async
     description: 'All about PDF Tools!',
     needs: { programs: ['qpdf'] },
   })
+
+  played.push('o/r', { 'pdf/SKILL.md': `\uFEFF${skillText('PDF Tools!', 'Newer.')}` })
+  await install('agent')
+  expect((await kept()).sort()).toEqual(['skills/pdf-tools-2/notes.md', 'skills/pdf-tools/SKILL.md'])
+  expect((await added()).map(({ description }) => description)).toEqual(['All about PDF Tools!'])
 
   const paused = vi.spyOn(memory, 'listMemory').mockResolvedValue({ enabled: true, files: [], syncPaused: true })
   await expect(install('agent')).rejects.toThrow('Memory is read-only while sync is paused.')

@@ -1,7 +1,6 @@
 // A skill is a folder with a SKILL.md, kept in one companion's memory or on this computer for all.
 import { isUtf8 } from 'node:buffer'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
-import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import type { NewSkill, SkillSummary } from '../../../bridge/requests/skills.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { ControlConnection } from '../../runtime/control-connection.ts'
@@ -57,10 +56,7 @@ export class Skills {
   async removeSkill({ agentId, skill }: { agentId: string; skill: SkillSummary }): Promise<void> {
     if (skill.source === 'global') return this.#computer.remove(skill)
     if (skill.source !== 'agent') throw new Error("Built-in skills come with the runtime and can't be removed.")
-    const paths = (await this.#writableMemory(agentId))
-      .map(({ path }) => path)
-      .filter(path => path.startsWith(`skills/${skill.name}/`))
-    for (const path of paths.sort((a, b) => b.length - a.length)) await this.#memory.deleteMemoryFile(agentId, path)
+    await this.#deleteFromMemory(agentId, await this.#pathsInMemory(agentId, skill.name))
   }
 
   /** Memory holds text only. */
@@ -69,15 +65,23 @@ export class Skills {
     if (!texts.some(({ path }) => path === 'SKILL.md')) {
       throw new Error("This skill's SKILL.md isn't text, so nothing was installed.")
     }
-    await this.#writableMemory(agentId)
+    const former = new Set(await this.#pathsInMemory(agentId, name))
     for (const { path, bytes } of texts) {
-      await this.#memory.writeMemoryFile(agentId, `skills/${name}/${path}`, bytes.toString())
+      const place = `skills/${name}/${path}`
+      await this.#memory.writeMemoryFile(agentId, place, bytes.toString())
+      former.delete(place)
     }
+    await this.#deleteFromMemory(agentId, [...former])
   }
 
-  async #writableMemory(agentId: string): Promise<MemoryFile[]> {
+  /** The files of a skill that may be changed now. */
+  async #pathsInMemory(agentId: string, skill: string): Promise<string[]> {
     const { files, syncPaused } = await this.#memory.listMemory(agentId)
     if (syncPaused) throw new Error('Memory is read-only while sync is paused.')
-    return files
+    return files.map(({ path }) => path).filter(path => path.startsWith(`skills/${skill}/`))
+  }
+
+  async #deleteFromMemory(agentId: string, paths: string[]): Promise<void> {
+    for (const path of paths.sort((a, b) => b.length - a.length)) await this.#memory.deleteMemoryFile(agentId, path)
   }
 }
