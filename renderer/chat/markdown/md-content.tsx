@@ -2,8 +2,18 @@
 // reading it fetches nothing but pictures from known places.
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
 import './markdown.css'
-import { type ComponentProps, type MouseEvent, memo, type RefObject, useDeferredValue, useMemo, useRef } from 'react'
+import {
+  type ComponentProps,
+  type MouseEvent,
+  memo,
+  type RefObject,
+  useContext,
+  useDeferredValue,
+  useMemo,
+  useRef,
+} from 'react'
 import Markdown, { type Components } from 'react-markdown'
+import { isRelativePath } from '../../../bridge/relative-path.ts'
 import { selectCwd } from '../../store/composer/composer.ts'
 import { requestFailure } from '../../store/request-failure.ts'
 import { useBridge, useStoreApi } from '../../store/use-app-store.tsx'
@@ -13,6 +23,7 @@ import { beforeTooMany, isTooDense } from './dense-text.ts'
 import { linkKind, markdownUrl } from './markdown-address.ts'
 import { remarkPlugins } from './markdown-dialect.ts'
 import { markdownPieces } from './markdown-pieces.ts'
+import { FollowRelativeLink } from './relative-links.ts'
 import { goToPlace } from './text-places.ts'
 
 /** Colouring a code block that is still being written costs more with each of its lines. */
@@ -137,6 +148,7 @@ const LETTA_CHAT_LINK =
 function Link({ href = '', children, ...props }: ComponentProps<'a'>) {
   const bridge = useBridge()
   const store = useStoreApi()
+  const followRelative = useContext(FollowRelativeLink)
 
   async function follow() {
     const state = store.getState()
@@ -159,6 +171,7 @@ function Link({ href = '', children, ...props }: ComponentProps<'a'>) {
     if (kind === 'web') return
     event.preventDefault()
     if (kind === 'letta-chat') store.getState().setNotice(LETTA_CHAT_LINK)
+    else if (followRelative && isRelativePath(href)) followRelative(href)
     else if (kind !== 'place') void follow()
     else if (!goToPlace(event.currentTarget, href)) store.getState().setNotice("That place isn't in this text.")
   }

@@ -1,5 +1,6 @@
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
+import { FollowRelativeLink } from '../../chat/markdown/relative-links.ts'
 import { Button } from '../../ui/button.tsx'
 import { HistoryIcon } from '../../ui/icons.tsx'
 import { scrollsByKeys } from '../../ui/keyboard/scrolls-by-keys.ts'
@@ -11,6 +12,7 @@ import { WholeText } from '../history-import/whole-text.tsx'
 import { EditBox, NewFileForm } from './file-editors.tsx'
 import { isUnsaved, isWriting, stillNeeded } from './file-mode.ts'
 import { History, ImageNote } from './history.tsx'
+import { useNoteLinks } from './note-links.ts'
 
 import type { FileSession } from './use-file-session.ts'
 
@@ -63,7 +65,7 @@ function Content({ session }: PaneProps) {
   return (
     <>
       <Toolbar session={session} file={shown} />
-      {mode.name === 'view' && <FileText key={shown.path} file={shown} />}
+      {mode.name === 'view' && <FileText key={shown.path} file={shown} session={session} />}
       {mode.name === 'edit' &&
         (mode.original === null ? (
           <Loading fills />
@@ -82,14 +84,17 @@ function Content({ session }: PaneProps) {
   )
 }
 
-function FileText({ file }: { file: MemoryFile }) {
+function FileText({ file, session: { memory, choose } }: PaneProps & { file: MemoryFile }) {
   const { kind, content } = file
+  const follow = useNoteLinks(path => memory?.files.some(other => other.path === path) === true, file.path, choose)
   if (kind === 'image') return <ImageNote />
   if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
     <div ref={scrollsByKeys} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
       <article className="max-w-column">
-        <WholeText file={file}>{text => <MDContent text={text} />}</WholeText>
+        <FollowRelativeLink value={follow}>
+          <WholeText file={file}>{text => <MDContent text={text} />}</WholeText>
+        </FollowRelativeLink>
       </article>
     </div>
   )

@@ -1,9 +1,11 @@
 import { useMemo } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
+import { FollowRelativeLink } from '../../chat/markdown/relative-links.ts'
 import { Button } from '../../ui/button.tsx'
 import { Eyebrow } from '../../ui/layout/prose.tsx'
 import { dateAndTime } from '../../ui/relative-time.ts'
+import { useNoteLinks } from '../files/note-links.ts'
 import { FileButton } from '../graph/file-pages.tsx'
 import { contextOf, isSkill, memoryTitle } from '../graph/memory-names.ts'
 import { kindOf, type MemoryWebGraph } from '../graph/memory-web-graph.ts'
@@ -41,6 +43,7 @@ export function MemoryDetail({
   onOpenFile,
 }: MemoryDetailProps) {
   const { path, description, system } = file
+  const follow = useNoteLinks(other => filesByPath.has(other), path, onSelect)
   const lastChange = useLastChange(agentId, file, syncPaused)
   const connected = useMemo(
     () =>
@@ -65,7 +68,9 @@ export function MemoryDetail({
         </p>
       </PanelHeading>
       <div className="border-line border-y py-4">
-        <WholeText file={file}>{whole => <Body text={withoutHeading(whole)} />}</WholeText>
+        <FollowRelativeLink value={follow}>
+          <WholeText file={file}>{whole => <Body text={withoutHeading(whole)} />}</WholeText>
+        </FollowRelativeLink>
       </div>
       <section>
         <h4 className="mb-1 font-semibold">
