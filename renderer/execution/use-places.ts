@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { ExecutionPlace } from '../../bridge/requests/execution.ts'
 import { requestFailure } from '../store/request-failure.ts'
 import { type AppState, type ChatState, EMPTY_CHAT } from '../store/state.ts'
-import { useAppStore, useStoreApi } from '../store/use-app-store.tsx'
+import { useAppStore, useBridge, useStoreApi } from '../store/use-app-store.tsx'
 
 export const openChatOf = ({ chats, activeId }: AppState): ChatState => (activeId && chats[activeId]) || EMPTY_CHAT
 
@@ -46,6 +46,7 @@ function useFreshExecution(chatId: string | null, ready: boolean) {
 /** The places of the open chat, read whenever something about them has changed. */
 export function usePlaces() {
   const store = useStoreApi()
+  const bridge = useBridge()
   const chatId = useAppStore(state => state.activeId)
   const ready = useAppStore(state => state.connection?.status === 'ready')
   useFreshExecution(chatId, ready)
@@ -74,6 +75,17 @@ export function usePlaces() {
       isCurrent = false
     }
   }, [store, ready, chatId, subject, readingKey])
+
+  // A computer that was renamed here, or elsewhere while nobody looked.
+  useEffect(() => {
+    const again = () => setAsked(count => count + 1)
+    window.addEventListener('focus', again)
+    const stopListening = bridge.onEvent(event => event.type === 'computer.status' && again())
+    return () => {
+      window.removeEventListener('focus', again)
+      stopListening()
+    }
+  }, [bridge])
 
   const last = ready && reading?.subject === subject ? reading : null
   const current = last?.readingKey === readingKey ? last : null

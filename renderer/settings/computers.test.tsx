@@ -47,7 +47,10 @@ test('Remote Access follows the listener, and saves a name that has changed', as
     await after(() => first.resolve({ state: 'starting', name: 'Study' }))
     return screen.queryByRole('status')?.textContent
   }
-  expect(await shown({ state: 'working', name: 'Attic' })).toBe('Reachable as Attic · working on something now')
+  expect(await shown({ state: 'working', name: 'Study' })).toBe('Reachable as Study · working on something now')
+  expect(await shown({ state: 'working', name: 'Attic' })).toBe(
+    'Reachable as Attic · working on something now. It will be called Study when that is done.',
+  )
   expect(await shown({ state: 'error', name: null })).toBe('Not reachable: the Letta listener stopped.')
   expect(await shown({ state: 'off', name: null })).toBeUndefined()
   for (const name of [' Study ', '']) {

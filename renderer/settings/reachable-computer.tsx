@@ -14,6 +14,7 @@ export function ReachableComputer({ settings: { reachableComputer, computerName 
   const [name, setName] = useState(computerName)
   useEffect(() => setName(computerName), [computerName])
   const line = reachableComputer && status && statusLine(status, status.name || name || 'this computer')
+  const isToBeRenamed = status?.state === 'working' && computerName !== '' && status.name !== computerName
 
   const keep = () => name.trim() !== computerName && save({ computerName: name })
 
@@ -50,6 +51,7 @@ export function ReachableComputer({ settings: { reachableComputer, computerName 
       {line && (
         <p role="status" className={`wrap-anywhere text-sm ${line.look}`}>
           {line.text}
+          {isToBeRenamed && `. It will be called ${computerName} when that is done.`}
         </p>
       )}
       <Failure>{error}</Failure>

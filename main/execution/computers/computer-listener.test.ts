@@ -4,6 +4,7 @@ import type { ChildProcess } from 'node:child_process'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ManualClock } from '../../../bridge/manual-clock.fixture.ts'
 import { endProcessTree } from '../../../ground/process-tree.ts'
+import { callerOf } from '../../../platform/cloud/fixture/caller.ts'
 import { startCloud } from '../../../platform/cloud/index.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
@@ -45,6 +46,31 @@ test('one listener lives at a time, and only a changed configuration replaces it
   await shows({ state: 'off', name: null })
   expect(states.join()).toBe('starting,connected,reconnecting,starting,connected,reconnecting,off')
   expect(await runtimes()).toEqual([])
+})
+
+test('a listener at work gets its new name when it is done', async () => {
+  const { cloud, listener, env, shows } = await fixture()
+  const backend = { env: { ...env, BUILT_IN_SCRIPTS: '1' } }
+  const call = callerOf(cloud)
+  listener.setComputerListener(backend, true, identity)
+  await shows({ state: 'connected' })
+  const { connectionId: connection_id } = (await call(`GET /v1/environments/devices/${identity.deviceId}`)).body
+  const agent_id = (await call('POST /v1/agents', { name: 'Ada', model: 'built-in/companion' })).body.id
+  const active_harness = {
+    connection_id,
+    device_id: identity.deviceId,
+    connection_name: 'Study',
+    managed_sandbox: false,
+  }
+  cloud.setRuntimeStatus(agent_id, 'default', { active_harness })
+  const messages = [{ role: 'user', content: [{ type: 'text', text: '!pause 1500\n!say Done.' }] }]
+  await call('POST /v1/conversations/default/messages/enqueue', { agent_id, client_message_id: 'one', messages })
+  await shows({ state: 'working' })
+  listener.setComputerListener(backend, true, { ...identity, name: 'Attic' })
+  expect(listener.computerStatus()).toEqual({ state: 'working', name: 'Study' })
+  await shows({ state: 'connected', name: 'Attic' })
+  const said = (await call(`GET /v1/conversations/default/messages?agent_id=${agent_id}`)).body
+  expect(JSON.stringify(said)).toContain('Done.')
 })
 
 test('a refused sign-in is told, and a new one reaches the same listener', async () => {

@@ -33,6 +33,8 @@ interface Launch {
   number: number
   process: ChildProcess
   connectedAt?: number
+  /** It works on something. */
+  isWorking?: boolean
   /** The last line of its standard error. */
   complaint?: string
   credentials?: RuntimeBackend['credentials']
@@ -49,6 +51,8 @@ export class ComputerListener {
   readonly #listeners = new Set<(status: ComputerStatus) => void>()
   #status: ComputerStatus = { state: 'off', name: null }
   #wanted: Wanted | null = null
+  /** A listener has its name for life, so a new one waits until nothing is cut off by a restart. */
+  #nextName: string | null = null
   #launch: Launch | null = null
   #launches = 0
   #restart: Timer | null = null
@@ -75,11 +79,13 @@ export class ComputerListener {
     return this.#current && isOnline && deviceId ? { deviceId, account, launch: this.#current.number } : null
   }
 
-  /** Says what is wanted now. A listener that already is that goes on, with the newest sign-in. */
+  /** Says what is wanted now. A listener that already is that goes on, with the newest sign-in; one at work keeps its name. */
   setComputerListener = (backend: RuntimeBackend | null, on: boolean, identity: ComputerIdentity | null): void => {
     if (this.#closing) return
     const before = configurationOf(this.#wanted)
-    this.#wanted = backend && on && identity ? { backend, identity } : null
+    const name = this.#current?.isWorking ? this.#wanted?.identity.name : undefined
+    this.#wanted = backend && on && identity ? { backend, identity: { ...identity, ...(name && { name }) } } : null
+    this.#nextName = identity?.name ?? null
     if (!isDeepStrictEqual(configurationOf(this.#wanted), before)) this.#replace()
     else if (this.#current && this.#bindCredentials(this.#current)) this.#sendToken(this.#current)
   }
@@ -105,8 +111,17 @@ export class ComputerListener {
   #replace(): void {
     this.#restart?.()
     this.#backoff = MIN_BACKOFF_MS
+    this.#takeName()
     if (this.#current) this.#terminate(this.#current)
     this.#reconcile()
+  }
+
+  /** Gives whether it is another one than before. */
+  #takeName(): boolean {
+    const [wanted, name] = [this.#wanted, this.#nextName]
+    if (!wanted || !name || wanted.identity.name === name) return false
+    this.#wanted = { ...wanted, identity: { ...wanted.identity, name } }
+    return true
   }
 
   #terminate(launch: Launch): void {
@@ -123,11 +138,13 @@ export class ComputerListener {
     if (this.#launch?.refusesToEnd) {
       this.#show('error', 'The owned computer listener did not exit; replacement and shutdown are blocked.')
     } else if (this.#launch) this.#show('reconnecting')
-    else if (this.#wanted) this.#start(this.#wanted)
+    else if (this.#wanted) this.#start()
     else this.#publish({ state: 'off', name: null })
   }
 
-  #start({ backend, identity }: Wanted): void {
+  #start(): void {
+    this.#takeName()
+    const { backend, identity } = this.#wanted!
     this.#show('starting')
     try {
       const launch: Launch = {
@@ -151,6 +168,13 @@ export class ComputerListener {
   #heard(launch: Launch, state: ComputerStatus['state']): void {
     if (launch !== this.#current) return
     if (state === 'connected') launch.connectedAt ??= this.#clock.now()
+    // That it is online again doesn't say whether it still works on something.
+    const tellsOfWork = state === 'working' || (state === 'connected' && this.#status.state !== 'reconnecting')
+    if (tellsOfWork) launch.isWorking = state === 'working'
+    if (state === 'connected' && !launch.isWorking && this.#takeName()) {
+      this.#replace()
+      return
+    }
     this.#show(state, state === 'error' ? (launch.complaint ?? 'The Letta listener reported an error.') : undefined)
   }
 
