@@ -3,13 +3,17 @@ import { useAppStore } from '../../store/use-app-store.tsx'
 
 const LOOK_MS = 10_000
 
-/** Channels open chats of their own, whichever screen is shown. */
+/** Channels open chats of their own, and so do other computers of an account or server, whichever screen is shown. */
 export function useFreshList() {
   const refresh = useAppStore(state => state.refreshConversations)
-  const channelsUsed = useAppStore(({ settings }) => settings?.channelsUsed ?? false)
+  const hasOthers = useAppStore(({ settings }) => settings?.channelsUsed === true || settings?.backend !== 'local')
   useEffect(() => {
-    if (!channelsUsed) return
-    const timer = setInterval(() => void refresh(), LOOK_MS)
-    return () => clearInterval(timer)
-  }, [refresh, channelsUsed])
+    const look = () => void refresh()
+    const timer = hasOthers ? setInterval(look, LOOK_MS) : undefined
+    window.addEventListener('focus', look)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('focus', look)
+    }
+  }, [refresh, hasOthers])
 }
