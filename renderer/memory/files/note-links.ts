@@ -4,7 +4,7 @@ import { INDEX } from './memory-paths.ts'
 type IsThere = (path: string) => boolean
 
 /** The file to which a link in the note `from` leads. A folder stands for its index. */
-export function linkedNote(isThere: IsThere, from: string, address: string): string | undefined {
+function linkedNote(isThere: IsThere, from: string, address: string): string | undefined {
   // Companions name a file as seen from the note or from the memory's root.
   return [from, '']
     .map(base => decoded(URL.parse(address, `memory:/${encodeURI(base)}`)?.pathname ?? '').replace(/^\/+/, ''))
