@@ -1,7 +1,8 @@
 // ripgrep: it searches beside the runtime, so that no file and no pattern can hold up a chat.
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { basename, dirname, join, matchesGlob } from 'node:path'
 import { messageOf } from '../../../ground/message-of.ts'
 
 const MOST_MS = 60_000
@@ -21,18 +22,75 @@ async function programPath(): Promise<string> {
   return existsSync(beside) ? beside : (await import('@vscode/ripgrep')).rgPath
 }
 
-/** Runs it in the folder; gives at most so many lines. */
+/** Hidden files are searched too. Of these folders the last ones hold the runtime's keys. */
+const PLACES = ['--hidden', ...['node_modules', '.git', '.letta'].flatMap(name => ['--iglob', `!${name}`])]
+
+interface Wish {
+  /** How many lines at most. */
+  most: number
+  signal: AbortSignal
+}
+
+/** Lists the files below the folder that fit the pattern. */
+export async function listFiles(folder: string, only: string, wish: Wish): Promise<Search> {
+  const list = run(folder, ['--glob', only, ...PLACES, '--files', '.'], wish)
+  return await withLeftOut(folder, only, list, wish)
+}
+
+/** `args` end with what is searched. */
 export async function searchFiles(
   folder: string,
   args: string[],
-  { most, signal }: { most: number; signal: AbortSignal },
+  only: string | undefined,
+  wish: Wish,
 ): Promise<Search> {
+  if (only === undefined) return await run(folder, ['--debug', ...PLACES, ...args], wish)
+  const places = ['--glob', only, ...PLACES]
+  const binary = run(folder, [...places, '--text', '--files-with-matches', '--regexp', '\\x00', '.'], wish)
+  const search = await withLeftOut(folder, only, run(folder, [...places, ...args], wish), wish)
+  search.leftOut.binary = (await binary).lines.map(line => plainPath(line.toString()))
+  return search
+}
+
+/**
+ * Adds what the search passed over. Its own log would have a line for every file that doesn't fit, and take many times as
+ * long as the search.
+ */
+async function withLeftOut(
+  folder: string,
+  only: string,
+  searching: Promise<Search>,
+  { signal }: Wish,
+): Promise<Search> {
+  const enough = new AbortController()
+  const besides = { most: 0, signal: AbortSignal.any([signal, enough.signal]) }
+  // What fails here fails in the search as well.
+  const looking = run(folder, ['--debug', ...PLACES, '--files', '.'], besides).catch(() => null)
+  try {
+    const search = await searching
+    if (search.ended !== 'whole') return search
+    const { ignored = [], links = [] } = (await looking)?.leftOut ?? {}
+    // A file that fits is found although it is ignored elsewhere.
+    const found = await Promise.all(ignored.map(path => stat(join(folder, path)).catch(() => null)))
+    search.leftOut.ignored = ignored.filter((_, index) => found[index]?.isDirectory())
+    search.leftOut.links = links.filter(path => fits(path, only))
+    return search
+  } finally {
+    enough.abort()
+  }
+}
+
+const fits = (path: string, pattern: string) =>
+  pattern.startsWith('!') ||
+  (pattern.includes('/') ? matchesGlob(path, pattern.replace(/^\//, '')) : matchesGlob(basename(path), pattern))
+
+async function run(folder: string, args: string[], { most, signal }: Wish): Promise<Search> {
   const program = await programPath()
   signal.throwIfAborted()
-  const child = spawn(program, ['--no-config', '--debug', ...args], {
+  const child = spawn(program, ['--no-config', ...args], {
     cwd: folder,
     windowsHide: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', most > 0 ? 'pipe' : 'ignore', 'pipe'],
   })
   const search: Search = { lines: [], leftOut: { ignored: [], binary: [], links: [] }, unreadable: [], ended: 'whole' }
   const failure: string[] = []
@@ -62,9 +120,9 @@ export async function searchFiles(
   }
 }
 
-function eachLine(stream: NodeJS.ReadableStream, take: (line: Buffer) => void): void {
+function eachLine(stream: NodeJS.ReadableStream | null, take: (line: Buffer) => void): void {
   let rest: Buffer = Buffer.alloc(0)
-  stream.on('data', (piece: Buffer) => {
+  stream?.on('data', (piece: Buffer) => {
     const bytes = rest.length > 0 ? Buffer.concat([rest, piece]) : piece
     let at = 0
     for (let stop = bytes.indexOf(10); stop >= 0; stop = bytes.indexOf(10, at)) {
@@ -73,21 +131,19 @@ function eachLine(stream: NodeJS.ReadableStream, take: (line: Buffer) => void): 
     }
     rest = bytes.subarray(at)
   })
-  stream.on('end', () => rest.length > 0 && take(rest))
+  stream?.on('end', () => rest.length > 0 && take(rest))
 }
 
 /** It tells what it passed over only in its log. */
 function note(line: string, { leftOut, unreadable }: Search, failure: string[]): void {
   const passed =
-    /^rg: DEBUG\|(\w+).*?: ignoring (.+?): (?:Ignore\(IgnoreMatch\((.+)|found binary data|failed to pass.*?(is_symlink: true))/.exec(
+    /^rg: DEBUG\|.*?: ignoring (.+?): (?:(Ignore\(IgnoreMatch\()|found binary data|failed to pass.*?(is_symlink: true))/.exec(
       line,
     )
   if (passed) {
-    const [, , path, match, isLink] = passed
-    if (isLink) leftOut.links.push(plainPath(path!))
-    else if (match === undefined) leftOut.binary.push(plainPath(path!))
-    // Doesn't fit the names that were asked for.
-    else if (!match.includes('UnmatchedIgnore')) leftOut.ignored.push(plainPath(path!))
+    const [, path, isIgnored, isLink] = passed
+    const paths = isLink ? leftOut.links : isIgnored ? leftOut.ignored : leftOut.binary
+    paths.push(plainPath(path!))
     return
   }
   if (/^rg: (?:DEBUG|TRACE|INFO)\|/.test(line)) return

@@ -4,16 +4,13 @@ import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { linkedFolders } from './linked-folders.ts'
 import { pathFrom, realPath } from './places.ts'
-import { plainPath, type Search, searchFiles } from './search-program.ts'
+import { listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
 import { textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const MAX_HITS = 200
 const MAX_FILES = 500
 const MAX_LINE = 400
-
-/** Hidden files are searched too. Of these folders the last ones hold the runtime's keys. */
-const PLACES = ['--hidden', ...['node_modules', '.git', '.letta'].flatMap(name => ['--iglob', `!${name}`])]
 
 const path = (input: Input) => optional(input, 'path') ?? '.'
 
@@ -31,10 +28,7 @@ const find: Tool = {
     // The search program's own failure wouldn't say that the folder is the problem.
     if (!(await stat(folder)).isDirectory()) throw new Error(`${folder} is no folder.`)
     const pattern = below(text(input, 'pattern'))
-    const search = await searchFiles(folder, ['--files', '--glob', pattern, ...PLACES, '.'], {
-      most: MAX_FILES,
-      signal,
-    })
+    const search = await listFiles(folder, pattern, { most: MAX_FILES, signal })
     search.leftOut.links.push(...(await linkedFolders(folder, search, signal, pattern)))
     const found = search.lines.map(line => plainPath(line.toString().replace(/\r$/, ''))).sort()
     return [found.join('\n') || 'No file matches.', ...remarks(search, 'files')].join('\n')
@@ -61,17 +55,26 @@ const grep: Tool = {
     const found = await stat(start)
     if (!found.isDirectory() && !found.isFile()) throw new Error(`${start} is no plain file but a pipe or a device.`)
     const folder = found.isFile() ? dirname(start) : start
-    const only = optional(input, 'glob')
+    const glob = optional(input, 'glob')
+    const only = glob && found.isDirectory() ? below(glob) : undefined
     const { pattern, secrets } = (await context.secrets()).restoreSearch(text(input, 'pattern'))
     const args = [
-      ...['--line-number', '--with-filename', '--no-heading', '--color', 'never', '--null', '--engine', 'auto'],
+      ...[
+        '--line-number',
+        '--with-filename',
+        '--no-heading',
+        '--color',
+        'never',
+        '--null',
+        '--engine',
+        'auto',
+        '--crlf',
+      ],
       ...['--max-columns', String(MAX_LINE), '--max-columns-preview'],
       ...(flag(input, 'ignore_case') ? ['--ignore-case'] : []),
-      ...(only ? ['--glob', below(only)] : []),
-      ...PLACES,
       ...['--regexp', inBothForms(pattern), '--', found.isFile() ? `./${basename(start)}` : '.'],
     ]
-    const search = await searchFiles(folder, args, { most: MAX_HITS, signal: context.signal })
+    const search = await searchFiles(folder, args, only, { most: MAX_HITS, signal: context.signal })
     if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
     const hits = search.lines.map(line => hitIn(line, folder, context, secrets)).sort(byPlace)
     const lines = hits.map(({ path, line, text }) => `${path}:${line}: ${text}`)
@@ -118,7 +121,10 @@ function inBothForms(pattern: string): string {
 function below(pattern: string): string {
   if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..'))
     throw new Error('The pattern must stay below its folder; name another folder with "path".')
+  // The search program knows no "./", and takes a folder that is called "[id]" for a set of letters.
   return pattern
+    .replace(/^(!?)(?:\.[\\/])+/, '$1/')
+    .replace(/\[+[\w.-]+\]+/g, name => `{${name},${name.replace(/[[\]]/g, '[$&]')}}`)
 }
 
 function remarks({ leftOut, unreadable, ended }: Search, what: string): string[] {
