@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   linkSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
   statSync,
@@ -166,6 +167,27 @@ test('only what the model has before it counts as read', async () => {
   expect(readFileSync(path, 'utf8')).toBe('ours')
 })
 
+test('a binary file is replaced once it was seen to be one', async () => {
+  const { cwd, run } = folder({ 'a.bin': 'a\0b' })
+  const write = () => run('Write', { file_path: 'a.bin', content: 'text' })
+  await expect(write()).rejects.toThrow('Read it first')
+  await run('Read', { file_path: 'a.bin' })
+  await write()
+  expect(readFileSync(join(cwd, 'a.bin'), 'utf8')).toBe('text')
+})
+
+test('a file is found by a name that looks the same', async () => {
+  const names = ['Über'.normalize('NFD'), 'Shot at 10.00\u202fAM.txt', 'Ana’s.txt']
+  const { cwd, run } = folder({ [`${names[0]}/a.txt`]: 'one', [names[1]!]: 'two', [names[2]!]: 'three' })
+  expect(await run('Read', { file_path: 'Über/a.txt' })).toBe('1\tone')
+  expect(await run('Read', { file_path: "Ana's.txt" })).toBe('1\tthree')
+  expect(await run('Read', { file_path: 'Shot at 10.00 AM.txt' })).toBe('1\ttwo')
+  await run('Write', { file_path: 'Shot at 10.00 AM.txt', content: 'new' })
+  await run('Write', { file_path: 'Über/new one.txt', content: 'new' })
+  expect(readdirSync(cwd).sort()).toEqual(names.toSorted())
+  expect(readdirSync(join(cwd, names[0]!))).toHaveLength(2)
+})
+
 test('a file that was read in part is only replaced once every page was seen', async () => {
   const { cwd, run } = folder({ long: 'a line\n'.repeat(5_000), wide: 'a'.repeat(150_000) })
   const write = (file_path: string) => run('Write', { file_path, content: 'short' })
@@ -259,7 +281,30 @@ test('a search looks into hidden and older files, and names what it left out', a
   )
   expect(await run('Grep', { pattern: 'für', path: 'dist' })).toBe('dist/a.js:1: für')
   expect(await run('Grep', { pattern: 'f(?=ür)', glob: '*.md' })).toContain('.hidden/a.md:1: für')
+  expect(await run('Grep', { pattern: 'für', glob: '*.bin' })).toMatch(
+    /^Nothing matches\..*to the end: data\.bin\.\)$/s,
+  )
   await expect(run('Grep', { pattern: 'f(' })).rejects.toThrow('unclosed group')
+})
+
+test('a pattern means what people mean by it', async () => {
+  const { run } = folder({
+    'app/[id]/a.txt': 'one\r\ntwo\r\n',
+    'app/b.txt': 'one\n',
+    'c.txt': '',
+    'd.log': 'one',
+    '.gitignore': '*.log',
+    '.git/HEAD': '',
+  })
+  const left = '(Not searched: .git.)'
+  const inFolder = 'app/[id]/a.txt'
+  expect(await run('Glob', { pattern: './*.txt' })).toBe(`c.txt\n${left}`)
+  expect(await run('Glob', { pattern: './**/*.txt' })).toBe(`${inFolder}\napp/b.txt\nc.txt\n${left}`)
+  expect(await run('Glob', { pattern: 'app/[id]/*' })).toBe(`${inFolder}\n${left}`)
+  expect(await run('Glob', { pattern: '[b-c].txt' })).toBe('app/b.txt\nc.txt\n(Not searched: .git.)')
+  expect(await run('Glob', { pattern: '*.log' })).toMatch(/^d\.log\n/)
+  expect(await run('Grep', { pattern: 'one$', glob: './app/**' })).toBe(`${inFolder}:1: one\napp/b.txt:1: one\n${left}`)
+  expect(await run('Grep', { pattern: '(?<!t)o$' })).toBe(`${inFolder}:2: two\n(Not searched: .git, d.log.)`)
 })
 
 test('a pattern reaches neither the keys nor through a link', async () => {
@@ -267,8 +312,8 @@ test('a pattern reaches neither the keys nor through a link', async () => {
   const { cwd, run } = folder({ 'data/.letta/token': 'secret' })
   symlinkSync(outside, join(cwd, 'data/link'))
   for (const way of ['data/.letta/*', 'data/link/*', '{.,data/.letta}/*']) {
-    expect(await run('Grep', { pattern: 'secret', glob: way })).toMatch(/^Nothing matches\./)
-    expect(await run('Glob', { pattern: way })).toMatch(/^No file matches\./)
+    expect(await run('Grep', { pattern: 'secret', glob: way })).toMatch(/^Nothing matches./)
+    expect(await run('Glob', { pattern: way })).toMatch(/^No file matches./)
   }
 })
 

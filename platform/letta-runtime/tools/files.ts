@@ -15,6 +15,8 @@ const MAX_TEXT = 100_000
 /** Enough of a file to tell what it holds. */
 const BEGINNING = 256 * 1024
 
+const ALL = { start: 0, end: Infinity }
+
 const path = (input: Input) => optional(input, 'file_path') ?? '.'
 
 /** Links are followed once, and the work is done where they lead. */
@@ -45,15 +47,22 @@ export const readTool: Tool = {
       const beginning = Buffer.alloc(Math.min(BEGINNING, Number(mark.size)))
       const { bytesRead } = await file.read(beginning, 0, beginning.length, 0)
       const seen = beginning.subarray(0, bytesRead)
+      const isWhole = mark.size <= BEGINNING
+      const knows = (part: { start: number; end: number }) =>
+        context.seen.read(path, mark, isWhole ? seen : undefined, part, context.callId)
       const mimeType = pictureType(seen)
       if (mimeType) {
         if (mark.size > LARGEST) throw new Error(`${path} is a picture of ${inWords(mark.size)}, which is too large.`)
         const data = await file.readFile()
+        knows(ALL)
         return { content: [{ type: 'image', data: data.toString('base64'), mimeType }] }
       }
-      const isWhole = mark.size <= BEGINNING
       const form = textForm(seen, isWhole)
-      if (!form) return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
+      if (!form) {
+        // More of it can't be known.
+        knows(ALL)
+        return `${path} is a binary file of ${inWords(mark.size)}, not a text.`
+      }
       const order = {
         from: atLeastOne(input.offset) ?? 1,
         character: atLeastOne(input.character) ?? 1,
@@ -63,7 +72,7 @@ export const readTool: Tool = {
         encoding: form.encoding,
       }
       const page = await readPage(file, order, context.signal)
-      context.seen.read(path, mark, isWhole ? seen : undefined, page, context.callId)
+      knows(page)
       return pageInWords(page, order, form.name, await context.secrets())
     })
   },

@@ -1,5 +1,5 @@
 // Where a path leads, links resolved: a tool may look around in its own places, not in the whole computer.
-import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
@@ -8,19 +8,47 @@ import type { ToolContext } from './tool.ts'
 /** The runtime may have a home of its own. */
 export const personsHome = () => process.env.TALLOWMERE_USER_HOME || homedir()
 
-/** A path as a tool is given it: "~" is the person's home, as in a shell. */
-export const pathFrom = (cwd: string, path: string) =>
+const resolved = (cwd: string, path: string) =>
   resolve(
     cwd,
     path.replace(/^~(?=$|[\\/])/, () => personsHome()),
   )
+
+/** A path as a tool is given it: "~" is the person's home, as in a shell. */
+export const pathFrom = (cwd: string, path: string) => asOnDisk(resolved(cwd, path))
+
+/**
+ * Models write the usual characters where a name has others that look the same: a Mac puts a narrow blank before "AM", and
+ * its "Ü" may have two parts.
+ */
+function asOnDisk(path: string): string {
+  if (!/[^\0-\x7f]|[ ']/.test(path) || existsSync(path) || dirname(path) === path) return path
+  const folder = asOnDisk(dirname(path))
+  const name = basename(path)
+  const alike = namesIn(folder).filter(other => looksOf(other) === looksOf(name))
+  return join(folder, alike.length === 1 ? alike[0]! : name)
+}
+
+const looksOf = (name: string) =>
+  name
+    .normalize()
+    .replace(/\p{Zs}/gu, ' ')
+    .replace(/[‘’]/g, "'")
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
 
 /** Whether a text is a name on the way to the working folder or the home, or leads to a file from there. */
 export function isNameOfPlace(text: string, cwd: string): boolean {
   const names = (path: string) => `/${path}/`.replace(/[\\/]+/g, '/')
   const folders = [cwd, personsHome()]
   return [...folders, ...folders.map(realPath)].some(
-    folder => names(folder).includes(names(text)) || existsSync(pathFrom(folder, text)),
+    folder => names(folder).includes(names(text)) || existsSync(resolved(folder, text)),
   )
 }
 

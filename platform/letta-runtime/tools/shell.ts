@@ -91,14 +91,15 @@ export const shellTool: Tool = {
       }
       child.stdout!.setEncoding('utf8').on('data', take)
       child.stderr!.setEncoding('utf8').on('data', take)
-      const code = await new Promise<number | null>((resolve, reject) => {
+      const code = await new Promise<number | string>((resolve, reject) => {
         child.on('error', reject)
-        child.on('close', resolve)
-        child.on('exit', code => setTimeout(resolve, LAST_OUTPUT_MS, code))
+        child.on('close', (code, killedBy) => resolve(code ?? killedBy!))
+        child.on('exit', (code, killedBy) => setTimeout(resolve, LAST_OUTPUT_MS, code ?? killedBy))
       })
       context.signal.throwIfAborted()
       const shown = output.length > MAX_OUTPUT ? withoutMiddle(output, await context.secrets()) : output
-      const ending = timedOut ? `Stopped after ${limit / 1_000} s.` : code === 0 ? '' : `Exit code ${code}.`
+      const failure = typeof code === 'string' ? `Killed by ${code}.` : code === 0 ? '' : `Exit code ${code}.`
+      const ending = timedOut ? `Stopped after ${limit / 1_000} s.` : failure
       const all = [shown.trimEnd(), ending].filter(part => part !== '').join('\n')
       return { content: [{ type: 'text', text: all || '(no output)' }], isError: ending !== '' }
     } finally {
