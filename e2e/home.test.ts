@@ -37,7 +37,9 @@ test('from the home to the calendar, a reminder and a schedule, and back to find
   await screen.getByRole('checkbox', { name: 'Let Wren see and add to your calendar' }).click()
 
   await application.openMainChat()
-  await page.keyboard.insertText(`!call calendar_add {"title":"Ferry","start":"${inHours(24)}"}\n!say It is in.`)
+  // A model that has lost its way does the same twice.
+  const add = `!call calendar_add {"title":"Ferry","start":"${inHours(24)}"}\n`
+  await page.keyboard.insertText(`${add}${add}!say It is in.`)
   await page.keyboard.press('Enter')
   await screen.getByText('It is in.', { exact: true }).waitFor()
 

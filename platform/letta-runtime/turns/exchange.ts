@@ -474,6 +474,8 @@ async function runCall(
     if (ready.endsTurn) exchange.interrupt()
     return
   }
+  const late = repeats.lateRefusal(call)
+  if (late) return append(exchange, [toolResult(exchange.store, call, failed(late))])
   const { tool, input, context, note } = ready
   let result: ToolResult
   const began = performance.now()

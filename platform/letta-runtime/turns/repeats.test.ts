@@ -107,6 +107,11 @@ test.each<[string, (step: number) => Call[], Json]>([
     step => [step % 2 ? bash('cat list.md') : edit('# List', '# List\n- Milk')],
     { Edit: 1, Bash: 31 },
   ],
+  [
+    'adds two lines in turn, many at once',
+    () => times(20, [insert('Milk'), insert('Eggs')]).flat(),
+    { memory_insert: 10 },
+  ],
   ['adds two lines in turn', step => [edit('# List', `# List\n- ${step % 2 ? 'Milk' : 'Eggs'}`)], { Edit: 8 }],
 ])('a model that %s is told so, and stopped', async (_, answer, counts) => {
   const { end, made, asked } = await play(answer)

@@ -42,23 +42,24 @@ const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, l
 
 interface Made {
   call: ToolCallPart
-  /** Where it made a repetition of others sensible. */
-  moved: string[]
-  /** How often that had happened by then where it belongs itself. */
+  /** Where it was something new, after which others may come again. */
+  newIn: string[]
+  /** How much was new by then in its own place. */
   at: number
   /** As it left it. */
   file?: FileMark | undefined
 }
 
 export class Repeats {
-  /** A message was one too many for its chat. */
-  hasUnsent = false
+  /** Chats for which the last message was one too many. */
+  private readonly unsent = new Set<string>()
   private readonly words = new WeakMap<ToolCallPart, string>()
   private readonly made = new Map<string, Made>()
   private readonly succeeded = new Set<string>()
   /** How often each call came since the last news. */
   private readonly again = new Map<string, number>()
-  private readonly moves = new Map<string, number>()
+  /** How much was new, by the place: a chat, or what a tool `leaves`. */
+  private readonly newThings = new Map<string, number>()
   /** Messages, by their chat. */
   private readonly sent = new Map<string, number>()
   /** Within calls, in ms. */
@@ -81,25 +82,40 @@ export class Repeats {
     const before = this.made.get(words)
     const place = placeOf(call, tool)
     const isAmongOthers = place === 'text' || isMessage(call)
-    const moved = place === 'change' ? ['entry', 'text'] : place && isAmongOthers && !before ? [place] : []
-    for (const one of moved) this.moves.set(one, this.movesIn(one) + 1)
-    this.made.set(words, { ...before, call, moved, at: this.movesIn(place) })
+    const newIn = place === 'change' ? ['entry', 'text'] : place && isAmongOthers && !before ? [place] : []
+    for (const one of newIn) this.newThings.set(one, this.newThingsIn(one) + 1)
+    this.made.set(words, { ...before, call, newIn, at: this.newThingsIn(place) })
+    this.again.set(words, this.timesOf(words) + 1)
     if (tool && changesSomething(tool)) this.changes.add(words)
-    if (isMessage(call)) this.sent.set(chatOf(call), this.sentTo(call) + 1)
+    if (isMessage(call)) {
+      this.sent.set(chatOf(call), this.sentTo(call) + 1)
+      this.unsent.delete(chatOf(call))
+    }
     return undefined
+  }
+
+  get hasUnsent(): boolean {
+    return this.unsent.size > 0
   }
 
   private whyNot(words: string, call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
     const before = this.made.get(words)
     const place = placeOf(call, tool)
-    const isThere = before && place && place !== 'change' && before.at >= this.movesIn(place)
+    const isThere = before && place && place !== 'change' && before.at >= this.newThingsIn(place)
     if (isThere && isMessage(call)) return `${SENT_ALREADY}${this.succeeded.has(words) ? ' It has arrived.' : ''}`
     if (isThere || (before && tool && this.isAsLeft(words, before, call, tool, context))) return DONE_ALREADY
     if (isMessage(call) && this.roomFor(call) <= 0) {
-      this.hasUnsent = true
+      this.unsent.add(chatOf(call))
       return SENT_ENOUGH
     }
-    return (this.again.get(words) ?? 0) >= MOST ? TOO_OFTEN : undefined
+    return this.timesOf(words) >= MOST ? TOO_OFTEN : undefined
+  }
+
+  /** The same when it is the call's turn: by then those before it in its answer may have left more of the same each time. */
+  lateRefusal(call: ToolCallPart): string | undefined {
+    if (this.timesOf(this.words.get(call)) <= MOST) return undefined
+    this.refusals.push(TOO_OFTEN)
+    return TOO_OFTEN
   }
 
   /** Whether the file that the call would change again is as the same call left it, or is just being changed by it. */
@@ -131,7 +147,7 @@ export class Repeats {
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
-    const times = (this.again.get(words) ?? 0) + (ms === undefined || leavesMore ? HEAVY : 1)
+    const times = this.timesOf(words) + (ms === undefined || leavesMore ? HEAVY - 1 : 0)
     this.again.set(words, times)
     return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
   }
@@ -151,7 +167,7 @@ export class Repeats {
     const made = this.made.get(words)
     if (made?.call !== call || [UNCONFIRMED, SENT_IN_PART].some(sent => told.includes(sent))) return
     this.made.delete(words)
-    for (const one of made.moved) this.moves.set(one, this.movesIn(one) - 1)
+    for (const one of made.newIn) this.newThings.set(one, this.newThingsIn(one) - 1)
     if (isMessage(call)) this.sent.set(chatOf(call), this.sentTo(call) - 1)
   }
 
@@ -174,7 +190,8 @@ export class Repeats {
     this.inVain = isInVain ? { reasons: [...reasons, ...refusals], answers: answers + 1 } : { reasons: [], answers: 0 }
     this.refusals = []
     this.changes.clear()
-    this.moves.set('question', this.movesIn('question') + 1)
+    // Whoever was asked has answered.
+    this.newThings.set('question', this.newThingsIn('question') + 1)
     if (this.inVain.answers < MOST_IN_VAIN) return undefined
     return {
       name: calls.at(-1)!.name,
@@ -182,7 +199,9 @@ export class Repeats {
     }
   }
 
-  private movesIn = (place: string | undefined) => this.moves.get(place ?? '') ?? 0
+  private timesOf = (words: string | undefined) => this.again.get(words ?? '') ?? 0
+
+  private newThingsIn = (place: string | undefined) => this.newThings.get(place ?? '') ?? 0
 
   private roomFor = (call: ToolCallPart) =>
     MOST_MESSAGES + Math.floor(this.waited / ONE_MORE_AFTER_MS) - this.sentTo(call)
@@ -202,7 +221,7 @@ const isMessage = ({ name, arguments: { action } }: ToolCallPart) =>
 const chatOf = ({ arguments: { channel, account_id, chat_id } }: ToolCallPart) =>
   JSON.stringify([channel, account_id, chat_id])
 
-/** Where others make a repetition of the call sensible. */
+/** Where something new makes sense of the same call again. */
 const placeOf = (call: ToolCallPart, tool: Tool | undefined) => (isMessage(call) ? chatOf(call) : tool?.leaves)
 
 /** What people get of it. A file may be another one by now. */
