@@ -11,7 +11,7 @@ import { mainChatId } from '../../bridge/chat/main-chat.ts'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { ConnectionState } from '../../bridge/records/connection.ts'
-import type { ControlConnection } from '../runtime/control-connection.ts'
+import type { ControlConnection, ControlTarget } from '../runtime/control-connection.ts'
 import { helperAwareWebSocket } from '../runtime/helper-aware-socket.ts'
 import { type OwnedServer, startOwnedServer } from '../runtime/owned-server.ts'
 import type { RuntimeEndpoint, RuntimeManager } from '../runtime/runtime-manager.ts'
@@ -189,7 +189,7 @@ export class BackendConnection {
       let detail: string
       if (backend === 'remote') {
         if (!config.serverUrl) throw new Error('Add your Letta server URL in Settings.')
-        client = this.#clientAt(config.serverUrl, config.serverToken, this.#toolsFor)
+        client = this.#clientAt(this.#ownServer(config), this.#toolsFor)
         detail = config.serverUrl
       } else {
         server = await this.#startRuntime(config, cancelled)
@@ -201,7 +201,7 @@ export class BackendConnection {
         })
         stopIfOver()
         this.#rooms.clearQuarantineForNewRuntime(this.#identityOf(config))
-        client = this.#clientAt(server.endpoint.url, server.endpoint.token, this.#toolsFor)
+        client = this.#clientAt(targetAt(server.endpoint.url, server.endpoint.token), this.#toolsFor)
         detail = backend === 'cloud' ? 'Ruror Oviva' : 'This computer'
       }
       await client.agents.list({ limit: 1 })
@@ -209,7 +209,7 @@ export class BackendConnection {
       if (server) {
         this.#pointAt(server.endpoint)
       } else {
-        this.#services.control.setControlTarget(targetAt(config.serverUrl, config.serverToken))
+        this.#services.control.setControlTarget(this.#ownServer(config))
         this.#rooms.setGatewayTarget(null, false)
       }
       if (this.#account() !== account) throw new Error('Account changed while connecting.')
@@ -276,7 +276,7 @@ export class BackendConnection {
 
     server.onRecovered(endpoint => {
       if (!isCurrent()) return
-      this.#client = this.#clientAt(endpoint.url, endpoint.token, this.#toolsFor)
+      this.#client = this.#clientAt(targetAt(endpoint.url, endpoint.token), this.#toolsFor)
       this.#rooms.clearQuarantineForNewRuntime(this.runtimeIdentity())
       this.#pointAt(endpoint)
       this.setConnection(ready)
@@ -405,20 +405,21 @@ export class BackendConnection {
 
   /** A client for a runtime of this application. The one that everybody shares comes from `ensureClient`. */
   clientFor({ url, token }: RuntimeEndpoint): AgentClient {
-    return this.#clientAt(url, token)
+    return this.#clientAt(targetAt(url, token))
   }
 
   /** `toolsFor` is given to the one that everybody shares: the runtime asks one client for tools. */
-  #clientAt(url: string, token: string, toolsFor?: ToolsFor): AgentClient {
+  #clientAt(target: ControlTarget, toolsFor?: ToolsFor): AgentClient {
     const lends = toolsFor && { toolsFor }
-    return createAgentClient({ backend: 'remote', ...targetAt(url, token), WebSocket: this.#socketClass, ...lends })
+    return createAgentClient({ backend: 'remote', ...target, WebSocket: this.#socketClass, ...lends })
   }
 
-  /** Others who use a server of the person's own have none of the person's tools. */
-  #toolsFor: ToolsFor = async (agentId, id, forOther) =>
-    forOther && this.#config().backend === 'remote'
-      ? []
-      : this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id)
+  #toolsFor: ToolsFor = (agentId, id) => this.#rooms.toolsToLend(agentId, id === 'default' ? mainChatId(agentId) : id)
+
+  /** A server of the person's own, which others may use too. */
+  #ownServer({ serverUrl, serverToken }: ConnectionConfig): ControlTarget {
+    return { ...targetAt(serverUrl, serverToken), clientKey: this.#services.settings.clientKey() }
+  }
 
   /** Leads the control connection and the channel gateway to the runtime. */
   #pointAt(endpoint: RuntimeEndpoint | null): void {

@@ -5,6 +5,8 @@ import { type Clock, systemClock } from '../system/clock.ts'
 export interface ControlTarget {
   url: string
   authToken?: string
+  /** Tells this application from others on a server of the person's own. */
+  clientKey?: string
 }
 
 /** An open client with the generation it was opened in: work prepared on it is refused once the target has changed. */

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { BACKENDS, type Backend, type ExecutionComputer } from '../../bridge/records/settings.ts'
 import { withNewRevisions } from './revisions.ts'
 import type { Secrets } from './secrets.ts'
@@ -70,6 +71,23 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
     return complete ? (value as LettaCredential) : null
   }
 
+  let keptKey = ''
+
+  /**
+   * By it a server of the person's own knows what this application began, schedules included. Without a keychain it is
+   * another one after each start.
+   */
+  function clientKey(): string {
+    const { clientKey: stored } = file.load()
+    keptKey ||= secrets.decodeSecret(stored)
+    if (keptKey) return keptKey
+    keptKey = randomUUID()
+    try {
+      if (!stored) file.change({ clientKey: secrets.encodeSecret(keptKey) })
+    } catch {} // The connection doesn't fail for it.
+    return keptKey
+  }
+
   const getConnectionConfig = () => configOf(file.load())
 
   /** `newSession` is true for a credential that comes from a new sign-in, perhaps of another account. */
@@ -87,6 +105,7 @@ export function connectionSettings(file: SettingsFile, secrets: Secrets, environ
   return {
     configOf,
     getConnectionConfig,
+    clientKey,
     /** Without opening a secret: lists ask it for each of thousands of chats. */
     isOnOwnServer: () => (file.load().backend ?? env('LETTA_BACKEND').toLowerCase()) === 'remote',
     getLettaCredential: () => credentialOf(file.load()),

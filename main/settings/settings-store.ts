@@ -60,6 +60,7 @@ export function openSettings({ folder, protectedStorage, ...options }: SettingsO
     },
 
     getConnectionConfig: connection.getConnectionConfig,
+    clientKey: connection.clientKey,
     /** Companions live on a server of the person's own, which shares neither disk nor processes with this computer. */
     isOnOwnServer: connection.isOnOwnServer,
     connectionKey: connection.connectionKey,

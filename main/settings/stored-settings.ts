@@ -66,6 +66,8 @@ export interface StoredSettings {
   apiBaseUrl?: string
   apiKey?: SealedText
   serverToken?: SealedText
+  /** Tells this application from others on a server of the person's own. */
+  clientKey?: SealedText
   lettaOAuth?: SealedText
   /** The sign-in has ended by itself: until the person decides anew, the stored API key isn't used in its place. */
   signInExpired?: boolean

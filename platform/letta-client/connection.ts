@@ -1,5 +1,6 @@
 import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from 'ws'
 import { WebSocket as PlainSocket } from 'ws'
+import { CLIENT_KEY } from '../letta-runtime/protocol/frames.ts'
 import type { Request } from '../letta-runtime/protocol/requests.ts'
 import { readFrame } from '../letta-runtime/system/read-frame.ts'
 import type { AppServerClient, AppServerOptions, Frame, RuntimeScope, ServerInfo } from './contract.ts'
@@ -36,8 +37,11 @@ export class Connection implements AppServerClient {
   /** Settles when the socket is open, or can't be opened. */
   readonly opened: Promise<void>
 
-  constructor({ url, authToken, WebSocket = PlainSocket }: AppServerOptions) {
-    const headers: Record<string, string> = authToken ? { Authorization: `Bearer ${authToken}` } : {}
+  constructor({ url, authToken, clientKey, WebSocket = PlainSocket }: AppServerOptions) {
+    const headers = {
+      ...(authToken && { Authorization: `Bearer ${authToken}` }),
+      ...(clientKey && { [CLIENT_KEY]: clientKey }),
+    }
     const socket = new WebSocket(url, { headers, handshakeTimeout: OPENING_MS, maxPayload: LARGEST_FRAME })
     this.#socket = socket
     socket.addEventListener('message', (event: MessageEvent) => this.#receive(event.data))

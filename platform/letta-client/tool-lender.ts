@@ -21,8 +21,8 @@ export class ToolLender {
     return this.#toolsFor !== undefined
   }
 
-  async give({ request_id, runtime, for_other_client }: ToolsWantedFrame, connection: Connection): Promise<void> {
-    const tools = (await this.#gather(runtime, for_other_client)).map(({ execute, ...description }) => description)
+  async give({ request_id, runtime }: ToolsWantedFrame, connection: Connection): Promise<void> {
+    const tools = (await this.#gather(runtime)).map(({ execute, ...description }) => description)
     if (connection.isOpen) connection.send({ type: 'tools_lent', request_id, tools } satisfies ToolsLent)
   }
 
@@ -45,6 +45,6 @@ export class ToolLender {
     this.#calls.close()
   }
 
-  #gather = async ({ agent_id, conversation_id }: RuntimeScope, forOther = false): Promise<ClientTool[]> =>
-    (await this.#toolsFor?.(agent_id, conversation_id, forOther).catch(() => [])) ?? []
+  #gather = async ({ agent_id, conversation_id }: RuntimeScope): Promise<ClientTool[]> =>
+    (await this.#toolsFor?.(agent_id, conversation_id).catch(() => [])) ?? []
 }

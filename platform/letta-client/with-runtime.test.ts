@@ -234,4 +234,20 @@ test('a turn runs on a computer of the account while another session watches', a
   }
   expect(rowsOf(watched)).toEqual(rowsOf(stream))
   expect(statuses).toContain(connectionId)
+  await Promise.all([observer.close(), owner.close()])
+
+  // Full permissions are for what their session began: a change of the mode doesn't reach the computer afterwards.
+  const asked = vi.fn<PermissionCallback>(async () => ({ behavior: 'deny', message: 'No.' }))
+  const run = async (from: typeof client, mode?: 'unrestricted') => {
+    const session = from.resumeSession(agentId, { computer, tools: [], canUseTool: asked })
+    if (mode) await session.setPermissionMode(mode)
+    await say(session, '!call Bash {"command":"true"}', '!say Done.')
+    await session.close()
+  }
+  await run(client, 'unrestricted')
+  expect(asked).not.toHaveBeenCalled()
+  const website = createAgentClient({ backend: 'cloud', apiKey, baseUrl: cloud.apiUrl })
+  onTestFinished(() => website.close())
+  await run(website)
+  expect(asked).toHaveBeenCalledOnce()
 })

@@ -12,14 +12,20 @@ export interface Line {
 }
 
 export class Connection {
+  /**
+   * Whose it is: the sockets of one application have the same owner, also after a restart. What somebody begins on a server
+   * for several people has their tools and their permission mode, and nobody else's.
+   */
+  readonly owner: string
   private readonly line: Line
   /** Of a session that is being opened: what its client sends meanwhile waits for it. */
   opening: Promise<unknown> = Promise.resolve()
   private readonly scopes = new Set<string>()
   private readonly observed = new Set<string>()
 
-  constructor(line: Line) {
+  constructor(line: Line, owner = '') {
     this.line = line
+    this.owner = owner
   }
 
   get open(): boolean {

@@ -8,7 +8,7 @@ import { onTestFinished } from 'vitest'
 import { WebSocket } from 'ws'
 import { temporaryFolder } from '../temporary-folder.fixture.ts'
 import { builtRuntime } from './pins.ts'
-import type { Json, Scope } from './protocol/frames.ts'
+import { CLIENT_KEY, type Json, type Scope } from './protocol/frames.ts'
 import type { Request } from './protocol/requests.ts'
 
 type Frame = Json & { type: string; request_id?: string }
@@ -100,8 +100,10 @@ export class TestServer {
     await exited
   }
 
-  async connect(token = TOKEN): Promise<TestClient> {
-    const socket = new WebSocket(this.url, { headers: { Authorization: `Bearer ${token}` } })
+  /** `clientKey` tells whose client it is, on a server for several people. */
+  async connect(token = TOKEN, clientKey = ''): Promise<TestClient> {
+    const headers = { Authorization: `Bearer ${token}`, ...(clientKey && { [CLIENT_KEY]: clientKey }) }
+    const socket = new WebSocket(this.url, { headers })
     await once(socket, 'open')
     const folder = join(this.home, 'work')
     mkdirSync(folder, { recursive: true })

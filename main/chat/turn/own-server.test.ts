@@ -1,10 +1,11 @@
 // Companions on a server of the person's own, behind a line that breaks.
 
-import { realpathSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
-import { TestServer, textOf } from '../../../platform/letta-runtime/server.fixture.ts'
+import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
 import { lineTo } from '../../../platform/line.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
 import { textResult } from '../../tools/agent-tool.ts'
@@ -15,7 +16,15 @@ async function ownServer() {
   const server = await TestServer.start()
   const line = await lineTo(Number(new URL(server.url).port))
   const stored = { backend: 'remote', serverUrl: `ws://127.0.0.1:${line.port}`, serverToken: `raw:${server.token}` }
-  return { server, line, ...withRoad(await liveFixture({ stored })) }
+  /** Another application at the same server: a laptop, or somebody else's. */
+  const another = async (settings: object = {}) => withRoad(await liveFixture({ stored: { ...stored, ...settings } }))
+  return { server, line, another, ...(await another()) }
+}
+
+/** Gives the application a tool that says whose it is. */
+function lendWeather({ road }: ReturnType<typeof withRoad>, says: string, execute = async () => textResult(says)) {
+  const weather = { name: 'get_weather', label: '', description: '', parameters: { type: 'object' }, execute }
+  road.toolLenders.push({ toolsFor: () => [weather], alwaysAllowed: ['get_weather'] })
 }
 
 test("a companion works in its server's folder, whatever this computer's is called", async () => {
@@ -28,20 +37,35 @@ test("a companion works in its server's folder, whatever this computer's is call
   expect(settings.getSettings().recentCwds).toEqual([])
 })
 
-test('the person’s tools are there for their schedules, and not for others who use the server', async () => {
-  const { server, live, newCompanion, road, runSchedule, finished, shown } = await ownServer()
-  const execute = async () => textResult('It rains.')
-  const weather = { name: 'get_weather', label: '', description: '', parameters: { type: 'object' }, execute }
-  road.toolLenders.push({ toolsFor: () => [weather], alwaysAllowed: ['get_weather'] })
-  const agentId = await newCompanion()
-  await live.running.isAtWork()
-  const script = '!call get_weather {}\n!say $result'
-  await runSchedule(agentId, script)
-  await finished(mainChatId(agentId))
-  expect(shown(mainChatId(agentId)).at(-1)).toMatchObject({ text: 'It rains.' })
-  const other = await server.connect()
-  const said = await other.say({ agent_id: agentId, conversation_id: 'default' }, script)
-  expect(textOf(said)).toBe('There is no tool named "get_weather".')
+test('whatever somebody begins has their tools and their permission mode, also by a schedule', async () => {
+  const { server, another, ...desktop } = await ownServer()
+  lendWeather(desktop, 'It rains.')
+  const agentId = await desktop.newCompanion()
+  const chatId = mainChatId(agentId)
+  await desktop.live.running.isAtWork()
+  const look = '!call get_weather {}\n!say $result'
+  const touch = (name: string) => `!call Bash {"command":"touch ${name}"}\n!say Done.`
+  const refuse = async (count: number) => {
+    const { request } = await eventually(() => desktop.eventsOf('approval.requested')[count - 1] ?? expect.fail())
+    respondApproval(desktop.road, chatId, request.requestId, { behavior: 'deny', message: 'No.' })
+  }
+  await desktop.send(agentId, touch('asked'))
+  await eventually(() => expect(desktop.eventsOf('approval.requested')).toHaveLength(1))
+
+  const laptop = await another({ permissionMode: 'unrestricted' })
+  lendWeather(laptop, 'The sun shines.')
+  await laptop.live.connection.ensureClient()
+  await laptop.live.running.isAtWork()
+  await desktop.runSchedule(agentId, touch('planned'))
+  await desktop.runSchedule(agentId, look)
+  // The tools of its session are there from now on.
+  await laptop.send(agentId, look)
+  await refuse(1)
+  await refuse(2)
+  const said = (text: string) => eventually(() => expect(JSON.stringify(desktop.shown(chatId))).toContain(text))
+  await said('The sun shines.')
+  await said('It rains.')
+  expect(['asked', 'planned'].filter(name => existsSync(join(server.home, name)))).toEqual([])
 })
 
 test('a lost server is noticed and found again, and what it waits for is asked again', async () => {

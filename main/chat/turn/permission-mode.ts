@@ -10,6 +10,7 @@ export function applyPermissionMode({ live, fences, applyChannelPermissionMode }
     await session.setPermissionMode(mode)
   }
   live.running.applyPermissionMode()
-  for (const turn of live.turns.values()) apply(turn).catch(() => {})
+  // The second have ended, and helpers of theirs still work at other places.
+  for (const turn of [...live.turns.values(), ...live.remoteHelperSessions]) apply(turn).catch(() => {})
   void applyChannelPermissionMode()
 }

@@ -10,6 +10,7 @@ export interface RemoteClientOptions {
   /** The runtime's WebSocket address. */
   url: string
   authToken?: string
+  clientKey?: string
   WebSocket?: SocketClass
   /**
    * Gives the tools for what runs in a chat without a session of this client: replies that a schedule or a command began,
@@ -18,11 +19,8 @@ export interface RemoteClientOptions {
   toolsFor?: ToolsFor
 }
 
-/**
- * The conversation is "default" for the agent's main chat. `forOther`: another client's socket began the work, which on a
- * server for several people may be somebody else's.
- */
-export type ToolsFor = (agentId: string, conversationId: string, forOther: boolean) => Promise<ClientTool[]>
+/** The conversation is "default" for the agent's main chat. */
+export type ToolsFor = (agentId: string, conversationId: string) => Promise<ClientTool[]>
 
 export interface CloudClientOptions {
   backend: 'cloud'

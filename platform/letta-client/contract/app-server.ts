@@ -6,6 +6,8 @@ export type SocketClass = new (url: string, options?: ClientOptions) => WebSocke
 export interface AppServerOptions {
   url: string
   authToken?: string
+  /** For a server that others use too: a secret by which it knows what this application began. */
+  clientKey?: string
   WebSocket?: SocketClass
 }
 

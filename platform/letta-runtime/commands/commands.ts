@@ -117,7 +117,7 @@ export const commandRequests: Handlers = {
         content: result.prompt,
         timestamp: Date.now(),
       } as const
-      await loop.take({ message, from: connection })
+      await loop.take({ message, from: connection, owner: connection.owner })
       const output = `Running /${id}...`
       ended(output, true)
       return { output }

@@ -105,6 +105,17 @@ async function personsChat(channel: Channel, account: Account): Promise<string> 
   throw new Error(NOT_THERE)
 }
 
+/**
+ * Whether what a schedule began may write there unasked. Its companion may have read a stranger's wishes, so it takes more
+ * than a chat of the companion's: the person's own, or one that the schedule names.
+ */
+export async function mayReport(schedule: string, to: Destination): Promise<boolean> {
+  const { channel, account, chatId, isRouted } = to
+  if (!isRouted) return false
+  const ids: string[] = schedule.match(/-?\d+/g) ?? []
+  return ids.includes(chatId) || chatId === (await personsChat(channel, account).catch(() => null))
+}
+
 /** Whether an answer may still reach whoever asked. */
 export function isStillHeard(channels: Channel[], agentId: string, origin: Origin): boolean {
   const { accountId, chatId, chatType, senderId, room, wasKnown } = origin

@@ -356,7 +356,7 @@ test('fifty who ask don’t shut out the next once they are declined, and until 
   await soon(pending).toMatchObject([{ sender_name: 'Bo' }])
 })
 
-test('a schedule reaches the person’s phone unasked, by the bot’s name; other chats and other bots it doesn’t', async () => {
+test('a schedule reaches the person’s phone unasked, by the bot’s name, and others where it names their chat', async () => {
   const { gateway, telegram, chat, person, results } = await newStage()
   const [bot, second, foreign] = [telegram.newBot(), telegram.newBot(), telegram.newBot()]
   await gateway.addBot('telegram', second.token, chat, { display_name: 'Second' })
@@ -380,8 +380,14 @@ test('a schedule reaches the person’s phone unasked, by the bot’s name; othe
   ])
   expect(bot.textsIn(ana.id)).toEqual(['Hello Ana', 'Good morning'])
   expect(person.frames.filter(({ type }) => type === 'control_request')).toEqual([])
-  await schedule(say('Unknown', { account_id: 'Second', chat_id: 5 }))
+  await schedule(say('Named', { account_id: 'Wren’s bot', chat_id: bo.id }))
+  expect((await results(5)).at(-1)).toBe('Telegram took the message.')
+  expect(person.frames.filter(({ type }) => type === 'control_request')).toEqual([])
+
+  // The same number, which the schedule doesn't name: as when Bo has asked for it.
+  await schedule(say('A secret', { account_id: 'Wren’s bot', chat_id: 'BO' }).replace('"BO"', `${bo.id}0e-1`))
   await person.frame(({ type }) => type === 'control_request')
+  expect(bot.textsIn(bo.id)).toEqual(['Hello Bo', 'Named'])
 })
 
 test('an answer that is still being written doesn’t go to somebody who was shut out meanwhile', async () => {

@@ -7,7 +7,7 @@ import type { ChannelCallFrame } from '../protocol/pushed-frames.ts'
 import type { ChannelCallResult } from '../protocol/requests.ts'
 import { failureText } from '../system/failure-text.ts'
 import type { Channel } from './channel.ts'
-import { type Destination, destinationOf, given, idIn, SWITCHED_OFF } from './destination.ts'
+import { type Destination, destinationOf, given, idIn, mayReport, SWITCHED_OFF } from './destination.ts'
 import { NoAnswer, newPatience, type Platform, type Receiver } from './platforms/platform.ts'
 
 type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
@@ -21,7 +21,8 @@ interface Plan {
 export async function carryOut(channels: Channel[], call: ChannelCallFrame, stopped: AbortSignal): Promise<Outcome> {
   try {
     const to = await destinationOf(channels, call)
-    if (call.only_look) return { outcome: to.isRouted ? 'done' : 'refused', text: '' }
+    if (call.only_look)
+      return { outcome: (await mayReport(call.only_look.schedule, to)) ? 'done' : 'refused', text: '' }
     const bot = to.channel.bot(to.account.accountId)
     if (!bot) throw new Error(SWITCHED_OFF)
     const signal = AbortSignal.any([bot.signal, stopped])

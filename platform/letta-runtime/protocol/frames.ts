@@ -22,4 +22,10 @@ export interface Reply {
   done?: boolean
 }
 
+/**
+ * A header of the handshake, which a client sends to a server that others use too: a secret of its own, the same on all its
+ * sockets and after a restart. Its tools and its permission mode are then for what it begins itself, schedules included.
+ */
+export const CLIENT_KEY = 'x-client-key'
+
 export type PermissionMode = 'standard' | 'acceptEdits' | 'unrestricted' | 'strict'

@@ -141,8 +141,6 @@ export interface ToolsWantedFrame {
   type: 'tools_wanted'
   request_id: string
   runtime: Scope
-  /** Another client's socket began the work: a command's, or that of somebody else. */
-  for_other_client: boolean
 }
 
 /** A companion calls `MessageChannel`. */
@@ -156,8 +154,11 @@ export interface ChannelCallFrame {
   origin_only?: boolean
   /** The turn has read what strangers wrote. */
   heard_strangers?: boolean
-  /** Nothing is sent: "done" unless the call leads to a chat that has no route to the companion. */
-  only_look?: boolean
+  /**
+   * Nothing is sent. "refused" when it leads neither to the person's own chat nor to one of the companion's that the words of
+   * this schedule name by its id; strangers may write in all others.
+   */
+  only_look?: { schedule: string }
 }
 
 /** The turn was stopped: what of the call hasn't left yet isn't sent any more. */

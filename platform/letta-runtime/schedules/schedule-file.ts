@@ -26,6 +26,8 @@ export interface Task {
   created_at: string
   /** The connection whose runtime fires it. */
   scheduler_scope: string
+  /** Who wrote it last; clients aren't told. */
+  owner?: string
 }
 
 export interface Run {

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { followComputersZone } from '../../../ground/computers-zone.ts'
 import { messageOf } from '../../../ground/message-of.ts'
+import type { Connection } from '../audience.ts'
 import { type Handlers, text } from '../requests.ts'
 import type { Runtime } from '../runtime.ts'
 import { NotFound } from '../store/store.ts'
@@ -212,7 +213,7 @@ export class Scheduler {
     // A message that is never taken ends with an outcome too.
     this.open.set(otid, task)
     this.loopOf(task)
-      .take({ message, from: null, begins, done })
+      .take({ message, from: null, owner: task.owner ?? '', scheduled: task.prompt, begins, done })
       .catch(() => {})
   }
 
@@ -257,9 +258,12 @@ export class Scheduler {
 
   requests: Handlers = {
     cron_list: ({ frame }) => ({
-      tasks: this.file.read().tasks.filter(task => !frame.agent_id || task.agent_id === frame.agent_id),
+      tasks: this.file
+        .read()
+        .tasks.filter(task => !frame.agent_id || task.agent_id === frame.agent_id)
+        .map(shown),
     }),
-    cron_add: async ({ frame }) => {
+    cron_add: async ({ frame, connection }) => {
       await this.runtime.store.retrieveAgent(text(frame, 'agent_id'))
       const task: Task = {
         conversation_id: 'default',
@@ -278,20 +282,22 @@ export class Scheduler {
         fire_count: 0,
         created_at: new Date().toISOString(),
         scheduler_scope: this.scope,
+        ...ownedBy(connection),
       }
       check(task)
       await this.file.change(({ tasks }) => tasks.push(task))
       void this.look()
-      return { task }
+      return { task: shown(task) }
     },
-    cron_update: async ({ frame }) => {
+    cron_update: async ({ frame, connection }) => {
       const changes = given(frame)
       const task = await this.change(text(frame, 'task_id'), kept => {
         check({ ...kept, ...changes })
-        Object.assign(kept, changes)
+        delete kept.owner
+        Object.assign(kept, changes, ownedBy(connection))
       })
       void this.look()
-      return { task }
+      return { task: shown(task) }
     },
     cron_pause: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'paused'),
     cron_resume: ({ frame }) => this.setStatus(text(frame, 'task_id'), 'active'),
@@ -322,7 +328,7 @@ export class Scheduler {
     })
     if (task.status === 'paused') this.withdraw(id, 'The schedule was paused before this run began.')
     await this.look()
-    return { task }
+    return { task: shown(task) }
   }
 }
 
@@ -342,6 +348,10 @@ function missedNote(due: number): string {
   const time = new Date(due).toLocaleString('en', { dateStyle: 'full', timeStyle: 'long' })
   return `<system-reminder>This scheduled message comes late: it was due on ${time}.</system-reminder>\n`
 }
+
+const ownedBy = ({ owner }: Connection): Pick<Task, 'owner'> => (owner ? { owner } : {})
+
+const shown = ({ owner: _owner, ...task }: Task) => task
 
 const taskKey = (task: Task) => `${task.id} ${task.cron}`
 

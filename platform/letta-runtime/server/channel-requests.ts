@@ -76,7 +76,13 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
   const ended = Promise.withResolvers<Outcome>()
   const guestOf = { mode, known: known === true, origin: about.origin }
   try {
-    await loop.take({ message, from: call.connection, guest: guestOf, done: ended.resolve })
+    await loop.take({
+      message,
+      from: call.connection,
+      owner: call.connection.owner,
+      guest: guestOf,
+      done: ended.resolve,
+    })
   } catch (error) {
     // The gateway keeps it and sends it again.
     clearInterval(watch)

@@ -93,10 +93,9 @@ async function serveOver(socket: WebSocket, service: Service, name: string, onli
       clients.delete(session)
       send({ type: 'session_closed', session })
     }
-    clients.set(
-      session,
-      service.accept({ isOpen, send: frame => send({ type: 'session_frame', session, frame }), drop }),
-    )
+    const line = { isOpen, send: (frame: string) => send({ type: 'session_frame', session, frame }), drop }
+    // Nobody tells this computer of a change of the permission mode: each session's holds for what that session begins.
+    clients.set(session, service.accept(line, session))
   }
   const { promise: ended, resolve, reject } = Promise.withResolvers<void>()
   socket.on('error', error => {

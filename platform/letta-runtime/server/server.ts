@@ -1,10 +1,12 @@
 // The server: one WebSocket address for every client on this computer.
-import { timingSafeEqual } from 'node:crypto'
+import { createHash, timingSafeEqual } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import type { IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommandLine } from '../command-line.ts'
 import { Faults } from '../faults.ts'
+import { CLIENT_KEY } from '../protocol/frames.ts'
 import { endWhenLeftAlone } from '../system/left-alone.ts'
 import { Service } from './service.ts'
 
@@ -21,12 +23,13 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   if (exit !== undefined) process.exit(Number(exit || 1))
 
   const service = await Service.open(backend, env)
-  const receive = (socket: WebSocket) => {
-    const client = service.accept({
+  const receive = (socket: WebSocket, request: IncomingMessage) => {
+    const line = {
       isOpen: () => socket.readyState === socket.OPEN,
-      send: text => socket.send(text),
+      send: (text: string) => socket.send(text),
       drop: () => socket.terminate(),
-    })
+    }
+    const client = service.accept(line, ownerOf(request))
     socket.on('message', data => client.frame(String(data)))
     socket.on('close', client.closed)
     socket.on('error', () => {}) // A close follows.
@@ -55,6 +58,12 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   }
   const later = atStart.take('start', 'exit-after')?.split(/\s+/).map(Number)
   if (later) setTimeout(() => process.exit(later[1] ?? 1), later[0])
+}
+
+/** Schedules are kept with it, and whoever reads them mustn't be able to pass for their owner. */
+function ownerOf({ headers }: IncomingMessage): string {
+  const key = headers[CLIENT_KEY]
+  return typeof key === 'string' && key !== '' ? createHash('sha256').update(key).digest('hex') : ''
 }
 
 function isAllowed(header: string | undefined, token: string | null): boolean {

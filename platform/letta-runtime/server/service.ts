@@ -72,9 +72,9 @@ export class Service {
   }
 
   /** Serves a client; whoever holds its line passes on the frames and the end. */
-  accept(line: Line): { frame(text: string): void; closed(): void } {
+  accept(line: Line, owner?: string): { frame(text: string): void; closed(): void } {
     const { runtime, chats, faults, handlers } = this
-    const connection = new Connection(line)
+    const connection = new Connection(line, owner)
     runtime.audience.connections.add(connection)
     return {
       frame: text => {

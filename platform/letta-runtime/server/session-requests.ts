@@ -41,7 +41,7 @@ export const sessionRequests: Handlers = {
       if (Array.isArray(allowed_tools)) loop.limits.set(connection, { allowedTools: new Set(allowed_tools), mode })
       else {
         loop.limits.delete(connection)
-        loop.mode = mode ?? loop.mode
+        if (mode) loop.setMode(connection.owner, mode)
       }
       await choose(runtime, scope, model, reasoning_effort)
     }
@@ -76,7 +76,7 @@ export const sessionRequests: Handlers = {
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
-    call.chats.loop(scopeOf(call)).mode = mode
+    call.chats.loop(scopeOf(call)).setMode(call.connection.owner, mode)
     return {}
   },
 
@@ -97,7 +97,11 @@ export const sessionRequests: Handlers = {
       ...(typeof payload.otid === 'string' && { otid: payload.otid }),
     }
     if (payload.guest) await takeFromGuest(call, loop, message)
-    else await loop.take({ message, from: call.connection, limits: loop.limits.get(call.connection) })
+    else {
+      const { connection } = call
+      const limits = loop.limits.get(connection)
+      await loop.take({ message, from: connection, owner: connection.owner, limits })
+    }
     return {}
   },
 
@@ -172,7 +176,7 @@ async function modelOf({ store }: Runtime, scope: Scope): Promise<string> {
   return model ?? (await store.retrieveAgent(scope.agent_id)).model ?? ''
 }
 
-async function deviceStatus({ runtime, chats }: Call, scope: Scope) {
+async function deviceStatus({ runtime, chats, connection }: Call, scope: Scope) {
   const loop = chats.loop(scope)
   const memory = runtime.store.memory(scope.agent_id).folder
   const cwd = loop.cwd ?? runtime.defaultCwd
@@ -181,7 +185,7 @@ async function deviceStatus({ runtime, chats }: Call, scope: Scope) {
   return {
     memory_directory: memory,
     current_working_directory: cwd,
-    current_permission_mode: loop.mode,
+    current_permission_mode: loop.modeOf(connection.owner),
     supported_commands: SUPPORTED_COMMANDS,
     mod_commands: commands.map(({ id, description, args }) => ({ id, description, args })),
     current_connection_id: runtime.connection.id,

@@ -113,10 +113,10 @@ export class ChannelTool {
     return [{ name: CHANNEL_TOOL, description, parameters, kind: 'client', run }]
   }
 
-  /** Whether the call leads to a chat that isn't connected to the companion. One that leads nowhere fails by itself. */
-  async leadsElsewhere(input: Input, { agentId, signal }: ToolContext): Promise<boolean> {
-    const { outcome } = await this.#ask({ agent_id: agentId, input, only_look: true }, signal)
-    return outcome !== 'done'
+  /** Whether what a schedule began may write there unasked. A call that leads nowhere fails by itself. */
+  async mayReport(schedule: string, input: Input, { agentId, signal }: ToolContext): Promise<boolean> {
+    const { outcome } = await this.#ask({ agent_id: agentId, input, only_look: { schedule } }, signal)
+    return outcome === 'done'
   }
 
   async #ask(question: Question, signal: AbortSignal): Promise<Answer> {

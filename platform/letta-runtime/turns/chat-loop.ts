@@ -31,11 +31,13 @@ export interface Input {
   message: UserMessage
   /** The socket that sent it and is asked for permissions; null for schedules. */
   from: Connection | null
+  /** Whose it is, also when a schedule or a helper's report begins it: theirs are the tools and the permission mode. */
+  owner: string
   /** Set when it came through the channel gateway. */
   guest?: Guest
   limits?: Limits | undefined
-  /** Absent: as `from` says. */
-  scheduled?: boolean | undefined
+  /** What the schedule says that began it, if one did. */
+  scheduled?: string | undefined
   /** Told when its turn begins. Until then the sender keeps it, also over the end of the runtime. */
   begins?(): void
   /** Told once, however its turn ends. */
@@ -43,7 +45,7 @@ export interface Input {
 }
 
 /** What a turn that a report begins may do: as much as the one that sent the helper. */
-type Rights = Pick<Input, 'guest' | 'limits' | 'scheduled'>
+type Rights = Pick<Input, 'owner' | 'guest' | 'limits' | 'scheduled'>
 
 export interface Turn {
   runId: string
@@ -116,7 +118,8 @@ export class ChatLoop {
   private earlierNote: OpenTurn | null = null
   private lookingForRoom: NodeJS.Timeout | undefined
   private readonly executing = new Map<string, string>()
-  private chosenMode: PermissionMode = 'standard'
+  /** By owner. */
+  private readonly modes = new Map<string, PermissionMode>()
   private turn: Turn | null = null
   private ended: Promise<unknown> = Promise.resolve()
   private held = false
@@ -149,12 +152,12 @@ export class ChatLoop {
     )
   }
 
-  get mode(): PermissionMode {
-    return this.chosenMode
+  modeOf(owner: string): PermissionMode {
+    return this.modes.get(owner) ?? 'standard'
   }
 
-  set mode(mode: PermissionMode) {
-    this.chosenMode = mode
+  setMode(owner: string, mode: PermissionMode): void {
+    this.modes.set(owner, mode)
     void this.approvals.review()
   }
 
@@ -266,11 +269,12 @@ export class ChatLoop {
     if (!isFirst) this.finished(turn, outcome)
   }
 
-  private audienceOf = (notice: UserMessage) => audienceOf(this.reports.get(notice)?.guest)
+  private audienceOf = (notice: UserMessage) => audienceOf(this.reports.get(notice))
 
-  /** For the running turn: what strangers have their helpers find isn't read with the person's rights, nor the reverse. */
-  takeNotices(guest: Guest | undefined): UserMessage[] {
-    const isFor = (notice: UserMessage) => this.audienceOf(notice) === audienceOf(guest)
+  /** For the running turn: what others have their helpers find isn't read with the person's rights, nor the reverse. */
+  takeNotices(turn: Pick<Rights, 'owner' | 'guest'>): UserMessage[] {
+    const isFor = (notice: UserMessage) =>
+      this.reports.has(notice) ? this.audienceOf(notice) === audienceOf(turn) : turn.guest?.known !== false
     const taken = this.notices.filter(isFor)
     this.notices = this.notices.filter(notice => !isFor(notice))
     return taken
@@ -541,10 +545,10 @@ export class ChatLoop {
   }
 }
 
-/** Each chat of strangers is one of its own; all others are one. */
-function audienceOf(guest: Guest | undefined): string {
+/** Each chat of strangers is one of its own, and so is everybody who uses the server. */
+function audienceOf({ owner, guest }: Pick<Rights, 'owner' | 'guest'> = { owner: '' }): string {
   const { accountId, chatId, threadId } = guest?.origin ?? {}
-  return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : ''
+  return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : owner
 }
 
 /** Whether nobody else keeps what waits. */
@@ -553,9 +557,10 @@ const isOurs = ({ input }: Waiting) => !input.begins
 /** The person comes before whoever writes from outside, and those whom they know before strangers. */
 const rankOf = ({ guest }: Input) => (guest ? (guest.known ? 1 : 2) : 0)
 
-const inputOf = (message: UserMessage, { guest, limits, scheduled = false }: Rights): Input => ({
+const inputOf = (message: UserMessage, { owner, guest, limits, scheduled }: Rights): Input => ({
   message,
   from: null,
+  owner,
   ...(guest && { guest }),
   limits,
   scheduled,

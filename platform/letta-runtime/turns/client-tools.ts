@@ -28,7 +28,8 @@ function giveUp(call: Call): void {
 const IN_BACKGROUND = 'run_in_background'
 
 export class ClientTools {
-  private offered: Offer | null = null
+  /** By the owner of the socket. */
+  private readonly offered = new Map<string, Offer>()
   private readonly calls = new Map<string, Call>()
   private readonly scope: Scope
   private readonly late: (notification: string) => void
@@ -42,7 +43,8 @@ export class ClientTools {
   }
 
   offer(connection: Connection, tools: ExternalTool[]): void {
-    this.offered = tools.length > 0 ? { connection, tools } : null
+    if (tools.length > 0) this.offered.set(connection.owner, { connection, tools })
+    else this.offered.delete(connection.owner)
   }
 
   /**
@@ -50,15 +52,19 @@ export class ClientTools {
    * waits a while for that, and after it their result is a late one.
    */
   forget(connection: Connection): void {
-    if (this.offered?.connection === connection) this.offered = null
+    if (this.offered.get(connection.owner)?.connection === connection) this.offered.delete(connection.owner)
     for (const call of this.calls.values()) {
       if (call.connection === connection) setTimeout(() => giveUp(call), RECONNECT_MS).unref()
     }
   }
 
-  /** Those of the session, or others that were lent. */
-  tools(offer = this.offered): Tool[] {
-    const { connection, tools } = offer ?? { tools: [] }
+  /** Those of the owner's session. */
+  tools(owner: string): Tool[] {
+    const offer = this.offered.get(owner)
+    return offer ? this.lent(offer) : []
+  }
+
+  lent({ connection, tools }: Offer): Tool[] {
     return tools.map(({ name, description, parameters, changesFiles, needsNoPermission, leaves }) => {
       const { properties = {}, required = [] } = parameters as {
         properties?: Record<string, unknown>
@@ -90,7 +96,7 @@ export class ClientTools {
         run: async (input, { callId, signal, secrets }) => {
           const { [IN_BACKGROUND]: background, ...rest } = input
           const inBackground = background === true && !ownSwitch
-          const call = { name, connection: connection!, secrets: await secrets() }
+          const call = { name, connection, secrets: await secrets() }
           signal.throwIfAborted()
           return await this.run(call, callId, ownSwitch ? input : rest, inBackground, signal)
         },

@@ -10,7 +10,7 @@ import type { Runtime } from '../runtime.ts'
 import { textOf, withoutReminders } from '../store/message-records.ts'
 import { NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
-import type { ChatLoop } from './chat-loop.ts'
+import type { ChatLoop, Input } from './chat-loop.ts'
 import { LATEST } from './exchange.ts'
 import { shortenedText } from './fit-messages.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
@@ -27,6 +27,7 @@ interface Dream {
   runtime: Runtime
   loop: ChatLoop
   from: Connection | null
+  owner?: string
   /** Whose message set it off: it may do no more than their turn. */
   guest?: Guest | undefined
   args: string
@@ -60,7 +61,7 @@ const quoted = (text: string) => text.replace(/^/gm, '> ')
 export const dreamNow = (call: Dream) =>
   call.runtime.reflections.oneAtATime(call.loop.scope.agent_id, () => dream(call), call.loop.closing.signal)
 
-async function dream({ runtime, loop, from, guest, args, unread, left }: Dream): Promise<string> {
+async function dream({ runtime, loop, from, owner, guest, args, unread, left }: Dream): Promise<string> {
   const { store } = runtime
   const { scope } = loop
   const focus = args.replace(/^(?:--instructions?(?:=|\s+)|-i\s+|--\s+)/, '').replace(/^(["'])(.*)\1$/s, '$2')
@@ -89,6 +90,7 @@ async function dream({ runtime, loop, from, guest, args, unread, left }: Dream):
       loop,
       {
         ...{ agent, conversation, from, guest, signal },
+        owner: owner ?? from?.owner ?? '',
         unseen: true,
         toolset: mayWrite ? 'mind' : 'reading',
         commitPrefix: 'merge(reflection): ',
@@ -220,7 +222,7 @@ const inWords = (lines: Line[]) =>
 export async function reflectionDue(
   runtime: Runtime,
   loop: ChatLoop,
-  { guest, ...reply }: { id: string; isWhole: boolean; wasSummarised: boolean; guest: Guest | undefined },
+  { owner, guest, ...reply }: Pick<Input, 'owner' | 'guest'> & { id: string; isWhole: boolean; wasSummarised: boolean },
 ): Promise<(() => Promise<void>) | undefined> {
   const { store, reflections } = runtime
   const { scope } = loop
@@ -238,12 +240,12 @@ export async function reflectionDue(
   if (!reply.isWhole || model?.limits?.takesTools === false || !reflections.isDue(agent.id, isGuest)) return undefined
   const reflectIfDue = async () => {
     // Another may have read it meanwhile.
-    if (reflections.isDue(agent.id, isGuest)) await reflect(runtime, loop, guest)
+    if (reflections.isDue(agent.id, isGuest)) await reflect(runtime, loop, owner, guest)
   }
   return () => reflections.oneAtATime(agent.id, reflectIfDue, loop.closing.signal)
 }
 
-async function reflect(runtime: Runtime, loop: ChatLoop, guest: Guest | undefined): Promise<void> {
+async function reflect(runtime: Runtime, loop: ChatLoop, owner: string, guest: Guest | undefined): Promise<void> {
   const { agent_id } = loop.scope
   const isGuest = guest !== undefined
   const unread = runtime.reflections.begin(agent_id, isGuest)
@@ -252,5 +254,5 @@ async function reflect(runtime: Runtime, loop: ChatLoop, guest: Guest | undefine
     for (const { conversation_id, mark } of lines) marks[conversation_id] ??= mark
     runtime.reflections.done(agent_id, isGuest, Object.keys(unread), marks)
   }
-  await dream({ runtime, loop, from: null, guest, args: '', unread, left })
+  await dream({ runtime, loop, from: null, owner, guest, args: '', unread, left })
 }

@@ -37,10 +37,12 @@ export interface Place {
   stop: AbortController
   /** Who is asked for permissions. */
   from: Connection | null
+  /** Who began the work. */
+  owner: string
   /** Set when the work began with a message through the channel gateway. */
   guest?: Guest | undefined
-  /** A schedule began it. */
-  scheduled?: boolean | undefined
+  /** What the schedule says that began it, if one did. */
+  scheduled?: string | undefined
   /** It goes on beside the chat, and nobody would see what it asks. */
   unseen?: boolean | undefined
   /** Nobody waits for it. */
@@ -167,7 +169,7 @@ export async function newExchange(
       return permit({ runtime, loop, place, context }, tool, call, asksAnyway)
     },
     async beforeStep() {
-      if (own) await append(exchange, loop.takeNotices(place.guest))
+      if (own) await append(exchange, loop.takeNotices(place))
       // A summary that makes room now would no longer tell.
       exchange.heardStrangers()
       exchange.findModel()
@@ -182,7 +184,7 @@ export async function newExchange(
     },
     addressee: () =>
       own && tools.some(isChannelTool)
-        ? addresseeOf(exchange.messages[exchange.start], place.guest, place.scheduled)
+        ? addresseeOf(exchange.messages[exchange.start], place.guest, place.scheduled !== undefined)
         : undefined,
     sendsTo: () => (lacksChannelTool() ? exchange.addressee() : undefined),
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
@@ -246,13 +248,16 @@ async function toolsFor(
   return [...named.values()].filter(({ name }) => limits?.allowedTools.has(name) ?? true)
 }
 
-/** The application's own tools, such as the person's calendar. They aren't for a guest. */
-async function lentTools(runtime: Runtime, loop: ChatLoop, { guest, limits, from, signal }: Place): Promise<Tool[]> {
+/** The application's own tools, such as the person's calendar: those of whoever began the work. They aren't for a guest. */
+async function lentTools(
+  { toolLender }: Runtime,
+  { clientTools, scope }: ChatLoop,
+  { guest, limits, from, owner, signal }: Place,
+): Promise<Tool[]> {
   if (guest) return []
-  const { clientTools, scope } = loop
-  const ofSession = clientTools.tools()
+  const ofSession = clientTools.tools(owner)
   // What begins by itself may meet the tools of a session that ends, or of one whose message still waits.
   if (limits || (from && ofSession.length > 0)) return ofSession
-  const lent = await runtime.toolLender.toolsFor(scope, signal, from)
-  return lent ? clientTools.tools(lent) : ofSession
+  const lent = await toolLender.toolsFor(scope, signal, owner, from === null)
+  return lent ? clientTools.lent(lent) : ofSession
 }

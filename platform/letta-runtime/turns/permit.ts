@@ -23,9 +23,10 @@ interface Asking {
   loop: ChatLoop
   place: {
     from: Connection | null
+    owner: string
     guest?: Guest | undefined
     limits?: Limits | undefined
-    scheduled?: boolean | undefined
+    scheduled?: string | undefined
     unseen?: boolean | undefined
   }
   context: ToolContext
@@ -81,7 +82,7 @@ async function suggestionsFor(
   { arguments: input }: ToolCallPart,
 ): Promise<Suggestion[] | null> {
   const { permissions, channelTool } = runtime
-  const mode = place.guest?.mode ?? place.limits?.mode ?? loop.mode
+  const mode = place.guest?.mode ?? place.limits?.mode ?? loop.modeOf(place.owner)
   const byMode = permissions.suggestionsFor(tool, input, mode, context)
   if (tool.name !== CHANNEL_TOOL) return byMode
   // Sending a file away is reading it, at the least.
@@ -89,5 +90,6 @@ async function suggestionsFor(
   if (file_path && permissions.suggestionsFor(readTool, { file_path }, mode, context)) return []
   // The gateway lets a guest's turn reach the guest's own chat alone.
   if (byMode === null || place.guest) return null
-  return place.scheduled && !(await channelTool.leadsElsewhere(input, context)) ? null : byMode
+  const { scheduled } = place
+  return scheduled !== undefined && (await channelTool.mayReport(scheduled, input, context)) ? null : byMode
 }

@@ -146,6 +146,7 @@ async function work(
     const exchange = await newExchange(runtime, loop, {
       agent,
       from: place.from,
+      owner: place.owner,
       guest: place.guest,
       limits: place.limits,
       scheduled: place.scheduled,

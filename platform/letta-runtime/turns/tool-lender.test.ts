@@ -44,3 +44,35 @@ test('a schedule has the application’s tools, also one that was due before the
   await ended(again, 0)
   expect(textOf(again.frames)).toBe('Tea at four.')
 })
+
+test('the answer to a helper’s report has the tools of whoever sent the helper, and nobody else’s', async () => {
+  const server = await TestServer.start()
+  const ana = await server.connect(server.token, 'Ana')
+  const chat = await ana.newChat()
+  const bo = await server.connect(server.token, 'Bo')
+  await bo.open(chat)
+  await Promise.all([ana, bo].map(client => client.request('lend_tools')))
+  const task = JSON.stringify({ description: 'Count', prompt: '!say Three.', run_in_background: true })
+  for (const [sender, other] of [
+    [ana, bo],
+    [bo, ana],
+  ] as const) {
+    const from = [sender, other].map(({ frames }) => frames.length) as [number, number]
+    // Its own session offers none, so its application is asked for each turn and for the helper.
+    const answer = (data: unknown) => {
+      const { type, request_id } = JSON.parse(String(data))
+      if (type === 'tools_wanted')
+        sender.socket.send(JSON.stringify({ type: 'tools_lent', request_id, tools: [DIARY] }))
+    }
+    sender.socket.on('message', answer)
+    await sender.say(chat, `!call Task ${task}\n!say Sent.`)
+    const isAnswered = ({ type, otids }: { type: string; otids?: unknown }) =>
+      type === 'turn_finished' && (otids as []).length === 0
+    await sender.frame(isAnswered, sender.frames.length)
+    const wanted = [sender, other].map(
+      ({ frames }, index) => frames.slice(from[index]).filter(({ type }) => type === 'tools_wanted').length,
+    )
+    expect(wanted).toEqual([3, 0])
+    sender.socket.off('message', answer)
+  }
+})

@@ -19,45 +19,61 @@ export interface Offer {
   tools: ExternalTool[]
 }
 
+interface Lender {
+  application: Partner
+  awaitedUntil: number
+}
+
 export class ToolLender {
   /** Whether there was ever one. A schedule that is due at the start mustn't find its companion without the tools. */
   readonly #file: StateFile<boolean>
-  readonly #application = new Partner()
+  /** By owner. */
+  readonly #lenders = new Map<string, Lender>()
   readonly #asked = new Map<string, (tools: ExternalTool[]) => void>()
-  #awaitedUntil: number
+  readonly #awaitedAtStart: number
 
   constructor(file: StateFile<boolean>) {
     this.#file = file
-    this.#awaitedUntil = file.read() ? Date.now() + COMES_WITHIN_MS : 0
+    this.#awaitedAtStart = file.read() ? Date.now() + COMES_WITHIN_MS : 0
   }
 
   arrive(connection: Connection): void {
-    this.#application.arrive(connection)
+    this.#lenderOf(connection.owner).application.arrive(connection)
     if (!this.#file.read()) this.#file.write(true)
   }
 
   forget(connection: Connection): void {
-    if (this.#application.leave(connection)) this.#awaitedUntil = Date.now() + COMES_WITHIN_MS
+    const lender = this.#lenders.get(connection.owner)
+    if (lender?.application.leave(connection)) lender.awaitedUntil = Date.now() + COMES_WITHIN_MS
   }
 
   settle({ request_id, tools }: ToolsLent): void {
     this.#asked.get(request_id)?.(tools)
   }
 
-  /** Null when nobody lends any. Work that began by itself, without a `client`, waits for the application. */
-  async toolsFor(runtime: Scope, signal: AbortSignal, client: Connection | null): Promise<Offer | null> {
-    const connection = await this.#application.whenHere(signal, client ? 0 : this.#awaitedUntil - Date.now())
+  /** Those of the owner's application; null when it isn't there. Only work that began by itself waits for it. */
+  async toolsFor(runtime: Scope, signal: AbortSignal, owner: string, mayWait: boolean): Promise<Offer | null> {
+    const { application, awaitedUntil } = this.#lenderOf(owner)
+    const connection = await application.whenHere(signal, mayWait ? awaitedUntil - Date.now() : 0)
     if (!connection) return null
     const request_id = `tools-${randomUUID()}`
     const { promise, resolve } = Promise.withResolvers<ExternalTool[] | null>()
     const timer = setTimeout(() => resolve(null), ANSWERS_WITHIN_MS)
     this.#asked.set(request_id, resolve)
-    const for_other_client = client !== null && client !== connection
-    connection.send({ type: 'tools_wanted', request_id, runtime, for_other_client } satisfies ToolsWantedFrame)
+    connection.send({ type: 'tools_wanted', request_id, runtime } satisfies ToolsWantedFrame)
     const tools = await unlessAborted(promise, signal).finally(() => {
       clearTimeout(timer)
       this.#asked.delete(request_id)
     })
     return tools && { connection, tools }
+  }
+
+  #lenderOf(owner: string): Lender {
+    let lender = this.#lenders.get(owner)
+    if (!lender) {
+      lender = { application: new Partner(), awaitedUntil: this.#awaitedAtStart }
+      this.#lenders.set(owner, lender)
+    }
+    return lender
   }
 }

@@ -33,9 +33,10 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       signal,
       stop: turn.stop,
       from: turn.input.from,
+      owner: turn.input.owner,
       guest: turn.input.guest,
       limits: turn.input.limits,
-      scheduled: turn.input.scheduled ?? turn.input.from === null,
+      scheduled: turn.input.scheduled,
       note: turn.note,
     }
     // A question stands in the person's own chat, and their answer repeats it as their message.
