@@ -285,6 +285,7 @@ test('a search looks into hidden and older files, and names what it left out', a
     /^Nothing matches\..*to the end: data\.bin\.\)$/s,
   )
   await expect(run('Grep', { pattern: 'f(' })).rejects.toThrow('unclosed group')
+  await expect(run('Grep', { pattern: 'f', glob: '[*' })).rejects.toThrow('error parsing glob')
 })
 
 test('a pattern means what people mean by it', async () => {

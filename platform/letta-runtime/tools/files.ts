@@ -140,9 +140,16 @@ function inFormOf(before: Buffer, form: TextForm, content: string): Buffer {
   }
 }
 
+/** Looking for secrets in more of it would hold up everybody. */
+const MOST_WITH_SECRETS = 4 * 1024 * 1024
+
 /** As it is needed where these pieces of it, written by a model, may name secrets. */
-const textIn = (bytes: Buffer, { encoding }: TextForm, ...pieces: string[]) =>
-  pieces.some(piece => piece.includes('[secret ')) ? new TextDecoder(encoding).decode(bytes) : ''
+function textIn(bytes: Buffer, { encoding }: TextForm, ...pieces: string[]): string {
+  if (!pieces.some(piece => piece.includes('[secret '))) return ''
+  if (bytes.length > MOST_WITH_SECRETS)
+    throw new Error('The file is too large for a change that names a secret. Leave its line out, or use a command.')
+  return new TextDecoder(encoding).decode(bytes)
+}
 
 const edit: Tool = {
   name: 'Edit',

@@ -32,48 +32,43 @@ interface Wish {
 }
 
 /** Lists the files below the folder that fit the pattern. */
-export async function listFiles(folder: string, only: string, wish: Wish): Promise<Search> {
-  const list = run(folder, ['--glob', only, ...PLACES, '--files', '.'], wish)
-  return await withLeftOut(folder, only, list, wish)
-}
+export const listFiles = (folder: string, only: string, wish: Wish) => searchThose(folder, ['--files', '.'], only, wish)
 
 /** `args` end with what is searched. */
-export async function searchFiles(
-  folder: string,
-  args: string[],
-  only: string | undefined,
-  wish: Wish,
-): Promise<Search> {
-  if (only === undefined) return await run(folder, ['--debug', ...PLACES, ...args], wish)
-  const places = ['--glob', only, ...PLACES]
-  const binary = run(folder, [...places, '--text', '--files-with-matches', '--regexp', '\\x00', '.'], wish)
-  const search = await withLeftOut(folder, only, run(folder, [...places, ...args], wish), wish)
-  search.leftOut.binary = (await binary).lines.map(line => plainPath(line.toString()))
-  return search
-}
+export const searchFiles = (folder: string, args: string[], only: string | undefined, wish: Wish) =>
+  only === undefined
+    ? run(folder, ['--debug', ...PLACES, ...args], wish)
+    : searchThose(folder, args, only, wish, ['--text', '--files-with-matches', '--regexp', '\\x00', '.'])
 
 /**
- * Adds what the search passed over. Its own log would have a line for every file that doesn't fit, and take many times as
- * long as the search.
+ * Its log would have a line for every file that doesn't fit, and take many times as long as the search. So what it passes
+ * over is looked up beside it. `binary`: how to find those that it doesn't search to the end.
  */
-async function withLeftOut(
+async function searchThose(
   folder: string,
+  args: string[],
   only: string,
-  searching: Promise<Search>,
-  { signal }: Wish,
+  wish: Wish,
+  binary?: string[],
 ): Promise<Search> {
   const enough = new AbortController()
-  const besides = { most: 0, signal: AbortSignal.any([signal, enough.signal]) }
+  const signal = AbortSignal.any([wish.signal, enough.signal])
+  const places = ['--glob', only, ...PLACES]
   // What fails here fails in the search as well.
-  const looking = run(folder, ['--debug', ...PLACES, '--files', '.'], besides).catch(() => null)
+  const beside = (args: string[], most: number) => run(folder, args, { most, signal }).catch(() => null)
+  const looking = beside(['--debug', ...PLACES, '--files', '.'], 0)
+  const lookingInside = binary && beside([...places, ...binary], wish.most)
   try {
-    const search = await searching
+    const search = await run(folder, [...places, ...args], wish)
     if (search.ended !== 'whole') return search
     const { ignored = [], links = [] } = (await looking)?.leftOut ?? {}
     // A file that fits is found although it is ignored elsewhere.
     const found = await Promise.all(ignored.map(path => stat(join(folder, path)).catch(() => null)))
-    search.leftOut.ignored = ignored.filter((_, index) => found[index]?.isDirectory())
-    search.leftOut.links = links.filter(path => fits(path, only))
+    search.leftOut = {
+      ignored: ignored.filter((_, index) => found[index]?.isDirectory()),
+      binary: (await lookingInside)?.lines.map(line => plainPath(line.toString())) ?? [],
+      links: links.filter(path => fits(path, only)),
+    }
     return search
   } finally {
     enough.abort()

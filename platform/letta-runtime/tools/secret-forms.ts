@@ -1,15 +1,16 @@
 // What the value of a secret may look like in a text, and whether any other text would have it by chance.
 
 /** A word, a number, or what mixes both in a way that people do: "GitHub", "oauth2", "4o", "01T10". */
-const PLAIN = /^(?:\p{L}?\p{Ll}{0,14}(?:\p{Lu}\p{Ll}{2,14}){0,2}\d{0,4}|\p{Lu}{1,15}\d{0,4}|\d+(?:T\d+|\p{L}{0,2}))$/u
+const PLAIN =
+  /^(?:\p{L}?[\p{Ll}\p{Lo}\p{M}]{0,14}(?:\p{Lu}\p{Ll}{2,14}){0,2}\d{0,4}|\p{Lu}{1,15}\d{0,4}|\d+(?:T\d+|\p{L}{0,2}))$/u
 
-const hasRandomPiece = (text: string) => text.split(/[^\p{L}\p{N}]+/u).some(piece => !PLAIN.test(piece))
+const hasRandomPiece = (text: string) => text.split(/[^\p{L}\p{M}\p{N}]+/u).some(piece => !PLAIN.test(piece))
 
 /** A web or mail address up to the end of its host, which nobody chose for being hard to guess. */
 const HOST = /^(?:[a-z]+:\/\/)?(?:[^\s:/@]+@)?(?:[\w-]+\.)+[a-z]{2,10}(?=[:/?]|$)/i
 
 /** What addresses, paths, dates, names and settings are made without; or a password in an address. */
-const SIGN = /[^\p{L}\p{N}\s.,:;/\\@_+~?&=#%'-]|:[^/\s@]+@/u
+const SIGN = /[^\p{L}\p{M}\p{N}\s.,:;/\\@_+~?&=#%'-]|:[^/\s@]+@/u
 
 const KEY = /passw|passphrase|pwd|kennwort|secret|token|credential|(?<![a-z])(?:pass|pw|pin|key)(?![a-z])/i
 
@@ -21,7 +22,7 @@ const SHORTEST = 7
 /** No text has it by chance: it is no word, number, date, address, path or setting. A password may be several words. */
 export function isUnmistakable(name: string, value: string): boolean {
   const text = value.replace(HOST, '')
-  const isPhrase = isKey(name) && /^(?=.*\p{L})[^./\\:@]+[\s_-][^./\\:@]+$/u.test(value)
+  const isPhrase = isKey(name) && /\p{L}/u.test(value) && /\S[\s_-]\S/.test(value) && !/[./\\:@]/.test(value)
   return value.length >= SHORTEST && (hasRandomPiece(text) || SIGN.test(text) || isPhrase)
 }
 

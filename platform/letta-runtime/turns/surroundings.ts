@@ -23,7 +23,7 @@ export function surroundingsText({ cwd, secrets, isHelper }: Surroundings, platf
     ...(kept
       ? [
           `Secrets that your commands find in their environment, though you never see their values: ${kept}`,
-          'Where such a value stands in a file or a result, you read "[secret NAME]" in its place. Edit and Write leave the value in a file where you write these words.',
+          'Where such a value shows as that secret in a file or a result, you read "[secret NAME]" in its place. Edit and Write leave the value in a file where you write these words.',
         ]
       : []),
     `Working folder: ${cwd}`,
