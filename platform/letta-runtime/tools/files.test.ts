@@ -182,6 +182,7 @@ test('a file is found by a name that looks the same', async () => {
   expect(await run('Read', { file_path: 'Über/a.txt' })).toBe('1\tone')
   expect(await run('Read', { file_path: "Ana's.txt" })).toBe('1\tthree')
   expect(await run('Read', { file_path: 'Shot at 10.00 AM.txt' })).toBe('1\ttwo')
+  expect(await run('Glob', { pattern: '{Über/*,Shot at*}' })).toBe(`${names[1]}\n${names[0]}/a.txt`)
   await run('Write', { file_path: 'Shot at 10.00 AM.txt', content: 'new' })
   await run('Write', { file_path: 'Über/new one.txt', content: 'new' })
   expect(readdirSync(cwd).sort()).toEqual(names.toSorted())

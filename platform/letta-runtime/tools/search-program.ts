@@ -53,7 +53,7 @@ async function searchThose(
 ): Promise<Search> {
   const enough = new AbortController()
   const signal = AbortSignal.any([wish.signal, enough.signal])
-  const places = ['--glob', only, ...PLACES]
+  const places = ['--glob', inAllForms(only), ...PLACES]
   // What fails here fails in the search as well.
   const beside = (args: string[], most: number) => run(folder, args, { most, signal }).catch(() => null)
   const looking = beside(['--debug', ...PLACES, '--files', '.'], 0)
@@ -74,6 +74,17 @@ async function searchThose(
     enough.abort()
   }
 }
+
+/** A folder may be called "[id]", which is a set of letters here; and names from a Mac are given as others look. */
+const inAllForms = (pattern: string) =>
+  pattern
+    .replace(/\[+[\w.-]+\]+/g, name => `{${name},${name.replace(/[[\]]/g, '[$&]')}}`)
+    .normalize()
+    .replace(/[^\0-\x7f]/gu, letter => {
+      const inParts = letter.normalize('NFD')
+      return letter === inParts ? letter : `{${letter},${inParts}}`
+    })
+    .replaceAll(' ', '[ \u00a0\u202f]')
 
 const fits = (path: string, pattern: string) =>
   pattern.startsWith('!') ||

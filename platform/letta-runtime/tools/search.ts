@@ -121,10 +121,8 @@ function inBothForms(pattern: string): string {
 function below(pattern: string): string {
   if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..'))
     throw new Error('The pattern must stay below its folder; name another folder with "path".')
-  // The search program knows no "./", and takes a folder that is called "[id]" for a set of letters.
-  return pattern
-    .replace(/^(!?)(?:\.[\\/])+/, '$1/')
-    .replace(/\[+[\w.-]+\]+/g, name => `{${name},${name.replace(/[[\]]/g, '[$&]')}}`)
+  // The search program knows no "./".
+  return pattern.replace(/^(!?)(?:\.[\\/])+/, '$1/')
 }
 
 function remarks({ leftOut, unreadable, ended }: Search, what: string): string[] {
