@@ -17,6 +17,7 @@ export function nullWhenMissing(error: unknown): null {
   throw error
 }
 
-export const isDiskFull = (error: unknown) => errorCode(error) === 'ENOSPC'
+export const isDiskFull = (error: unknown) =>
+  [error, (error as Error | undefined)?.cause].some(failure => errorCode(failure) === 'ENOSPC')
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.'

@@ -180,6 +180,10 @@ test('backup settings begin with their defaults and are stored whole', () => {
   settings.backupSettings().lastRun.agent = 'a change that nobody stored'
   expect(settings.backupSettings()).toEqual(DEFAULT_BACKUP_SETTINGS)
   expect(settings.updateBackupSettings({ daily: true })).toEqual({ ...DEFAULT_BACKUP_SETTINGS, daily: true })
+  // What was left out comes back with the next backup, which is a full one.
+  const lastFull = { a: '2026-01-01T00:00:00.000Z' }
+  expect(settings.updateBackupSettings({ includePictures: false, lastFull }).lastFull).toEqual(lastFull)
+  expect(settings.updateBackupSettings({ includePictures: true }).lastFull).toEqual({})
   expect(written().backup).toEqual({ ...DEFAULT_BACKUP_SETTINGS, daily: true })
 })
 

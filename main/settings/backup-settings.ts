@@ -20,7 +20,10 @@ export function backupSettings(file: SettingsFile) {
   return {
     backupSettings: read,
     updateBackupSettings(update: Partial<BackupConfig>): BackupConfig {
-      const backup = { ...read(), ...update }
+      const before = read()
+      // Only a full backup reads the messages again whose pictures were left out.
+      const bringsPictures = update.includePictures === true && !before.includePictures
+      const backup = { ...before, ...update, ...(bringsPictures && { lastFull: {} }) }
       file.change({ backup })
       return backup
     },

@@ -1,6 +1,6 @@
 import { appendFileSync, linkSync, renameSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { collectSnapshot } from '../capture/collect-snapshot.ts'
 import {
@@ -24,6 +24,7 @@ import {
   MAX_NATIVE_FILE,
   type NativeArchive,
 } from './native-archive.ts'
+import { diskFile } from './safe-read.ts'
 import { nativeArtifact, readStoredArchive } from './stored-archive.ts'
 
 const AGENT = 'agent-local-1'
@@ -254,4 +255,15 @@ test('an archive comes out of a snapshot as it went in, and only under a manifes
     await expect(planted(paths)).rejects.toThrow('Invalid native state file reference')
   }
   expect(await stored(await plantSnapshot(store, []))).toBeNull()
+})
+
+test('a file that is known from a folder that has moved since is read where it lies now', async () => {
+  const folder = temporaryFolder({ 'old/a.json': '{}' })
+  // Only one that has rested for a while counts as unchanged.
+  const rested = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  onTestFinished(() => rested.mockRestore())
+  const known = await diskFile('a.json', join(folder, 'old/a.json'))
+  renameSync(join(folder, 'old'), join(folder, 'new'))
+  const moved = await diskFile('a.json', join(folder, 'new/a.json'), known)
+  expect(`${await moved.read()}`).toBe('{}')
 })

@@ -11,6 +11,7 @@ import { type KeptNativeFile, MAX_NATIVE_FILE } from './native-archive.ts'
 import { changedMeanwhile, refuse } from './native-rules.ts'
 
 const MAX_TRIES = 20
+
 /** Fails unless every folder on the way is a real one. */
 export function directory(path: string): void {
   const absolute = resolve(path)
@@ -74,7 +75,8 @@ export function isStillThere(absolute: string, known: DiskFile | undefined): kno
 export async function diskFile(path: string, absolute: string, known?: DiskFile): Promise<DiskFile> {
   const pause = breathe()
   if (pause) await pause
-  if (isStillThere(absolute, known)) return known
+  // The folder may have moved since.
+  if (isStillThere(absolute, known)) return known.absolute === absolute ? known : notedFile({ ...known, absolute })
   return withSafeFile(absolute, async (file, status) => {
     return notedFile({ path, ...(await measure(file, status)), stamp: stampOf(status), absolute })
   })
