@@ -29,6 +29,12 @@ export const callAnswer = z.object({
   structuredContent: z.unknown().optional(),
 })
 
+/** An error that names its request; one of the connection itself names none. */
+export const errorAnswer = z.object({
+  id: z.union([z.string(), z.number()]),
+  error: z.object({ code: z.number(), message: z.string() }),
+})
+
 export function resultOf({ content, isError, structuredContent }: z.output<typeof callAnswer>): ToolServerResult {
   const items = (content ?? []).filter(
     (item): item is ToolServerResult['content'][number] => isRecord(item) && typeof item.type === 'string',

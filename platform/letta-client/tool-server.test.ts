@@ -232,7 +232,7 @@ async function roughServer(answer: (method: string, params: { name?: string }) =
           ? 202
           : answer(method, params)
     if (typeof result === 'number') return void response.writeHead(result).end('Session not found')
-    response.writeHead(200, { 'Content-Type': 'application/json', 'Mcp-Session-Id': 'one' })
+    response.writeHead('error' in result ? 400 : 200, { 'Content-Type': 'application/json', 'Mcp-Session-Id': 'one' })
     response.end(JSON.stringify({ jsonrpc: '2.0', id, ...('error' in result ? result : { result }) }))
   })
   const server = await connectToolServer({ name: 'Rough', transport: 'http', url }, options)
@@ -265,6 +265,15 @@ test('after a session that has ended a call is made once in a new one, and else 
   await expect(server.callTool('echo', {})).rejects.toThrow(UndoneCallError)
   statuses.push(502)
   await expect(server.callTool('echo', {})).rejects.not.toThrow(UndoneCallError)
+})
+
+test('an error that answers the call itself is its result, whatever its HTTP status and words', async () => {
+  const error = { code: -32000, message: 'Booked, but the session room is small.' }
+  const { server, asked } = await roughServer(method => (method === 'tools/list' ? { tools: [echo] } : { error }))
+  const failure = await server.callTool('echo', {}).catch((error: Error) => error)
+  expect(failure).toMatchObject({ message: expect.stringContaining(error.message) })
+  expect(failure).not.toBeInstanceOf(UndoneCallError)
+  expect(asked.filter(method => method === 'tools/call')).toHaveLength(1)
 })
 
 test('the list of tools follows the server: when it says so, when it refuses a call, and when it is asked', async () => {

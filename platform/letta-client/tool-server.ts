@@ -11,7 +11,7 @@ import { AnswerWatch } from './answer-watch.ts'
 import type { ToolServer, ToolServerConfig, ToolServerOptions, ToolServerResult, ToolServerTool } from './contract.ts'
 import { LettaError, RefusedCallError, UndoneCallError } from './errors.ts'
 import { ProgramTransport } from './program-transport.ts'
-import { callAnswer, readableTools, resultOf, toolPage } from './tool-answers.ts'
+import { callAnswer, errorAnswer, readableTools, resultOf, toolPage } from './tool-answers.ts'
 
 /** How long a server may take is for the caller's signal to say; this is as long as a timer can run. */
 const NO_LIMIT = { timeout: 2 ** 31 - 1 }
@@ -137,6 +137,8 @@ class ConnectedServer implements ToolServer {
     session.waiting += 1
     try {
       return await request(session)
+    } catch (error) {
+      throw answerIn(error) ?? error
     } finally {
       session.waiting -= 1
       if (session !== this.#session) closeWhenIdle(session)
@@ -192,6 +194,20 @@ function statusOf(error: unknown): number | undefined {
   const { code } = error as { code?: unknown }
   const status = typeof code === 'number' ? code : Number(/\(HTTP (\d+)\)/.exec(messageOf(error))?.[1])
   return status >= 400 && status < 600 ? status : undefined
+}
+
+/**
+ * Some servers give their own errors an HTTP status, too. One that names the request was answered in its session, and may
+ * tell of what was done.
+ */
+function answerIn(error: unknown): McpError | undefined {
+  if (statusOf(error) !== 400) return undefined
+  try {
+    const answer = errorAnswer.parse(JSON.parse(/\{.*\}/s.exec(messageOf(error))![0]))
+    return new McpError(answer.error.code, answer.error.message)
+  } catch {
+    return undefined
+  }
 }
 
 function hasEndedSession(error: unknown, { transport }: Session): boolean {
