@@ -302,7 +302,7 @@ export class BackendConnection {
       this.#client = null
       leaveWorkAtServer(this.#chats)
       // With it the replies that were read here end: what became of them shows when the server is back.
-      client.close().catch(() => {})
+      client.close({ mayReturn: true }).catch(() => {})
       control.setControlTarget(null)
       this.setConnection({ status: 'connecting', backend: 'remote' })
       this.#awaitReturn()

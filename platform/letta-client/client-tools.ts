@@ -1,12 +1,12 @@
 import { messageOf } from '../../ground/message-of.ts'
 import type { ExternalToolCallFrame } from '../letta-runtime/protocol/pushed-frames.ts'
-import type { Connection } from './connection.ts'
 import type { ClientTool, ClientToolResult, Frame } from './contract.ts'
 import { failure, resultFrame } from './tool-result.ts'
 
-/** Where results go: a line, which may have to be opened again for them. */
+/** Where results go. */
 export interface WayBack {
-  connect(): Promise<Connection>
+  /** Also after a while without a line: what a tool has done can't be undone, and would be done again. */
+  report(frame: Frame): void
   tell(frame: Frame): void
 }
 
@@ -63,12 +63,7 @@ export class ClientTools {
     if (!this.#running.delete(id)) return
     // Told of a call that failed because it was cancelled, the companion would take up again what was stopped.
     if (cancel.signal.aborted && result.isError) return
-    // The socket that brought the call may be gone since; the result still belongs to it.
-    this.#line
-      .connect()
-      .then(connection => connection.send(resultFrame(frame, result)))
-      // Without a connection the runtime knows by itself that the tool is gone.
-      .catch(() => {})
+    this.#line.report(resultFrame(frame, result))
   }
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { PushedFrame } from '../letta-runtime/protocol/pushed-frames.ts'
 import type { Request } from '../letta-runtime/protocol/requests.ts'
 import { type BodyOf, Connection } from './connection.ts'
@@ -6,6 +7,8 @@ import { LettaError } from './errors.ts'
 import { ToolLender } from './tool-lender.ts'
 
 const REOPEN_MS = 1000
+/** So long a result waits for a lost server. */
+const REPORTS_WITHIN_MS = 10 * 60_000
 
 /** Who listens to one chat. */
 export interface Listener {
@@ -28,6 +31,7 @@ export class Line {
   readonly #lender: ToolLender
   #connection: Connection | undefined
   #closed = false
+  #isLeft = false
 
   /** `options` are read when the socket is opened, where they may fail. */
   constructor(options: () => AppServerOptions, toolsFor?: ToolsFor) {
@@ -48,6 +52,25 @@ export class Line {
     return connection.ask(type, body)
   }
 
+  report(frame: Frame): void {
+    void this.#report(frame)
+  }
+
+  async #report(frame: Frame): Promise<void> {
+    const end = performance.now() + REPORTS_WITHIN_MS
+    while (!this.#closed || this.#isLeft) {
+      try {
+        if (!this.#isLeft) return (await this.connect()).send(frame)
+        const connection = await Connection.open(this.#options())
+        connection.send(frame)
+        return await connection.close()
+      } catch {
+        if (performance.now() > end) return
+        await wait(REOPEN_MS, undefined, { ref: false })
+      }
+    }
+  }
+
   /** Says something that is only worth saying to somebody who is there. */
   tell(frame: Frame): void {
     if (this.#connection?.isOpen) this.#connection.send(frame)
@@ -66,9 +89,10 @@ export class Line {
     return others.length > 0
   }
 
-  async close(): Promise<void> {
+  async close({ mayReturn = false } = {}): Promise<void> {
     this.#closed = true
-    this.#lender.close()
+    this.#isLeft = mayReturn
+    if (!mayReturn) this.#lender.close()
     await this.#connection?.close()
   }
 

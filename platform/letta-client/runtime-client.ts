@@ -78,8 +78,8 @@ export class RuntimeClient implements AgentClient {
     return ask(this, options)
   }
 
-  close(): Promise<void> {
-    return this.#line.close()
+  close(options?: { mayReturn?: boolean }): Promise<void> {
+    return this.#line.close(options)
   }
 }
 

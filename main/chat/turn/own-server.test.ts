@@ -2,7 +2,7 @@
 
 import { existsSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { TestServer } from '../../../platform/letta-runtime/server.fixture.ts'
@@ -67,6 +67,32 @@ test('whatever somebody begins has their tools and their permission mode, also b
   await said('It rains.')
   expect(['asked', 'planned'].filter(name => existsSync(join(server.home, name)))).toEqual([])
 })
+
+test.each(['a schedule', 'the person'])(
+  'what a tool has done for %s is told, though the line was lost meanwhile',
+  async begins => {
+    const { server, line, ...desktop } = await ownServer()
+    const add = vi.fn(async () => {
+      line.cut()
+      setTimeout(() => line.mend(), 1000)
+      await eventually(() => expect(desktop.live.connection.getConnection().status).not.toBe('ready'))
+      return textResult('It is in the calendar.')
+    })
+    lendWeather(desktop, '', add)
+    const agentId = await desktop.newCompanion()
+    await desktop.live.running.isAtWork()
+    const from = performance.now()
+    const script = '!call get_weather {}\n!say The tool says: $result'
+    await (begins === 'the person' ? desktop.send(agentId, script) : desktop.runSchedule(agentId, script))
+    const reader = await server.connect()
+    await eventually(async () => {
+      const messages = await reader.history({ agent_id: agentId, conversation_id: 'default' })
+      expect(JSON.stringify(messages)).toContain('The tool says: It is in the calendar.')
+    })
+    expect(performance.now() - from).toBeLessThan(15_000)
+    expect(add).toHaveBeenCalledOnce()
+  },
+)
 
 test('a lost server is noticed and found again, and what it waits for is asked again', async () => {
   const { newCompanion, send, line, live, road, eventsOf, event, finished, shown, events } = await ownServer()

@@ -56,8 +56,11 @@ export interface AgentClient {
   resumeSession(conversationOrAgentId: string, options?: SessionOptions): Session
   /** Asks a model one question in a conversation made for it, which stays until it is archived. Returns at once. */
   query(options: QueryOptions): Query
-  /** Completes when everything is closed. */
-  close(): Promise<void>
+  /**
+   * Completes when everything is closed. `mayReturn`: the server is only lost, and tools that still work for it report when
+   * it is back.
+   */
+  close(options?: { mayReturn?: boolean }): Promise<void>
 }
 
 /** The client of an account also knows its computers and repositories. */

@@ -20,8 +20,11 @@ interface Call {
 
 const RECONNECT_MS = 20_000
 
+const OUTCOME_UNKNOWN =
+  'The application that runs this tool has disconnected, so it isn’t known whether the call was carried out. Look before you repeat it. A result that still comes is told as a message.'
+
 function giveUp(call: Call): void {
-  call.settle?.(failure('The application that runs this tool has disconnected.'))
+  call.settle?.(failure(OUTCOME_UNKNOWN))
   delete call.settle
 }
 
@@ -112,7 +115,7 @@ export class ClientTools {
     signal: AbortSignal,
   ): Promise<ToolResult> {
     const { name, connection } = call
-    if (!connection.open) return failure('The application that runs this tool has disconnected.')
+    if (!connection.open) return failure('The application that runs this tool has disconnected. Nothing was done.')
     const id = `tool-${randomUUID()}`
     this.calls.set(id, call)
     const about = { request_id: id, runtime: this.scope, tool_call_id: toolCallId }
