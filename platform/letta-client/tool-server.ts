@@ -202,8 +202,9 @@ function statusOf(error: unknown): number | undefined {
  */
 function answerIn(error: unknown): McpError | undefined {
   if (statusOf(error) !== 400) return undefined
+  const told = messageOf(error)
   try {
-    const answer = errorAnswer.parse(JSON.parse(/\{.*\}/s.exec(messageOf(error))![0]))
+    const answer = errorAnswer.parse(JSON.parse(told.slice(told.indexOf('{'), told.lastIndexOf('}') + 1)))
     return new McpError(answer.error.code, answer.error.message)
   } catch {
     return undefined
