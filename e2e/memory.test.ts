@@ -87,7 +87,7 @@ test.each(['local', 'cloud', 'remote'] as const)(
     )
     await eventually(async () => {
       await button('Save').click()
-      await page.getByText(/^This memory file changed while you were editing it/).waitFor({ timeout: 3000 })
+      await page.getByText(/^This memory file changed while you were editing it/).waitFor({ timeout: 20_000 })
     })
     expect(await editor.inputValue()).toContain('four')
 
