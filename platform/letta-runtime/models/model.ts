@@ -90,16 +90,25 @@ export class ModelFailure extends Error {
   readonly retryAfter: number | undefined
   /** The server is still loading the model, which may take minutes. */
   readonly isLoading: boolean
+  /** It lies in what was asked: the same would fail again, while other questions are answered. */
+  readonly isOfQuestion: boolean
 
   constructor(
     message: string,
-    options: { retryable?: boolean; detail?: string; retryAfter?: number | undefined; isLoading?: boolean } = {},
+    options: {
+      retryable?: boolean
+      detail?: string
+      retryAfter?: number | undefined
+      isLoading?: boolean
+      isOfQuestion?: boolean
+    } = {},
   ) {
     super(message)
     this.retryable = options.retryable ?? false
     this.detail = options.detail ?? message
     this.retryAfter = options.retryAfter
     this.isLoading = options.isLoading ?? false
+    this.isOfQuestion = options.isOfQuestion ?? false
   }
 }
 

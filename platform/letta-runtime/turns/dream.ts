@@ -3,7 +3,7 @@
 
 import type { Connection } from '../audience.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
-import { plainText } from '../models/model.ts'
+import { CutOff, ModelFailure, plainText } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
@@ -11,7 +11,7 @@ import { textOf, withoutReminders } from '../store/message-records.ts'
 import { NotFound, type Store, type StoredMessage } from '../store/store.ts'
 import { holdsStrangers, senderOf } from '../stranger-mark.ts'
 import type { ChatLoop, Input } from './chat-loop.ts'
-import { LATEST } from './exchange.ts'
+import { GivenUp, LATEST } from './exchange.ts'
 import { shortenedText } from './fit-messages.ts'
 import { connectedModel, windowOf } from './new-exchange.ts'
 import type { Mark, Marks } from './reflections.ts'
@@ -32,9 +32,17 @@ interface Dream {
   guest?: Guest | undefined
   args: string
   /** Absent: the end of this chat. */
-  unread?: Marks
+  unread?: Unread
+}
+
+interface Unread {
+  chats: Marks
+  /** The last message of a piece that couldn't be read. It is tried alone, so that no more than it is passed over. */
+  stuckTo: string | undefined
   /** After each piece: what is still to be read, the oldest first. */
-  left?(lines: Line[]): void
+  left(lines: Line[]): void
+  /** Gives whether to pass over a piece that fails for what it holds. */
+  passesOver(piece: Line[]): boolean
 }
 
 interface Reading {
@@ -61,7 +69,7 @@ const quoted = (text: string) => text.replace(/^/gm, '> ')
 export const dreamNow = (call: Dream) =>
   call.runtime.reflections.oneAtATime(call.loop.scope.agent_id, () => dream(call), call.loop.closing.signal)
 
-async function dream({ runtime, loop, from, owner, guest, args, unread, left }: Dream): Promise<string> {
+async function dream({ runtime, loop, from, owner, guest, args, unread }: Dream): Promise<string> {
   const { store } = runtime
   const { scope } = loop
   const focus = args.replace(/^(?:--instructions?(?:=|\s+)|-i\s+|--\s+)/, '').replace(/^(["'])(.*)\1$/s, '$2')
@@ -73,13 +81,13 @@ async function dream({ runtime, loop, from, owner, guest, args, unread, left }: 
   const most = Math.min(MAX_TEXT, 2 * windowOf(runtime, agent, conversation))
   const lines = await linesOf(store, {
     agent_id: agent.id,
-    chats: unread ?? { [scope.conversation_id]: null },
+    chats: unread?.chats ?? { [scope.conversation_id]: null },
     isGuest: unread && guest !== undefined,
     longest: most / 4,
   })
-  const pieces = piecesOf(lines, most)
+  const pieces = piecesOf(lines, most, unread?.stuckTo)
   if (pieces.length === 0) {
-    left?.([])
+    unread?.left([])
     return 'There is nothing to reflect on yet.'
   }
   const { signal } = loop.closing
@@ -135,8 +143,23 @@ async function dream({ runtime, loop, from, owner, guest, args, unread, left }: 
   const reports: string[] = []
   const now = unread ? pieces.slice(0, MOST_PIECES) : pieces.slice(-MOST_PIECES)
   for (const [index, piece] of now.entries()) {
-    reports.push(await reflect(inWords(piece)))
-    left?.(pieces.slice(index + 1).flat())
+    try {
+      reports.push(await reflect(inWords(piece)))
+    } catch (error) {
+      // One that was stopped for going in circles has read it, and would only note the same again.
+      const isRead = error instanceof GivenUp
+      const isStuck = error instanceof CutOff || (error instanceof ModelFailure && error.isOfQuestion)
+      if (!unread || !(isRead || isStuck)) throw error
+      if (!isRead && !unread.passesOver(piece)) {
+        // The next reply has it tried again.
+        unread.left(pieces.slice(index).flat())
+        throw error
+      }
+      runtime.log(
+        `A reflection went on behind a piece that ${isRead ? 'was read in part' : 'can’t be read'}: ${error.message}`,
+      )
+    }
+    unread?.left(pieces.slice(index + 1).flat())
   }
   const report = reports.join('\n\n')
   // Small models claim changes that they haven't made.
@@ -199,7 +222,7 @@ async function saidFrom(store: Store, chat: Scope, messageId: string): Promise<S
   return said
 }
 
-function piecesOf(lines: Line[], most: number): Line[][] {
+function piecesOf(lines: Line[], most: number, endsAt: string | undefined): Line[][] {
   const pieces: Line[][] = []
   let room = 0
   for (const line of lines) {
@@ -208,7 +231,7 @@ function piecesOf(lines: Line[], most: number): Line[][] {
       room = most
     }
     pieces.at(-1)!.push(line)
-    room -= line.text.length
+    room = line.mark.message === endsAt ? 0 : room - line.text.length
   }
   return pieces
 }
@@ -248,11 +271,17 @@ export async function reflectionDue(
 async function reflect(runtime: Runtime, loop: ChatLoop, owner: string, guest: Guest | undefined): Promise<void> {
   const { agent_id } = loop.scope
   const isGuest = guest !== undefined
-  const unread = runtime.reflections.begin(agent_id, isGuest)
-  const left = (lines: Line[]) => {
-    const marks: Marks = {}
-    for (const { conversation_id, mark } of lines) marks[conversation_id] ??= mark
-    runtime.reflections.done(agent_id, isGuest, Object.keys(unread), marks)
+  const { reflections } = runtime
+  const { unread: chats, stuck } = reflections.begin(agent_id, isGuest)
+  const unread: Unread = {
+    chats,
+    stuckTo: stuck?.to,
+    left(lines) {
+      const marks: Marks = {}
+      for (const { conversation_id, mark } of lines) marks[conversation_id] ??= mark
+      reflections.done(agent_id, isGuest, Object.keys(chats), marks)
+    },
+    passesOver: piece => reflections.failed(agent_id, isGuest, piece[0]!.mark.message, piece.at(-1)!.mark.message),
   }
-  await dream({ runtime, loop, from: null, owner, guest, args: '', unread, left })
+  await dream({ runtime, loop, from: null, owner, guest, args: '', unread })
 }

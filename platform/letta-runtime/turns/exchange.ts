@@ -109,7 +109,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       const calls = message.content.filter(part => part.type === 'toolCall')
       // After its tools a model may have nothing to add, and a script may mean to say nothing.
       if (step === 0 && calls.length === 0 && exchange.model.limits && plainText(message).trim() === '')
-        throw new ModelFailure(`${exchange.model.title} ended its turn without an answer.`)
+        throw new ModelFailure(`${exchange.model.title} ended its turn without an answer.`, { isOfQuestion: true })
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
@@ -156,6 +156,9 @@ export async function converse(exchange: Exchange): Promise<void> {
   }
 }
 
+/** The model was at work, and would have gone on for good. */
+export class GivenUp extends ModelFailure {}
+
 /** Ends a turn whose model would go on. Those who wait elsewhere for the answer read nothing of a failure in the chat. */
 async function giveUp(exchange: Exchange, why: string): Promise<never> {
   // Those who listen now get the failure itself.
@@ -168,7 +171,7 @@ async function giveUp(exchange: Exchange, why: string): Promise<never> {
     // Where it can't be said either, the failure is in the chat all the same.
     await Promise.resolve(tool.run(input, context)).catch(() => {})
   }
-  throw new ModelFailure(why)
+  throw new GivenUp(why)
 }
 
 /** Why a turn is stopped when the runtime ends: what it had said must not read as a whole answer. */

@@ -119,6 +119,41 @@ test('a reflection reads all that was said, in pieces, and goes on after the nex
   expect(read).toHaveLength(6)
 })
 
+test.each([
+  ['goes in circles over', [1, 1, 1]],
+  ['is refused', [1, 2, 3]],
+])('a reflection that %s what it reads goes on behind it', async (how, failures) => {
+  const read = new Set<string>()
+  const { url } = await playProvider({
+    '/v1/models': listOf('large'),
+    '/chat/completions'({ text }) {
+      if (!text.includes('Reflect on the conversation')) return says('I see.')
+      const facts = (text.match(/fact-\d/g) ?? []).join(' ')
+      read.add(facts)
+      if (!facts.includes('fact-1')) return says('Noted.')
+      if (how === 'is refused') return refusal(400, 'The response was filtered.')
+      return chatStream(
+        [chatCall('', 'memory_insert', { path: 'facts.md', text: 'Known.', description: 'Facts' })],
+        'tool_calls',
+      )
+    },
+  })
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
+  const settings = { trigger: 'step-count', step_count: 2, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings })
+  const ended = (wanted: string, count: number) =>
+    client.frame(({ subagents }) => (subagents as Json[])?.filter(({ status }) => status === wanted).length === count)
+  await client.say(chat, 'fact-1')
+  for (const [index, count] of failures.entries()) {
+    await client.say(chat, `fact-${index + 2}`)
+    await ended('failed', count)
+  }
+  await ended('completed', 1)
+  expect([...read]).toEqual(['fact-1 fact-2', 'fact-3 fact-4'])
+})
+
 test('on a server that answers one at a time a reflection lets the person go first, and is made up for', async () => {
   const { client, chat } = await companion(() => 'Hello.')
   let reflections = 0

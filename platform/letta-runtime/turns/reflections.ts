@@ -29,7 +29,18 @@ interface Progress {
   /** The last reflection had too much to read. */
   isBehind?: boolean
   unread: Marks
+  stuck?: Stuck
 }
+
+/** What no reflection could read, by its first and its last message. */
+interface Stuck {
+  from: string
+  to: string
+  times: number
+}
+
+/** After so many tries it is passed over, so that the rest is read. */
+const MOST_TRIES = 3
 
 export type ReflectionProgress = Record<string, Progress>
 
@@ -95,13 +106,23 @@ export class Reflections {
   }
 
   /** From here on replies count for the next one. Gives what there is to read. */
-  begin(agentId: string, isGuest: boolean): Marks {
+  begin(agentId: string, isGuest: boolean): { unread: Marks; stuck: Stuck | undefined } {
     const key = keyOf(agentId, isGuest)
     this.later.set(key, {})
     return this.progress.change(all => {
-      const { unread } = all[key]!
-      all[key] = { steps: 0, unread }
-      return unread
+      const { unread, stuck } = all[key]!
+      all[key] = { steps: 0, unread, ...(stuck && { stuck }) }
+      return { unread, stuck }
+    })
+  }
+
+  /** Gives whether this piece is to be passed over. */
+  failed(agentId: string, isGuest: boolean, from: string, to: string): boolean {
+    return this.progress.change(all => {
+      const own = (all[keyOf(agentId, isGuest)] ??= { steps: 0, unread: {} })
+      const times = (own.stuck?.from === from ? own.stuck.times : 0) + 1
+      own.stuck = { from, to, times }
+      return times >= MOST_TRIES
     })
   }
 

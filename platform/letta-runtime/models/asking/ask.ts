@@ -295,7 +295,8 @@ function failureIn(answer: LibraryAnswer, wire: Wire, calls: WholeCalls, { list:
     return new CutOff(`The answer was cut off: ${titleOf(name)} reached the length that it may write.`)
   if (/content_filter|refusal|sensitive|safety|prohibited/i.test(rawStopReason)) {
     const why = rawStopReason === 'refusal' ? explanation(errorMessage, [key]) : ''
-    return new ModelFailure(sentence(`${endpoint.title} stopped the answer with its content filter`, why))
+    const said = sentence(`${endpoint.title} stopped the answer with its content filter`, why)
+    return new ModelFailure(said, { isOfQuestion: true })
   }
   const told = stopReason === 'error' && wire.failure
   if (told) return failureOf(told, endpoint, key)

@@ -129,6 +129,7 @@ export function failureOf(refusal: Refusal, { title, vendor }: Endpoint, key: st
   return new ModelFailure(sentence(`${title} ${what}${said ? '' : ` (status ${status})`}`, said), {
     retryable,
     retryAfter,
+    isOfQuestion: [400, 403, 422].includes(status),
   })
 }
 
