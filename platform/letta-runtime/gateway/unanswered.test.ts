@@ -40,6 +40,23 @@ test('whoever gets no answer hears so once, and not why; who only waits for the 
   bot.write(ana, say('Here I am'))
   await soon(() => bot.textsIn(ana.id)).toEqual([PUT_OFF, NO_ANSWER, 'Here I am'])
   expect(bot.textsIn(bo.id)).toEqual(['Wait', NO_ANSWER])
+  // They were asked to try again.
+  bot.write(bo, '!fail No credit left')
+  await soon(() => bot.textsIn(bo.id)).toEqual(['Wait', NO_ANSWER, NO_ANSWER])
+})
+
+test('whoever writes while the person is asked something hears that it takes time', async () => {
+  const { bot, person, chat } = await household()
+  const tools = [
+    { name: 'ask', description: '', parameters: { type: 'object' }, leaves: 'question', needsNoPermission: true },
+  ]
+  await person.request('runtime_external_tools_update', { runtime: chat, tools })
+  const asked = person.frame(({ type }) => type === 'external_tool_call')
+  const payload = { kind: 'message', content: '!call ask {}\n!say Fine', otid: 'asks' }
+  await person.request('input', { runtime: chat, payload })
+  await asked
+  bot.write(ana, `Dinner at seven?${say('Yes')}`)
+  await expect.poll(() => bot.textsIn(ana.id), { timeout: 40_000 }).toEqual([PUT_OFF])
 })
 
 test('whose message can’t be passed on is told that alone', async () => {

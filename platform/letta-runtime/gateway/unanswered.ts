@@ -6,7 +6,7 @@ import type { Origin } from './platforms/platform.ts'
 
 const PUT_OFF = 'Your message has arrived. The answer has to wait a little.'
 const NO_ANSWER = 'Your message couldn’t be answered. Please try again later.'
-/** Several questions of a chat may end at once. */
+/** Several questions of a sender may end at once. */
 const ONCE_IN_MS = 60_000
 
 export class Unanswered {
@@ -47,10 +47,12 @@ export class Unanswered {
 
   #channelOf = (origin: Origin | undefined) => this.#channels.find(({ id }) => id === origin?.channel)
 
+  /** What a sender had asked by then is told with it; whoever tries again later has to hear of that as well. */
   #tellOnce(agentId: string, origin: Origin): void {
     for (const [key, at] of this.#toldAt) if (Date.now() - at >= ONCE_IN_MS) this.#toldAt.delete(key)
-    const key = `${origin.accountId} ${origin.chatId} ${origin.threadId}`
-    if (this.#toldAt.has(key)) return
+    const key = `${origin.accountId} ${origin.chatId} ${origin.threadId} ${origin.senderId}`
+    const askedAt = this.#channelOf(origin)!.asked.at(origin)
+    if (askedAt <= (this.#toldAt.get(key) ?? -1)) return
     this.#toldAt.set(key, Date.now())
     this.#tell(agentId, origin, NO_ANSWER)
   }

@@ -67,7 +67,8 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
   let waits = 0
   const watch = setInterval(() => {
     // Their own turns never ask the person, so it is another's that holds them up.
-    waits = loop.approvals.size > 0 && !loop.answers(otid) ? waits + LOOK_MS : 0
+    const isPersonAsked = loop.approvals.size > 0 || loop.clientTools.isAsking
+    waits = isPersonAsked && !loop.answers(otid) ? waits + LOOK_MS : 0
     if (waits >= PATIENT_MS) {
       clearInterval(watch)
       tell('waits')

@@ -16,6 +16,8 @@ interface Call {
   settle?: (result: ToolResult) => void
   /** Set for one that runs in the background. */
   tell?: (notification: string) => void
+  /** The person is to answer it. */
+  isQuestion: boolean
 }
 
 const RECONNECT_MS = 20_000
@@ -99,12 +101,17 @@ export class ClientTools {
         run: async (input, { callId, signal, secrets }) => {
           const { [IN_BACKGROUND]: background, ...rest } = input
           const inBackground = background === true && !ownSwitch
-          const call = { name, connection, secrets: await secrets() }
+          const call = { name, connection, secrets: await secrets(), isQuestion: leaves === 'question' }
           signal.throwIfAborted()
           return await this.run(call, callId, ownSwitch ? input : rest, inBackground, signal)
         },
       }
     })
+  }
+
+  /** Whether the turn waits for the person's answer to a question. */
+  get isAsking(): boolean {
+    return [...this.calls.values()].some(({ isQuestion, settle }) => isQuestion && settle !== undefined)
   }
 
   private async run(

@@ -6,6 +6,8 @@ import { KeptList } from './kept-file.ts'
 interface Question {
   agentId: string
   origin: Origin
+  /** When it was passed on. */
+  at?: number
   /** Its sender knows that the answer takes time. */
   isPutOff?: boolean
   /** Nothing is to be told any more. It is remembered, since a gateway that died passes on its last messages again. */
@@ -31,8 +33,12 @@ export class Asked {
   }
 
   add(agentId: string, origin: Origin): void {
-    if (!this.#all.some(known => isSame(known.origin, origin))) this.#keep([...this.#all, { agentId, origin }])
+    if (!this.#all.some(known => isSame(known.origin, origin)))
+      this.#keep([...this.#all, { agentId, origin, at: Date.now() }])
   }
+
+  /** When it was passed on. */
+  at = (origin: Origin): number => this.#all.find(known => isSame(known.origin, origin))?.at ?? 0
 
   /** Gives whether its sender still waited. */
   settle(origin: Origin): boolean {
