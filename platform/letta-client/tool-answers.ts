@@ -6,13 +6,14 @@ import type { ToolServerResult, ToolServerTool } from './contract.ts'
 
 const record = z.record(z.string(), z.unknown())
 const words = z.string().optional().catch(undefined)
+const hint = z.boolean().optional().catch(undefined)
 
 const tool = z.object({
   name: z.string().min(1),
   title: words,
   description: words,
   inputSchema: record.catch({}),
-  annotations: z.object({ readOnlyHint: z.boolean().optional() }).optional().catch(undefined),
+  annotations: z.object({ readOnlyHint: hint, idempotentHint: hint }).optional().catch(undefined),
 })
 
 export const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() })

@@ -45,6 +45,8 @@ test('the runtime is told of the tools that change no file here: those far away,
     mcp__desk__a: true,
     mcp__desk__b: false,
   })
+  const harmless = tools.flatMap(({ name, leaves }) => (leaves === 'nothing' ? name : []))
+  expect(harmless).toEqual(['mcp__notes__b', 'mcp__here__b', 'mcp__desk__b'])
 })
 
 test('what was always allowed ends with its server: another one of that name has other tool names', async () => {

@@ -49,6 +49,7 @@ export async function connectorToolsFor(
     ...presented(offer.connector, tool),
     parameters: tool.inputSchema,
     changesFiles: changesFiles(offer.connector, tool),
+    ...(changesNothingMore(tool) && { leaves: 'nothing' }),
     async execute(_toolCallId, args, signal) {
       const allowed = () => stillAllowed(list, agentId, offer, tool)
       const stored = allowed()
@@ -76,6 +77,9 @@ function changesFiles({ kind, url = '' }: StoredConnector, { annotations }: Tool
   const isFarAway = address?.protocol === 'https:' && FAR_AWAY.test(address.hostname)
   return !isFarAway && annotations?.readOnlyHint !== true
 }
+
+const changesNothingMore = ({ annotations }: ToolServerTool) =>
+  annotations?.readOnlyHint === true || annotations?.idempotentHint === true
 
 /** The connector as it is stored now: what the person changes during a reply holds for its next call. */
 function stillAllowed(list: ConnectorList, agentId: string, offer: Offer, tool: ToolServerTool) {

@@ -106,7 +106,7 @@ export async function createFollowupTools(
       label: `${action} this chat's follow-up`,
       description: actionDescription(action),
       parameters: parameters({ id: TEXT, revision: { type: 'integer' }, notBefore: TEXT }, ['id', 'revision']),
-      leaves: 'change' as const,
+      ...((action === 'resolve' || action === 'cancel') && { leaves: 'removal' as const }),
       execute: checked(args => {
         // Many models fill every parameter, and say "none" with null or an empty text.
         const given = [agentId, conversationId, args.id, args.revision, action, args.notBefore || undefined]

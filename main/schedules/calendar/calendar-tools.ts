@@ -120,7 +120,6 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
         properties: { id: { type: 'string' }, revision: { type: 'number' }, ...EVENT_FIELDS },
         required: ['id', 'revision'],
       },
-      leaves: 'change',
       execute: answer(update),
     },
     {
@@ -128,7 +127,7 @@ function createCalendarTools(calendar: Calendar, clock: Clock, agentId: string):
       label: 'Delete an event',
       description: 'Delete an event from the Tallowmere calendar. The person approves each deletion.',
       parameters: { type: 'object', properties: { id: { type: 'string' } }, required: ['id'] },
-      leaves: 'change',
+      leaves: 'removal',
       execute: answer(remove),
     },
   ]

@@ -42,11 +42,11 @@ export interface ClientTool {
   /** Nobody is asked about its calls. */
   needsNoPermission?: boolean
   /**
-   * What a call leaves in the application, so that a companion that goes in circles doesn't do the same twice: an "entry", a
-   * "text" that may be wanted again after others, a "change" that may have taken back either, or a "question" that is open
-   * until the call ends.
+   * What a call leaves behind, so that a companion that goes in circles doesn't do the same again and again: an "entry", a
+   * "text" that may be wanted again after others, a "removal" of the entry whose `id` it is given, a "question" that is open
+   * until the call ends, or "nothing" more than the same call before it. Absent: nobody knows.
    */
-  leaves?: 'entry' | 'text' | 'change' | 'question'
+  leaves?: 'entry' | 'text' | 'removal' | 'question' | 'nothing'
   execute(toolCallId: string, args?: Record<string, unknown>, signal?: AbortSignal): Promise<ClientToolResult>
 }
 

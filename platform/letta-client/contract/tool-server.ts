@@ -29,7 +29,8 @@ export interface ToolServerTool {
   description?: string
   /** JSON Schema of the arguments. */
   inputSchema: Record<string, unknown>
-  annotations?: { readOnlyHint?: boolean }
+  /** `idempotentHint`: the same call again changes nothing more. */
+  annotations?: { readOnlyHint?: boolean; idempotentHint?: boolean }
 }
 
 export interface ToolServerResult {

@@ -10,7 +10,7 @@ import type { Channel } from './channel.ts'
 import { type Destination, destinationOf, given, idIn, mayReport, SWITCHED_OFF } from './destination.ts'
 import { NoAnswer, newPatience, type Platform, type Receiver } from './platforms/platform.ts'
 
-type Outcome = Pick<ChannelCallResult, 'outcome' | 'text'>
+type Outcome = Pick<ChannelCallResult, 'outcome' | 'text' | 'chat'>
 
 interface Plan {
   /** Each is one request to the platform; it gives the id of a message that was sent. */
@@ -21,8 +21,12 @@ interface Plan {
 export async function carryOut(channels: Channel[], call: ChannelCallFrame, stopped: AbortSignal): Promise<Outcome> {
   try {
     const to = await destinationOf(channels, call)
-    if (call.only_look)
-      return { outcome: (await mayReport(call.only_look.schedule, to)) ? 'done' : 'refused', text: '' }
+    if (call.only_look) {
+      const { schedule } = call.only_look
+      const mayGo = schedule === undefined || (await mayReport(schedule, to))
+      const chat = JSON.stringify([to.channel.id, to.account.accountId, to.chatId, to.threadId])
+      return { outcome: mayGo ? 'done' : 'refused', text: '', chat }
+    }
     const bot = to.channel.bot(to.account.accountId)
     if (!bot) throw new Error(SWITCHED_OFF)
     const signal = AbortSignal.any([bot.signal, stopped])

@@ -59,6 +59,7 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
     chatStream([{ reasoning_content: 'I should greet her.' }], 'length'),
     chatStream([{ content: 'Dear Ana. ' }, ...Array(1_300).fill({ content: 'And so on. ' })]),
   ]
+  const waysToAna: object[] = [{}, { chat_id: `${ana.id}` }, { chat_id: ana.id, account_id: 'Wren' }]
   let greetings = 0
   const waiting = [...Array(3).fill(['Still rendering …', null]), 'It is done.'].flat()
   const { url, chats } = await playProvider({
@@ -68,14 +69,21 @@ test('a bot sends once, and in plain words, what a small model calls, copies, re
       const message = body.model === 'waiting' && waiting.shift()
       if (message === null) return chatStream([chatCall('', 'LS', {})], 'tool_calls')
       if (message) return chatStream([chatCall('', 'MessageChannel', { ...call, message })], 'tool_calls')
-      const next = body.model === 'flooding' ? { ...call, message: `Hello ${++greetings}` } : call
-      if (body.model !== 'gemma') return chatStream([chatCall('', 'MessageChannel', next)], 'tool_calls')
+      if (body.model === 'circling') {
+        const greeting = chatCall('greet', 'MessageChannel', { ...call, ...waysToAna.shift() })
+        const hello = { path: 'ana.md', text: 'Says hello.', description: 'Ana' }
+        return chatStream([greeting, chatCall('note', 'memory_insert', hello, { index: 1 })], 'tool_calls')
+      }
+      const next = { ...call, message: `Hello ${++greetings}` }
+      if (body.model === 'flooding') return chatStream([chatCall('', 'MessageChannel', next)], 'tool_calls')
       return body.tools ? refusal(400, 'gemma does not support tools') : (answers.shift() ?? says('Once more.'))
     },
   })
   const { gateway, telegram, person, chat } = await newStage()
   const bot = telegram.newBot()
-  await gateway.addBot('telegram', bot.token, chat, { dm_policy: 'allowlist', allowed_users: [`${ana.id}`] })
+  const patch = { dm_policy: 'allowlist', allowed_users: [`${ana.id}`], display_name: 'Wren' }
+  const { account_id } = await gateway.addBot('telegram', bot.token, chat, patch)
+  waysToAna.push({ account_id })
   await person.request('connect_provider', { provider_id: 'llama-cpp', fields: { baseUrl: url } })
   const choose = (model: string) =>
     person.request('agent_update', { agent_id: chat.agent_id, body: { model: `llama-cpp/${model}` } })

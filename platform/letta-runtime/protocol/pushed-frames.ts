@@ -155,10 +155,10 @@ export interface ChannelCallFrame {
   /** The turn has read what strangers wrote. */
   heard_strangers?: boolean
   /**
-   * Nothing is sent. "refused" when it leads neither to the person's own chat nor to one of the companion's that the words of
-   * this schedule name by its id; strangers may write in all others.
+   * Nothing is sent. With a schedule it is "refused" when it leads neither to the person's own chat nor to one of the
+   * companion's that the schedule's words name by its id; strangers may write in all others.
    */
-  only_look?: { schedule: string }
+  only_look?: { schedule?: string }
 }
 
 /** The turn was stopped: what of the call hasn't left yet isn't sent any more. */

@@ -66,11 +66,12 @@ export interface ExternalTool {
   /** The client would allow every call by itself, so nobody is asked. */
   needsNoPermission?: boolean
   /**
-   * Of our own tools: what a call leaves behind. The same again would leave an "entry" or a "text" twice; a text has its place
-   * among others, and may be wanted again after them. A "change" may have taken back either. A "question" waits for an
-   * answer, and may be put again after it.
+   * What a call leaves behind. The same again would leave an "entry" or a "text" twice; a text has its place among others, and
+   * may be wanted again after them. A "removal" takes back the entry whose `id` it is given. A "question" waits for an answer,
+   * and may be put again after it. "nothing": the same again changes nothing more. When absent, a call may send or change
+   * anything.
    */
-  leaves?: 'entry' | 'text' | 'change' | 'question'
+  leaves?: 'entry' | 'text' | 'removal' | 'question' | 'nothing'
 }
 
 /** The session's client-side tools, the whole list each time. The runtime calls them with `external_tool_call`. */
@@ -209,6 +210,8 @@ export interface ChannelCallResult {
   /** "unknown": the platform may have taken it. */
   outcome: 'done' | 'refused' | 'unknown'
   text: string
+  /** Of a call that only looks: where it leads, always in the same words. */
+  chat?: string
 }
 
 // ---- Agents and conversations --------------------------------------------------------------------------

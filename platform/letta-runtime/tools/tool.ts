@@ -67,6 +67,8 @@ export interface Tool {
   path?(input: Input): string
   /** What may be allowed for good when it asks: calls of this tool with the same key. */
   permissionKey?(input: Input): { key: string; text: string }
+  /** Of a message: the chat that gets it, however the call names it; undefined when that isn't known. */
+  leadsTo?(input: Input, context: ToolContext): Promise<string | undefined>
   run(input: Input, context: ToolContext): Promise<ToolResult | string>
 }
 

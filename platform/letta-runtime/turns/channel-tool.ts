@@ -29,7 +29,7 @@ export const STOPPED = '(I got stuck and stopped here, so something may be missi
 /** A gateway that has ended is back after 5 s, and at a start it comes a moment after the runtime. */
 const GATEWAY_PATIENCE_MS = 30_000
 
-type Answer = Pick<ChannelCallResult, 'outcome' | 'text'>
+type Answer = Pick<ChannelCallResult, 'outcome' | 'text' | 'chat'>
 type Question = Omit<ChannelCallFrame, 'type' | 'request_id'>
 
 const parameters = record(
@@ -70,8 +70,8 @@ export class ChannelTool {
     if (changed) this.#file.write(bots)
   }
 
-  settle({ request_id, outcome, text }: ChannelCallResult): void {
-    this.#open.get(request_id)?.settle({ outcome, text })
+  settle({ request_id, ...answer }: ChannelCallResult): void {
+    this.#open.get(request_id)?.settle(answer)
   }
 
   forget(connection: Connection): void {
@@ -98,19 +98,24 @@ export class ChannelTool {
     const bots = this.#bots.filter(bot => bot.agent_id === agentId)
     if (bots.length === 0) return []
     const named = bots.map(({ channel, account_id, name }) => `${channel} ${JSON.stringify(name)} (${account_id})`)
+    const questionOf = (input: Input, context: ToolContext) => ({
+      agent_id: agentId,
+      input: withWholePath(input, context),
+      ...(context.heardStrangers && { heard_strangers: true }),
+      ...(guest && { origin: guest.origin, origin_only: !guest.known || guest.mode !== 'unrestricted' }),
+    })
+    const leadsTo: Tool['leadsTo'] = async (input, context) => {
+      if (!this.#gateway.here) return undefined
+      const { chat } = await this.#ask({ ...questionOf(input, context), only_look: {} }, context.signal)
+      return chat
+    }
     const run: Tool['run'] = async (input, context) => {
-      const question = {
-        agent_id: agentId,
-        input: withWholePath(input, context),
-        ...(context.heardStrangers && { heard_strangers: true }),
-        ...(guest && { origin: guest.origin, origin_only: !guest.known || guest.mode !== 'unrestricted' }),
-      }
-      const { outcome, text } = await this.#ask(question, context.signal)
+      const { outcome, text } = await this.#ask(questionOf(input, context), context.signal)
       const said = outcome === 'unknown' ? `${UNCONFIRMED} ${text}`.trim() : text
       return { content: [{ type: 'text', text: said }], isError: outcome !== 'done' }
     }
     const description = `Sends a message, a file or a reaction to people on Telegram or Discord. Only what you send with this tool reaches them: answer a <channel-notification> with it, since your ordinary text stays in this chat. Your bots: ${named.join(', ')}.`
-    return [{ name: CHANNEL_TOOL, description, parameters, kind: 'client', run }]
+    return [{ name: CHANNEL_TOOL, description, parameters, kind: 'client', leadsTo, run }]
   }
 
   /** Whether what a schedule began may write there unasked. A call that leads nowhere fails by itself. */

@@ -130,6 +130,7 @@ export async function converse(exchange: Exchange): Promise<void> {
         continue
       }
       exchange.phase('EXECUTING_CLIENT_SIDE_TOOL')
+      await repeats.findChats(calls, exchange.tools, exchange.contextFor)
       const order = new CallOrder()
       const outcomes = await Promise.allSettled(
         calls.map(call => {
@@ -144,7 +145,7 @@ export async function converse(exchange: Exchange): Promise<void> {
       if (isSent) return
       const circle = repeats.endAnswer(calls)
       if (circle?.isSaid)
-        return await remark(exchange, `${title} went on sending what had been sent already, and was stopped.`)
+        return await remark(exchange, `${title} went on repeating what it had done already, and was stopped.`)
       if (circle) await giveUp(exchange, `${title} went on making the same call of ${circle.name}, and was stopped.`)
     }
   } finally {

@@ -19,9 +19,16 @@ const dentist = call('calendar_add', { title: 'Dentist', start: '2027-01-04T09:0
 const barber = call('calendar_add', { title: 'Barber', start: '2027-01-05T09:00' })
 const append = (content: string) => call('obsidian_write', { path: 'Log', content, mode: 'append' })
 
+const mail = call('send_email', { to: 'bo@example.org', body: 'Dinner at 8' })
+
 /** The application's own say what they leave; all others are a connector's. */
-const LEAVES: Json = { calendar_add: 'entry', calendar_delete: 'change', obsidian_write: 'text' }
-const CLIENT_TOOLS = [...Object.keys(LEAVES), 'calendar_list', 'add_slide', 'set_text', 'press_key']
+const LEAVES: Json = {
+  calendar_add: 'entry',
+  calendar_delete: 'removal',
+  calendar_list: 'nothing',
+  obsidian_write: 'text',
+}
+const CLIENT_TOOLS = [...Object.keys(LEAVES), 'calendar_update', 'add_slide', 'set_text', 'press_key', 'send_email']
 
 const REFUSED = /^(?:You have (?:done|made) this very .* so it wasn’t |This wasn’t )/
 
@@ -50,7 +57,12 @@ async function play(answer: (step: number) => Call[] | undefined, mode = 'unrest
     }
     if (frame.type !== 'external_tool_call') return
     const content = [{ type: 'text', text: `Done (id ${++results}).` }]
-    client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+    const answer = { ...frame, type: 'external_tool_result', content, is_error: false }
+    // A slow server isn't waited for.
+    setTimeout(
+      () => client.socket.send(JSON.stringify(answer)),
+      frame.tool_name === mail.tool && results === 3 ? 3050 : 0,
+    )
   })
   const end = (await client.say(chat, 'Go')).findLast(({ type }) => type === 'turn_finished')
   const history: Json[] = await client.history(chat)
@@ -97,6 +109,7 @@ test.each<[string, (step: number) => Call[], Json]>([
   ['fails again and again', () => [failing], { Bash: 30 }],
   ['calls what isn’t there', () => [call('Fly')], { Fly: 30 }],
   ['adds the same comment again and again', () => [slide], { add_slide: 31 }],
+  ['sends the same mail again and again', () => [mail], { send_email: 11 }],
   ['adds entries again, one by one', step => [step % 2 ? dentist : barber], { calendar_add: 2 }],
   ['adds an entry again, three at once', () => times(3, dentist), { calendar_add: 1 }],
   ['adds an entry again after a look', () => [dentist, call('calendar_list')], { calendar_add: 1, calendar_list: 31 }],
@@ -119,6 +132,14 @@ test.each<[string, (step: number) => Call[], Json]>([
   expect(Object.fromEntries(names.map(name => [name, made.filter(other => other === name).length]))).toEqual(counts)
   expect(end).toMatchObject({ success: false, error: expect.stringMatching(/^large went on making the same call of/) })
   expect(JSON.stringify(asked.at(-1)!.messages)).toMatch(/You have (?:done|made) this very/)
+})
+
+test('an entry is added again only once it has been removed itself', async () => {
+  const update = (id: number) => call('calendar_update', { id, title: 'Dentist' })
+  const remove = (id: string | number) => call('calendar_delete', { id })
+  const steps = [dentist, update(1), dentist, update(2), dentist, remove('other'), dentist, remove(1), dentist]
+  const { made } = await play(step => steps[step] && [steps[step]])
+  expect(made.filter(name => name === dentist.tool)).toHaveLength(2)
 })
 
 test('nobody is asked more than three times about the call that they denied', async () => {

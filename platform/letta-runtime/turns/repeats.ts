@@ -3,11 +3,11 @@
 //
 // What counts is whether anything is new, never what a tool is called or what it answers, since most answers have a new id
 // or time in them. News is a call that succeeds in words that had not succeeded in this turn. Seconds that pass within a
-// call are as good: then somebody waits.
-// - What our own tools have added isn't added again, and no file is changed again in the same way, unless something else
-//   was changed there since. In a chat the same words aren't said again before others.
+// call that changes nothing are as good: then somebody waits.
+// - What our own tools have added isn't added again unless it was removed since, and no file is changed again in the same
+//   way unless something else was changed there since. In a chat the same words aren't said again before others.
 // - Every other call is made as the model wishes. When the same has come very often without news it is told so, and later
-//   the call isn't made until there are some.
+//   the call isn't made until there are some. Text that a tool server may pass on to people is too much earlier.
 // - Only several answers in a row of which no call is made end the turn.
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -25,6 +25,8 @@ const TOLD = 20
 const MOST = 30
 /** What counts for so many: a call that the person has denied, and one that leaves more of the same each time. */
 const HEAVY = 10
+/** The same for text that an unknown tool may pass on to people. */
+const WORDS = 3
 const WAITED_MS = 3_000
 /** Answers in a row. */
 const MOST_IN_VAIN = 3
@@ -34,7 +36,7 @@ const ONE_MORE_AFTER_MS = 10_000
 const LAST_MESSAGES = 5
 
 const DONE_ALREADY =
-  'You have done this very thing in this turn already, and nothing else was changed there since, so it wasn’t done again. If more of the same is wanted, put all of it into one call; if not, go on or end your turn.'
+  'You have done this very thing in this turn already, and nothing has undone it since, so it wasn’t done again. If more of the same is wanted, put all of it into one call; if not, go on or end your turn.'
 
 const often = (times: string) => `You have made this very call ${times} with nothing new in between`
 const TOO_OFTEN = `${often('too often')}, so it wasn’t made again. Do something else, or tell the person what is in the way.`
@@ -43,14 +45,20 @@ const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, l
 interface Made {
   call: ToolCallPart
   /** Where it was something new, after which others may come again. */
-  newIn: string[]
+  newIn: string | undefined
   /** How much was new by then in its own place. */
   at: number
+  /** In which answer of this turn. */
+  answer: number
+  /** Of an entry: what the tool said of it, with its id. */
+  told?: string
+  removedBy?: ToolCallPart
   /** As it left it. */
   file?: FileMark | undefined
 }
 
 export class Repeats {
+  private readonly chats = new WeakMap<ToolCallPart, string>()
   /** Chats for which the last message was one too many. */
   private readonly unsent = new Set<string>()
   private readonly words = new WeakMap<ToolCallPart, string>()
@@ -64,32 +72,51 @@ export class Repeats {
   private readonly sent = new Map<string, number>()
   /** Within calls, in ms. */
   private waited = 0
-  /** Of the running answer. */
-  private refusals: string[] = []
+  private answer = 0
+  /** Of the running answer: whether people have got a message since each of them was done. */
+  private refusals: boolean[] = []
   private readonly changes = new Set<string>()
-  /** Of the answers in a row of which no call was made. */
-  private inVain: { reasons: string[]; answers: number } = { reasons: [], answers: 0 }
+  /** The answers in a row of which no call was made. */
+  private inVain = { answers: 0, isSaid: true }
+
+  /** To be awaited before the calls of an answer: one chat can be named in several ways. */
+  async findChats(
+    calls: ToolCallPart[],
+    tools: Tool[],
+    contextFor: (call: ToolCallPart) => ToolContext,
+  ): Promise<void> {
+    const tool = tools.find(({ name }) => name === CHANNEL_TOOL)
+    const find = async (call: ToolCallPart) => {
+      const chat = await tool?.leadsTo?.(call.arguments, contextFor(call)).catch(() => undefined)
+      if (chat) this.chats.set(call, chat)
+    }
+    await Promise.all(calls.filter(isMessage).map(find))
+  }
 
   /** Why the call isn't made, for the model. To be asked in the order of the calls, and before any of them has ended. */
   refusal(call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
-    const words = JSON.stringify(isMessage(call) ? messageIn(call, context.cwd) : [call.name, whatCounts(call, tool)])
+    const words = JSON.stringify(
+      isMessage(call) ? this.messageIn(call, context.cwd) : [call.name, whatCounts(call, tool)],
+    )
     this.words.set(call, words)
+    const before = this.made.get(words)
     const why = this.whyNot(words, call, tool, context)
     if (why) {
-      this.refusals.push(why)
+      const isDone = why === DONE_ALREADY || why.startsWith(SENT_ALREADY)
+      this.refusals.push(isDone && before !== undefined && this.isTold(before))
       return why
     }
-    const before = this.made.get(words)
-    const place = placeOf(call, tool)
-    const isAmongOthers = place === 'text' || isMessage(call)
-    const newIn = place === 'change' ? ['entry', 'text'] : place && isAmongOthers && !before ? [place] : []
-    for (const one of newIn) this.newThings.set(one, this.newThingsIn(one) + 1)
-    this.made.set(words, { ...before, call, newIn, at: this.newThingsIn(place) })
-    this.again.set(words, this.timesOf(words) + 1)
+    const place = this.placeOf(call, tool)
+    const newIn = (place === 'text' || isMessage(call)) && !before ? place : undefined
+    if (newIn) this.newThings.set(newIn, this.newThingsIn(newIn) + 1)
+    if (tool?.leaves === 'removal') this.remove(call)
+    const { file } = before ?? {}
+    this.made.set(words, { call, newIn, at: this.newThingsIn(place), answer: this.answer, file })
+    this.again.set(words, this.timesOf(words) + (mayTellPeople(call, tool) ? WORDS : 1))
     if (tool && changesSomething(tool)) this.changes.add(words)
     if (isMessage(call)) {
-      this.sent.set(chatOf(call), this.sentTo(call) + 1)
-      this.unsent.delete(chatOf(call))
+      this.sent.set(this.chatOf(call), this.sentTo(call) + 1)
+      this.unsent.delete(this.chatOf(call))
     }
     return undefined
   }
@@ -98,14 +125,25 @@ export class Repeats {
     return this.unsent.size > 0
   }
 
+  /** Whether a message was sent with it or after it, whose readers miss nothing when it isn't done again. */
+  private isTold = (done: Made) =>
+    [...this.made.values()].some(({ call, answer }) => isMessage(call) && answer >= done.answer)
+
+  /** Entries are known by the id that the tool gave them. */
+  private remove(call: ToolCallPart): void {
+    const id = String(call.arguments.id ?? '')
+    if (id === '') return
+    for (const made of this.made.values()) if (made.told?.includes(id)) made.removedBy = call
+  }
+
   private whyNot(words: string, call: ToolCallPart, tool: Tool | undefined, context: ToolContext): string | undefined {
     const before = this.made.get(words)
-    const place = placeOf(call, tool)
-    const isThere = before && place && place !== 'change' && before.at >= this.newThingsIn(place)
+    const place = this.placeOf(call, tool)
+    const isThere = before && place && !before.removedBy && before.at >= this.newThingsIn(place)
     if (isThere && isMessage(call)) return `${SENT_ALREADY}${this.succeeded.has(words) ? ' It has arrived.' : ''}`
     if (isThere || (before && tool && this.isAsLeft(words, before, call, tool, context))) return DONE_ALREADY
     if (isMessage(call) && this.roomFor(call) <= 0) {
-      this.unsent.add(chatOf(call))
+      this.unsent.add(this.chatOf(call))
       return SENT_ENOUGH
     }
     return this.timesOf(words) >= MOST ? TOO_OFTEN : undefined
@@ -114,7 +152,7 @@ export class Repeats {
   /** The same when it is the call's turn: by then those before it in its answer may have left more of the same each time. */
   lateRefusal(call: ToolCallPart): string | undefined {
     if (this.timesOf(this.words.get(call)) <= MOST) return undefined
-    this.refusals.push(TOO_OFTEN)
+    this.refusals.push(false)
     return TOO_OFTEN
   }
 
@@ -140,10 +178,13 @@ export class Repeats {
     if (words === undefined) return result
     if (!isMessage(call)) this.waited += ms ?? 0
     const leavesMore = !result.isError && tool !== undefined && this.markFile(words, call, tool, context)
-    if (result.isError) this.forget(words, call, JSON.stringify(result.content))
+    const told = JSON.stringify(result.content)
+    const made = this.made.get(words)
+    if (result.isError) this.forget(words, call, told)
+    else if (made && tool?.leaves === 'entry') made.told = told
     const isNew = !result.isError && !this.succeeded.has(words)
     if (isNew) this.succeeded.add(words)
-    if (isNew || (ms ?? 0) >= WAITED_MS) {
+    if (isNew || ((ms ?? 0) >= WAITED_MS && mayWait(tool))) {
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
@@ -167,8 +208,9 @@ export class Repeats {
     const made = this.made.get(words)
     if (made?.call !== call || [UNCONFIRMED, SENT_IN_PART].some(sent => told.includes(sent))) return
     this.made.delete(words)
-    for (const one of made.newIn) this.newThings.set(one, this.newThingsIn(one) - 1)
-    if (isMessage(call)) this.sent.set(chatOf(call), this.sentTo(call) - 1)
+    for (const other of this.made.values()) if (other.removedBy === call) delete other.removedBy
+    if (made.newIn) this.newThings.set(made.newIn, this.newThingsIn(made.newIn) - 1)
+    if (isMessage(call)) this.sent.set(this.chatOf(call), this.sentTo(call) - 1)
   }
 
   /** So that the rest still finds its way into the last ones. */
@@ -181,22 +223,21 @@ export class Repeats {
 
   /**
    * To be called when all calls of an answer have ended. Gives the reason when the turn should end; `isSaid`: the model only
-   * repeats what people have got.
+   * repeats what was done, and people have got their message since.
    */
   endAnswer(calls: ToolCallPart[]): { name: string; isSaid: boolean } | undefined {
-    const { refusals } = this
-    const { reasons, answers } = this.inVain
-    const isInVain = refusals.length === calls.length
-    this.inVain = isInVain ? { reasons: [...reasons, ...refusals], answers: answers + 1 } : { reasons: [], answers: 0 }
+    const { answers, isSaid } = this.inVain
+    const isInVain = this.refusals.length === calls.length
+    this.inVain = isInVain
+      ? { answers: answers + 1, isSaid: isSaid && this.refusals.every(Boolean) }
+      : { answers: 0, isSaid: true }
     this.refusals = []
+    this.answer++
     this.changes.clear()
     // Whoever was asked has answered.
     this.newThings.set('question', this.newThingsIn('question') + 1)
     if (this.inVain.answers < MOST_IN_VAIN) return undefined
-    return {
-      name: calls.at(-1)!.name,
-      isSaid: !this.hasUnsent && this.inVain.reasons.every(why => why.startsWith(SENT_ALREADY)),
-    }
+    return { name: calls.at(-1)!.name, isSaid: !this.hasUnsent && this.inVain.isSaid }
   }
 
   private timesOf = (words: string | undefined) => this.again.get(words ?? '') ?? 0
@@ -206,7 +247,25 @@ export class Repeats {
   private roomFor = (call: ToolCallPart) =>
     MOST_MESSAGES + Math.floor(this.waited / ONE_MORE_AFTER_MS) - this.sentTo(call)
 
-  private sentTo = (call: ToolCallPart) => this.sent.get(chatOf(call)) ?? 0
+  private sentTo = (call: ToolCallPart) => this.sent.get(this.chatOf(call)) ?? 0
+
+  private chatOf(call: ToolCallPart): string {
+    const { channel, account_id, chat_id, thread_id } = call.arguments
+    return this.chats.get(call) ?? JSON.stringify([channel, account_id, chat_id, thread_id])
+  }
+
+  /** Where something new makes sense of the same call again. */
+  private placeOf(call: ToolCallPart, tool: Tool | undefined): string | undefined {
+    if (isMessage(call)) return this.chatOf(call)
+    return tool?.leaves === 'removal' || tool?.leaves === 'nothing' ? undefined : tool?.leaves
+  }
+
+  /** What people get of it. A file may be another one by now. */
+  private messageIn(call: ToolCallPart, cwd: string): unknown[] {
+    const { message, media } = call.arguments
+    const file = typeof media === 'string' && media !== '' && [media, `${markOf(pathFrom(cwd, media))?.mtimeNs}`]
+    return [this.chatOf(call), String(message ?? '').trim(), file]
+  }
 }
 
 const withNote = (result: ToolResult, text: string): ToolResult => ({
@@ -218,18 +277,21 @@ const withNote = (result: ToolResult, text: string): ToolResult => ({
 const isMessage = ({ name, arguments: { action } }: ToolCallPart) =>
   name === CHANNEL_TOOL && !/^\s*react\s*$/i.test(String(action))
 
-const chatOf = ({ arguments: { channel, account_id, chat_id } }: ToolCallPart) =>
-  JSON.stringify([channel, account_id, chat_id])
+/** Nobody here knows what its calls send or change. */
+const isOpaque = (tool: Tool | undefined) =>
+  tool !== undefined && tool.leaves === undefined && (tool.kind === 'client' || tool.changesFiles === true)
 
-/** Where something new makes sense of the same call again. */
-const placeOf = (call: ToolCallPart, tool: Tool | undefined) => (isMessage(call) ? chatOf(call) : tool?.leaves)
+/** The name of a key or a place on a screen is no text that anybody reads. */
+const mayTellPeople = ({ name, arguments: input }: ToolCallPart, tool: Tool | undefined) =>
+  name !== CHANNEL_TOOL && isOpaque(tool) && Object.values(input).some(value => /\S\s+\S/.test(textIn(value)))
 
-/** What people get of it. A file may be another one by now. */
-function messageIn(call: ToolCallPart, cwd: string): unknown[] {
-  const { message, media, thread_id } = call.arguments
-  const file = typeof media === 'string' && media !== '' && [media, `${markOf(pathFrom(cwd, media))?.mtimeNs}`]
-  return [chatOf(call), thread_id, String(message ?? '').trim(), file]
-}
+const textIn = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
+
+/** A call that changes something may take long as well; a command may only sleep. */
+const mayWait = (tool: Tool | undefined) =>
+  tool !== undefined &&
+  !isOpaque(tool) &&
+  (['look', 'run'].includes(tool.kind) || tool.leaves === 'nothing' || tool.leaves === 'question')
 
 /** The one file that a call of ours changes. */
 function fileOf({ arguments: input }: ToolCallPart, { kind, path }: Tool, context: ToolContext): string | undefined {
