@@ -177,6 +177,7 @@ test('what a companion writes runs nothing, fetches nothing and opens nothing th
     await page.getByText('Image not loaded: pixel').waitFor()
     await page.getByText('run', { exact: true }).click()
     await page.getByRole('link', { name: 'page' }).click()
+    await page.getByText("That file (notes.html) wasn't found in the working folder.").waitFor()
     await page.getByRole('link', { name: 'gone' }).click()
     await page.getByText("That file (/nowhere/report.pdf) isn't on this computer").waitFor()
     expect(await page.title()).toBe('Tallowmere')
