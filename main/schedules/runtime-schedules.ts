@@ -5,6 +5,7 @@ import type { Schedule, ScheduleInput, SchedulePatch, ScheduleRun } from '../../
 import { isRecord } from '../../ground/is-record.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
 import { markedName, markOf, withoutMark } from './copy-mark.ts'
+import { runtimeFields } from './schedule-fields.ts'
 
 const RUNS_LISTED = 20
 
@@ -60,37 +61,30 @@ export class RuntimeSchedules {
   }
 
   async addSchedule(input: ScheduleInput): Promise<Schedule> {
-    const { task } = await this.#control.request('cron_add', {
-      agent_id: input.agentId,
-      conversation_id: runtimeConversation(input.conversationId),
+    const fields = runtimeFields({
+      ...input,
+      conversationId: runtimeConversation(input.conversationId),
       name: input.name.trim() || 'Schedule',
       description: input.description ?? '',
-      cron: input.cron,
       timezone: input.timezone || localZone(),
-      recurring: input.recurring,
-      prompt: input.prompt,
-      ...(input.scheduledFor && { scheduled_for: input.scheduledFor }),
+      scheduledFor: input.scheduledFor || undefined,
     })
+    const { task } = await this.#control.request('cron_add', fields)
     if (!isRecord(task)) throw new Error("The runtime didn't create the schedule.")
     return toSchedule(task)
   }
 
   async updateSchedule(id: string, patch: SchedulePatch): Promise<Schedule> {
-    const { description, conversationId, cron, timezone, recurring, prompt, scheduledFor } = patch
-    const conversation_id = conversationId === undefined ? undefined : runtimeConversation(conversationId)
-    const mark = patch.name === undefined ? undefined : markOf((await this.#find(id))?.name)
-    const fields = {
-      name: mark === undefined ? patch.name : markedName(patch.name ?? '', mark),
-      description,
-      conversation_id,
-      cron,
-      timezone,
-      recurring,
-      prompt,
-      scheduled_for: scheduledFor,
-    }
-    const given = Object.entries(fields).filter(([, value]) => value !== undefined)
-    const { task } = await this.#control.request('cron_update', { task_id: id, ...Object.fromEntries(given) })
+    const { name, conversationId } = patch
+    const mark = name === undefined ? undefined : markOf((await this.#find(id))?.name)
+    const fields = runtimeFields({
+      ...patch,
+      // A schedule stays with its companion.
+      agentId: undefined,
+      name: mark === undefined ? name : markedName(name ?? '', mark),
+      conversationId: conversationId === undefined ? undefined : runtimeConversation(conversationId),
+    })
+    const { task } = await this.#control.request('cron_update', { task_id: id, ...fields })
     if (!isRecord(task)) throw new Error("The runtime didn't update the schedule.")
     return toSchedule(task)
   }

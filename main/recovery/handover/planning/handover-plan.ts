@@ -1,6 +1,7 @@
 // What has to move, and where to: the source's schedules, bots and routes as its snapshot has them.
 import type { ChannelId } from '../../../../bridge/records/channels.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import type { ScheduleInput } from '../../../../bridge/requests/schedules.ts'
 import { type BotId, isOf, type OfBot } from '../live-system.ts'
 import { type Fields, json, object, only, rows, type SnapshotView, text } from '../whole-fields.ts'
 
@@ -25,15 +26,7 @@ export interface ScheduleCopy {
   sourceId: string
   conversationId: string
   active: boolean
-  config: {
-    name: string
-    description: string
-    cron: string
-    timezone: string
-    recurring: boolean
-    prompt: string
-    scheduledFor: string | null
-  }
+  config: Required<Omit<ScheduleInput, 'agentId' | 'conversationId'>>
 }
 
 export interface HandoverPlan {

@@ -2,6 +2,7 @@
 // given its real time.
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { markedName, markOf } from '../../../schedules/copy-mark.ts'
+import { runtimeFields } from '../../../schedules/schedule-fields.ts'
 import type { Fields } from '../whole-fields.ts'
 import type { HandoverPlan } from './handover-plan.ts'
 
@@ -23,17 +24,8 @@ export const isCopyOf = (receipt: RecoveryReceipt, sourceId: string) => (task: F
 export function scheduleConfig(receipt: RecoveryReceipt, plan: HandoverPlan, sourceId: string) {
   const copy = plan.scheduleCopies.find(copy => copy.sourceId === sourceId)
   if (!copy) throw new Error('Recovery schedule mapping missing')
-  const { name, description, cron, timezone, recurring, prompt, scheduledFor } = copy.config
-  return {
-    name: markedName(name, marker(receipt, sourceId)),
-    description,
-    cron,
-    timezone,
-    recurring,
-    prompt,
-    scheduled_for: scheduledFor,
-    conversation_id: copy.conversationId,
-  }
+  const name = markedName(copy.config.name, marker(receipt, sourceId))
+  return runtimeFields({ ...copy.config, name, conversationId: copy.conversationId })
 }
 
 export const hasFields = (task: Fields, fields: Fields) =>
