@@ -1,36 +1,63 @@
-import { BACKENDS, type Backend, PERMISSION_MODES } from '../../bridge/records/settings.ts'
+import { BACKENDS, type Backend } from '../../bridge/records/settings.ts'
 import type { SettingsUpdate } from '../../bridge/requests/settings.ts'
-import { type ConnectionConfig, isBackend } from './connection-settings.ts'
+import type { ConnectionConfig } from './connection-settings.ts'
 import { withNewRevisions } from './revisions.ts'
 import type { StoredSettings } from './stored-settings.ts'
 
 /** What a change may carry. A field that is absent stays as it is; null clears. Mods are switched from inside only. */
 export type SettingsChange = SettingsUpdate & { modsOff?: boolean }
 
-const TAKEN_AS_GIVEN = [
-  'showReasoning',
-  'closeToTray',
-  'reachableComputer',
-  'showUsage',
-  'showCompactions',
-  'notifications',
-  'startAtLogin',
-  'welcomed',
-  'toured',
-  'runtimeDebugLog',
-  'useRealLettaHome',
-  'modsOff',
-  'gifs',
-  'weather',
-] as const
-const CHOICES = ['theme', 'textSize', 'gifFilter', 'imageEngine'] as const
-const TRIMMED = ['serverUrl', 'apiBaseUrl', 'homeTown', 'obsidianVault'] as const
-const SECRETS = ['apiKey', 'serverToken'] as const
 const LONGEST_COMPUTER_NAME = 80
+
+type Seal = (secret: string) => string
+
+/** What is written of each field. The chosen companion isn't among them: each backend has its own. */
+type Written = {
+  [Field in Exclude<keyof SettingsChange, 'agentId'>]: (
+    value: NonNullable<SettingsChange[Field]>,
+    seal: Seal,
+  ) => unknown
+}
+
+const asGiven = (value: unknown) => value
+const trimmed = (text: string) => text.trim()
+const sealed = (secret: string, seal: Seal) => (secret ? seal(secret.trim()) : undefined)
+
+const WRITTEN: Written = {
+  backend: asGiven,
+  executionComputer: ({ deviceId, name }) => ({ deviceId, name }),
+  serverUrl: trimmed,
+  apiBaseUrl: trimmed,
+  apiKey: sealed,
+  serverToken: sealed,
+  permissionMode: asGiven,
+  theme: asGiven,
+  textSize: asGiven,
+  showReasoning: asGiven,
+  closeToTray: asGiven,
+  reachableComputer: asGiven,
+  computerName: name => name.trim().slice(0, LONGEST_COMPUTER_NAME),
+  favouriteAgents: ids => [...new Set(ids)],
+  showUsage: asGiven,
+  showCompactions: asGiven,
+  notifications: asGiven,
+  startAtLogin: asGiven,
+  welcomed: asGiven,
+  toured: asGiven,
+  runtimeDebugLog: asGiven,
+  useRealLettaHome: asGiven,
+  modsOff: asGiven,
+  gifs: asGiven,
+  gifFilter: asGiven,
+  weather: asGiven,
+  homeTown: trimmed,
+  obsidianVault: trimmed,
+  imageEngine: asGiven,
+}
 
 interface Services {
   configOf(stored: StoredSettings): ConnectionConfig
-  encodeSecret(value: string): string
+  encodeSecret: Seal
   skipWelcome: boolean
 }
 
@@ -61,27 +88,15 @@ export function withAgent(stored: StoredSettings, backend: Backend, agentId: str
   return { ...stored, agentIds: { ...stored.agentIds, [backend]: agentId || undefined } }
 }
 
-function withFields(stored: StoredSettings, update: SettingsChange, encodeSecret: Services['encodeSecret']) {
+function withFields(stored: StoredSettings, update: SettingsChange, seal: Seal): StoredSettings {
   const next: Record<string, unknown> = { ...stored }
-  for (const key of TAKEN_AS_GIVEN) if (update[key] !== undefined) next[key] = update[key]
-  for (const key of CHOICES) if (update[key]) next[key] = update[key]
-  for (const key of TRIMMED) if (update[key] !== undefined) next[key] = update[key].trim()
-  for (const key of SECRETS) {
-    const secret = update[key]
-    if (secret !== undefined) next[key] = secret ? encodeSecret(secret.trim()) : undefined
+  for (const field of Object.keys(WRITTEN) as (keyof Written)[]) {
+    const value = update[field]
+    const written = WRITTEN[field] as (value: unknown, seal: Seal) => unknown
+    if (value !== undefined) next[field] = value === null ? undefined : written(value, seal)
   }
   // Whoever enters a key, or removes it, has decided.
   if (update.apiKey !== undefined) next.signInExpired = undefined
-  if (isBackend(update.backend)) next.backend = update.backend
-  if (update.permissionMode && PERMISSION_MODES.includes(update.permissionMode)) {
-    next.permissionMode = update.permissionMode
-  }
-  if (update.executionComputer !== undefined) {
-    const computer = update.executionComputer
-    next.executionComputer = computer && { deviceId: computer.deviceId, name: computer.name }
-  }
-  if (update.computerName !== undefined) next.computerName = update.computerName.trim().slice(0, LONGEST_COMPUTER_NAME)
-  if (update.favouriteAgents) next.favouriteAgents = [...new Set(update.favouriteAgents)]
   return next as StoredSettings
 }
 
