@@ -1,8 +1,17 @@
 /** What is known of a request that failed: it did nothing, it did what was asked, or nobody can tell. */
 export type Outcome = 'not-done' | 'done' | 'unknown'
 
-/** What a message that wasn't taken waits for: some time, a place for its chat, or a better file. */
-export type RefusalReason = 'retry-later' | 'destination-required' | 'unreadable-attachment'
+/** Where the window does more than show the sentence, it goes by this. */
+export type RefusalReason =
+  // What a message that wasn't taken waits for: some time, a place for its chat, or a better file.
+  | 'retry-later'
+  | 'destination-required'
+  | 'unreadable-attachment'
+  /** What the preview of a restore showed no longer holds. */
+  | 'preview-again'
+  // Of a handover: the companion was used since its backup, or the copy since it was made.
+  | 'source-changed'
+  | 'copy-was-used'
 
 interface Known extends ErrorOptions {
   outcome?: Outcome
@@ -20,4 +29,10 @@ export class Refusal extends Error {
     this.outcome = outcome
     this.reason = reason
   }
+}
+
+/** Also of a refusal that became the cause of another failure. */
+export function reasonOf(failure: unknown): RefusalReason | undefined {
+  if (!(failure instanceof Error)) return undefined
+  return failure instanceof Refusal && failure.reason ? failure.reason : reasonOf(failure.cause)
 }

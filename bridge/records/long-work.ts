@@ -1,3 +1,5 @@
+import type { RefusalReason } from '../refusal.ts'
+
 /** These requests may take minutes, and go on when the dialog or the page that asked for them has gone. */
 export type LongRequest =
   | 'runHistoryImport'
@@ -19,4 +21,4 @@ export interface LongWork {
   end?: WorkEnd
 }
 
-export type WorkEnd = { ok: true; value?: unknown } | { ok: false; error: string }
+export type WorkEnd = { ok: true; value?: unknown } | { ok: false; error: string; reason?: RefusalReason | undefined }

@@ -1,4 +1,5 @@
 // What the window is told of a restore: its plan, its outcome, and the receipt of the copy that it made.
+import type { RefusalReason } from '../refusal.ts'
 import type { BackupNote, BackupNoteCode } from './backup-notes.ts'
 
 /** How much of what the companion had in mind a copy carries. */
@@ -132,6 +133,7 @@ export interface RestoreResult {
   allocationUnknown?: true
   /** Beside `ok`, it tells of temporary files that stayed. */
   error?: string
+  reason?: RefusalReason | undefined
   receiptId?: string
 }
 
@@ -183,11 +185,11 @@ export interface ManualRecoveryOpening {
   exclusiveMigration: false
 }
 
-/** What a restore has done before it has done anything. */
 /** Such a restore was only refused, and can be confirmed again. */
 export const madeNothing = ({ ok, destinationAgentId, allocationUnknown }: RestoreResult) =>
   !ok && !destinationAgentId && !allocationUnknown
 
+/** What a restore has done before it has done anything. */
 export const nothingRestored = (): RestoreResult => ({
   ok: false,
   sourceUntouched: true,

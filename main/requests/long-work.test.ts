@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LongWork } from '../../bridge/records/long-work.ts'
+import { Refusal } from '../../bridge/refusal.ts'
 import { LongWorks } from './long-work.ts'
 
 const work = { request: 'runHistoryImport', agentId: 'anna' } as const
@@ -20,10 +21,11 @@ test('a page that is loaded again hears of the work before it, and how that ends
 
   // The window is closed, and the application goes on without one.
   hasPage = false
-  second.reject(new Error('The disk is full.'))
-  await expect(failing).rejects.toThrow('The disk is full.')
+  second.reject(new Error('Not restored.', { cause: new Refusal('Too old.', { reason: 'preview-again' }) }))
+  await expect(failing).rejects.toThrow('Not restored.')
   hasPage = true
-  expect(works.forNewPage()).toEqual([{ ...work, agentId: 'bert', end: { ok: false, error: 'The disk is full.' } }])
+  const end = { ok: false, error: 'Not restored.', reason: 'preview-again' }
+  expect(works.forNewPage()).toEqual([{ ...work, agentId: 'bert', end }])
   expect([works.forNewPage(), told.length]).toEqual([[], 1])
 })
 

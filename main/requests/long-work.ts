@@ -4,6 +4,7 @@ import { BrowserWindow } from 'electron'
 import { describeError } from '../../bridge/describe-error.ts'
 import type { AppEvent } from '../../bridge/events.ts'
 import type { LongWork, WorkEnd } from '../../bridge/records/long-work.ts'
+import { reasonOf } from '../../bridge/refusal.ts'
 import type { Live } from '../live/live.ts'
 import { broadcast } from './serve.ts'
 
@@ -46,7 +47,7 @@ export class LongWorks {
       this.#end(begun, { ok: true, value })
       return value
     } catch (failure) {
-      this.#end(begun, { ok: false, error: describeError(failure) })
+      this.#end(begun, { ok: false, error: describeError(failure), reason: reasonOf(failure) })
       throw failure
     }
   }

@@ -2,7 +2,7 @@
 // person hears of its end wherever they are. Of work that an earlier page began, the main process tells.
 import type { LongWorkActions } from './actions.ts'
 import { type ShownWork, workKey } from './long-work.ts'
-import { requestFailure } from './request-failure.ts'
+import { refusalOf } from './request-failure.ts'
 import type { StoreTools } from './store-tools.ts'
 
 export function longWorkActions({ get, set }: StoreTools): LongWorkActions {
@@ -20,7 +20,10 @@ export function longWorkActions({ get, set }: StoreTools): LongWorkActions {
       put({ ...about, progress: null })
       const end = await ask().then(
         value => ({ ok: true as const, value }),
-        failure => ({ ok: false as const, error: requestFailure(failure) }),
+        failure => {
+          const { message: error, reason } = refusalOf(failure)
+          return { ok: false as const, error, reason }
+        },
       )
       put({ ...get().longWork[workKey(about)]!, end })
       return end

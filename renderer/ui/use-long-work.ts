@@ -27,6 +27,7 @@ export function useLongWork<Name extends LongRequest>(request: Name, agentId: st
     progress: end ? null : (work?.progress ?? null),
     value: end?.ok ? (end.value as Awaited<ReturnType<Bridge[Name]>>) : null,
     error: end && !end.ok ? end.error : null,
+    reason: end && !end.ok ? end.reason : undefined,
     shownFor: work?.shownFor,
     /** Null when such work runs already. */
     run: (ask: () => Promise<unknown>, more: { name?: string; shownFor?: unknown } = {}) =>

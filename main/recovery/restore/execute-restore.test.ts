@@ -47,16 +47,18 @@ test("a restore doesn't trust its preview", async () => {
   let free = 2 ** 40
   const { execute } = await previewed({ freeBytes: async () => free })
   free = 0
-  expect((await execute()).error).toMatch(/^There isn't enough free space/)
+  const outdated = { reason: 'preview-again' }
+  expect(await execute()).toMatchObject({ ...outdated, error: expect.stringMatching(/^There isn't enough free space/) })
   // A refusal leaves the preview as it is, and the copy that follows uses it up.
   free = 2 ** 40
   expect((await execute()).ok).toBe(true)
-  expect((await execute()).error).toMatch(/^Restore plan expired or does not match/)
+  expect(await execute()).toMatchObject({ ...outdated, error: expect.stringMatching(/^Restore plan expired/) })
 
   const changed = await previewed({})
   const read = changed.store.readSnapshot.bind(changed.store)
   changed.store.readSnapshot = (...names) => ({ ...read(...names), agentName: 'Another' })
-  expect((await changed.execute()).error).toBe('The snapshot changed after preview. Preview again.')
+  const error = 'The snapshot changed after preview. Preview again.'
+  expect(await changed.execute()).toMatchObject({ ...outdated, error })
 
   const other = await previewed({})
   expect((await executeRestore(other.store, other.token, { ...other.destination })).ok).toBe(false)

@@ -2,6 +2,7 @@
 // copy that failed stays where it is, and the result says what exists.
 
 import { madeNothing, nothingRestored, type RestoreResult } from '../../../bridge/records/recovery.ts'
+import { Refusal, reasonOf } from '../../../bridge/refusal.ts'
 import { messageOf } from '../../../ground/message-of.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
@@ -34,9 +35,9 @@ export async function executeRestore(
     run = { destination, prepared, choices: offer.choices, progress, result }
     result.unrestoredParts = [...plan.unrestoredParts]
     if (plan.snapshotIdentity !== offer.snapshotIdentity) {
-      throw new Error('The snapshot changed after preview. Preview again.')
+      throw new Refusal('The snapshot changed after preview. Preview again.', { reason: 'preview-again' })
     }
-    if (plan.blockers.length > 0) throw new Error(plan.blockers.join('; '))
+    if (plan.blockers.length > 0) throw new Refusal(plan.blockers.join('; '), { reason: 'preview-again' })
     passingWork.signal.throwIfAborted()
 
     result.pinId = store.pin(plan.sourceAgentId, plan.snapshotId, 'recovery').id
@@ -114,6 +115,7 @@ function recordFailure(result: RestoreResult, error: unknown, prepared: Prepared
   // The pin is made just before the copy is asked for.
   if (result.pinId && !result.destinationAgentId && marks?.allocation !== 'none') result.allocationUnknown = true
   result.error = messageOf(error)
+  result.reason = reasonOf(error)
   for (const { path } of prepared?.plan.supportedParts ?? [])
     result.unrestoredParts.push({ path, reason: NOT_CONFIRMED })
 }

@@ -1,6 +1,7 @@
 // Of a plan that was shown, only what it was about is kept: the restore plans again and compares.
 import { randomBytes } from 'node:crypto'
 import type { RestorePlan } from '../../../bridge/records/recovery.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { BackupStore } from '../../backup/store/backup-store.ts'
 import { Tickets } from '../tickets.ts'
 import type { RestoreDestination } from './destination.ts'
@@ -35,5 +36,7 @@ export const offerAgain = (token: string, offer: RestoreOffer) => offers.keep(to
 export function takeOffer(token: string, store: BackupStore, destination: RestoreDestination): RestoreOffer {
   const offer = offers.take(token)
   if (offer?.store === store && offer.destination === destination) return offer
-  throw new Error('Restore plan expired or does not match this store and destination. Preview again.')
+  throw new Refusal('Restore plan expired or does not match this store and destination. Preview again.', {
+    reason: 'preview-again',
+  })
 }

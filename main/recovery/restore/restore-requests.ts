@@ -10,6 +10,7 @@ import {
   type RestorePlan,
   type RestoreResult,
 } from '../../../bridge/records/recovery.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import type { RestoreOptions } from '../../../bridge/requests/recovery.ts'
 import type { RecoveryConnectionReference } from '../../backup/connection-identity.ts'
 import type { BackupFolder } from '../../backup/folder/backup-folder.ts'
@@ -77,8 +78,9 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
     const reference = identity.recoveryConnectionReference()
     const destination = await chooseDestination(needs, () => {
       if (bindingNow() === binding) return
-      throw new Error(
+      throw new Refusal(
         'The recovery destination, account or backup folder changed. Preview again; no further writes were made.',
+        { outcome: 'unknown', reason: 'preview-again' },
       )
     })
     const progress = progressFor('preview', send)
@@ -92,10 +94,14 @@ export function restoreRequests(needs: RestoreNeeds, { receipts, diagnosticsFold
     gate.recoveryOperation(() => previews.use(token, preview => restoreFrom(preview, token), madeNothing))
 
   async function restoreFrom(preview: OpenPreview | undefined, token: string): Promise<RestoreResult> {
-    if (!preview) throw new Error('Recovery preview expired or was already used. Preview this snapshot again.')
+    if (!preview) {
+      const message = 'Recovery preview expired or was already used. Preview this snapshot again.'
+      throw new Refusal(message, { reason: 'preview-again' })
+    }
     if (bindingNow() !== preview.binding) {
-      throw new Error(
+      throw new Refusal(
         'The recovery destination or backup folder changed. Preview this snapshot again; nothing was restored.',
+        { reason: 'preview-again' },
       )
     }
     const source = await describeSource(preview.store, preview.plan)

@@ -2,6 +2,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { HandoverJournal } from '../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
 import { after, openScreen, press } from '../../ui/fixture/screen.tsx'
 import { RecoveryActions } from './recovery-actions.tsx'
 
@@ -78,7 +79,7 @@ test('a handover that can no longer be taken back says that it can go on', async
       steps: [{ action: 'enable-target', operationId: 'o', outcome: 'not-applied' }],
     }),
     rollbackRecoveryHandover: () =>
-      Promise.reject(new Error('Target contains new user data; retained without rollback')),
+      Promise.reject(new Refusal('Target contains new user data', { reason: 'copy-was-used' })),
   })
   await press('Request guarded rollback')
   expect(shown()).toMatch(/Continue guarded handover.*Somebody has written to the copy\. Continue the handover/)
@@ -87,8 +88,8 @@ test('a handover that can no longer be taken back says that it can go on', async
 test('a copy that its companion has left behind says how to get a newer one', async () => {
   await openScreen(<RecoveryActions receiptId="r" onHandover={() => {}} />, {
     getRecoveryReceipt: () => receipt,
-    previewRecoveryHandover: () => Promise.reject(new Error('Source changed since the recovered snapshot')),
+    previewRecoveryHandover: () => Promise.reject(new Refusal('Source changed', { reason: 'source-changed' })),
   })
   await press('Preview guarded handover')
-  expect(shown()).toMatch(/Source changed since the recovered snapshot\. The companion was used.*back it up again/)
+  expect(shown()).toMatch(/Source changed\. The companion was used.*back it up again/)
 })

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { HandoverJournal } from '../../../bridge/records/handover.ts'
 import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
-import { requestFailure } from '../../store/request-failure.ts'
+import { Refusal } from '../../../bridge/refusal.ts'
+import { refusalOf, requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
 import { announceWords } from '../../ui/keyboard/announce.ts'
@@ -14,10 +15,8 @@ import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
 import { coverageText } from './wording.ts'
 
-const SOURCE_CHANGED = 'Source changed since the recovered snapshot'
 const NEEDS_NEW_COPY =
   'The companion was used after this backup: back it up again, restore that backup, and hand over to the new copy.'
-const COPY_WAS_USED = 'Target contains new user data'
 const MUST_GO_ON = 'Somebody has written to the copy. Continue the handover: it keeps every word.'
 
 interface RecoveryActionsProps {
@@ -60,11 +59,11 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     setBusy(true)
     setMessage(null)
     await action().catch(async failure => {
-      const reason = requestFailure(failure).replace(/(?<![.!?])$/, '.')
-      const isOutdated = reason.startsWith(SOURCE_CHANGED) && !journal?.steps.length
-      const mustGoOn = reason.startsWith(COPY_WAS_USED) && journal?.state !== 'active'
+      const { message, reason } = refusalOf(failure)
+      const isOutdated = reason === 'source-changed' && !journal?.steps.length
+      const mustGoOn = reason === 'copy-was-used' && journal?.state !== 'active'
       const advice = isOutdated ? ` ${NEEDS_NEW_COPY}` : mustGoOn ? ` ${MUST_GO_ON}` : ''
-      const text = `${reason}${advice} No automatic retry. Inspect the journal for partial or unknown outcomes.`
+      const text = `${message.replace(/(?<![.!?])$/, '.')}${advice} No automatic retry. Inspect the journal for partial or unknown outcomes.`
       setMessage({ text, isFailure: true })
       // It tells how far the steps got. When it can't be read either, the first failure says more.
       if (journal) await bridge.getRecoveryHandover(journal.id).then(setJournal, () => {})
@@ -96,7 +95,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     await perform(async () => {
       const end = await work.run(request)
       if (!end) throw new Error('Another handover is under way. Wait for that to finish.')
-      if (!end.ok) throw new Error(end.error)
+      if (!end.ok) throw new Refusal(end.error, { reason: end.reason })
       setJournal(end.value as HandoverJournal)
     })
     void followStoredSelection()

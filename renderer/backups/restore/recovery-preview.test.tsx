@@ -6,6 +6,7 @@ import type {
   RestorePlan,
   RestoreResult,
 } from '../../../bridge/records/recovery.ts'
+import { Refusal, type RefusalReason } from '../../../bridge/refusal.ts'
 import type { BackupSettingsInfo } from '../../../bridge/requests/backups.ts'
 import { WorkNotice } from '../../frame/notices.tsx'
 import type { Replies } from '../../store/fixture/bridge.ts'
@@ -26,7 +27,7 @@ const receipt = { source: { connection: 'local', agentId: 'gone' }, target: { co
 
 const isOff = (name: string) => button(name).getAttribute('aria-disabled') === 'true'
 const shown = () => screen.getByRole('region', { name: 'Recovery preview' }).textContent
-const refuses = (message: string) => () => Promise.reject(new Error(message))
+const refuses = (message: string, reason?: RefusalReason) => () => Promise.reject(new Refusal(message, { reason }))
 
 async function previewOf(change: Partial<RestorePlan>, replies: Replies = {}) {
   const at = '2020-03-01T10:00:00.000Z'
@@ -103,7 +104,7 @@ test('a restore that was refused is confirmed again, after a new preview where t
   const { replies } = await previewOf({}, { restoreBackupCopy: refuses('A reply is running.') })
   await press('Restore local copy')
   expect(shown()).toContain('A reply is running.')
-  replies.restoreBackupCopy = refuses('Recovery preview expired or was already used. Preview this snapshot again.')
+  replies.restoreBackupCopy = refuses('The preview has expired.', 'preview-again')
   await press('Restore local copy')
   expect(shown()).toContain('expired')
   await press('Preview again')

@@ -6,6 +6,7 @@ import {
   type RestorePlan,
   type RestoreResult,
 } from '../../../bridge/records/recovery.ts'
+import type { RefusalReason } from '../../../bridge/refusal.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { useLongWork } from '../../ui/use-long-work.ts'
 import { useReading } from '../../ui/use-reading.ts'
@@ -20,7 +21,7 @@ export function useRestore(agentId: string, act: Act) {
   const begun = restoring.shownFor as RestorePlan | undefined
   const isOurs = begun?.sourceAgentId === agentId
   const [plan, setPlan] = useState<RestorePlan | null>(isOurs ? begun : null)
-  const result = !isOurs ? null : restoring.error === null ? restoring.value : failedResult(restoring.error)
+  const result = isOurs ? resultOf(restoring) : null
   const [progress, setProgress] = useState<RecoveryProgress | null>(null)
   const copies = useReading('copies', bridge.listRecoveryCopies, { alsoOffline: true })
 
@@ -70,6 +71,13 @@ export function useRestore(agentId: string, act: Act) {
 }
 
 /** The preview was too old, or no longer true. */
-export const needsNewPreview = ({ error }: RestoreResult) => /preview (this snapshot )?again/i.test(error ?? '')
+export const needsNewPreview = ({ reason }: RestoreResult) => reason === 'preview-again'
 
-const failedResult = (error: string): RestoreResult => ({ ...nothingRestored(), error })
+interface Ended {
+  value: RestoreResult | null
+  error: string | null
+  reason: RefusalReason | undefined
+}
+
+const resultOf = ({ value, error, reason }: Ended): RestoreResult | null =>
+  error === null ? value : { ...nothingRestored(), error, reason }

@@ -1,5 +1,6 @@
 // What must hold before each step and after the last, so that only one of the two companions acts at any moment.
 import type { HandoverAction, HandoverJournal } from '../../../../bridge/records/handover.ts'
+import { Refusal } from '../../../../bridge/refusal.ts'
 import {
   activatesTarget,
   type HandoverAdapter,
@@ -26,8 +27,15 @@ export async function check(adapter: HandoverAdapter, journal: HandoverJournal, 
     throw new Error('Source/target identity mismatch')
   }
   if (seen.blockers.length > 0) throw new Error(seen.blockers.join('; '))
-  if (sourceHasChanged(seen, receipt)) throw new Error('Source changed since the recovered snapshot')
-  if (targetHasNewData(seen, receipt)) throw new Error('Target contains new user data; retained without rollback')
+  // Steps before this one may have been taken.
+  const outcome = 'unknown'
+  if (sourceHasChanged(seen, receipt)) {
+    throw new Refusal('Source changed since the recovered snapshot', { outcome, reason: 'source-changed' })
+  }
+  if (targetHasNewData(seen, receipt)) {
+    const message = 'Target contains new user data; retained without rollback'
+    throw new Refusal(message, { outcome, reason: 'copy-was-used' })
+  }
 
   if (action === undefined || action === 'fence-source') {
     if (seen.targetFingerprint !== receipt.targetFingerprint || !targetRests(seen) || seen.selected === 'target') {

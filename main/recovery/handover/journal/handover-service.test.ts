@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { HandoverAction, HandoverOutcome } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import type { RefusalReason } from '../../../../bridge/refusal.ts'
 import { temporaryFolder } from '../../../../platform/temporary-folder.fixture.ts'
 import type { HandoverAdapter, HandoverInspection, Stage } from './handover-adapter.ts'
 import { createCutoverService } from './handover-service.ts'
@@ -140,18 +141,18 @@ test.each([true, false])('a copy that was switched on halfway is led to the end,
   ])
 })
 
-test.each<[Partial<HandoverInspection>, string]>([
+test.each<[Partial<HandoverInspection>, string, RefusalReason?]>([
   [{ target: { connection: 'local', agentId: 'c' } }, 'Source/target identity mismatch'],
   [{ blockers: ['One', 'Two'] }, 'One; Two'],
-  [{ sourceFingerprint: 'other' }, 'Source changed since the recovered snapshot'],
-  [{ targetDataMark: 'other' }, 'Target contains new user data; retained without rollback'],
+  [{ sourceFingerprint: 'other' }, 'Source changed since the recovered snapshot', 'source-changed'],
+  [{ targetDataMark: 'other' }, 'Target contains new user data; retained without rollback', 'copy-was-used'],
   [{ targetFingerprint: 'other' }, 'Recovery destination diverged or is not inactive'],
   [{ targetIdle: false }, 'Recovery destination diverged or is not inactive'],
   [{ selected: 'target' }, 'Recovery destination diverged or is not inactive'],
-])('a preview that sees %j writes nothing', async (change, message) => {
+])('a preview that sees %j writes nothing', async (change, message, reason) => {
   const { preview, seen, folder } = played()
   Object.assign(seen, change)
-  await expect(preview('r')).rejects.toThrow(message)
+  await expect(preview('r')).rejects.toMatchObject({ message, ...(reason && { reason }) })
   expect(readdirSync(folder)).toEqual([])
 })
 
