@@ -1,5 +1,6 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
+import { readDelivery } from '../../../ground/schedule-delivery.ts'
 import { REMINDER } from '../channel-reminder.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'
@@ -8,17 +9,14 @@ import type { Guest } from '../protocol/requests.ts'
 import type { AssistantMessage, StoredMessage, TextPart, ToolCallPart } from '../store/store.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH } from './channel-tool.ts'
 
-/** The last line of a schedule that reports through a bot. */
-const REPORT = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
-
 const READ_BY_SENDER = 'The sender reads your answer as you write it.'
 const READ_BY_PERSON = 'Your person reads your answer as you write it.'
 
 /** Where the answer to this message belongs; undefined when that is the chat itself. */
 export function addresseeOf(asked: StoredMessage | undefined, guest: Guest | undefined, scheduled = false) {
   if (guest) return { channel: String(guest.origin.channel) }
-  const [, channel, name = ''] = (scheduled && asked && REPORT.exec(plainText(asked))) || []
-  return channel ? { channel, account_id: name.replace(/\\(.)/g, '$1') } : undefined
+  const delivery = scheduled && asked ? readDelivery(plainText(asked)) : undefined
+  return delivery ? { channel: delivery.channel, account_id: delivery.name } : undefined
 }
 
 const CUT_OFF = '…\n\n(The answer was cut off here.)'
@@ -80,7 +78,11 @@ export function asPlainTalk(messages: StoredMessage[]): StoredMessage[] {
   })
 }
 
-const inPlainWords = (text: string) => text.replace(REMINDER, READ_BY_SENDER).replace(REPORT, READ_BY_PERSON)
+function inPlainWords(text: string): string {
+  const plain = text.replace(REMINDER, READ_BY_SENDER)
+  const delivery = readDelivery(plain)
+  return delivery ? delivery.before + READ_BY_PERSON : plain
+}
 
 const textPart = (text: string): TextPart => ({ type: 'text', text })
 

@@ -1,10 +1,9 @@
 // What a schedule says to its companion: a heartbeat's nudge, and the last line that asks for an answer through a bot.
+import { readDelivery } from '../../../ground/schedule-delivery.ts'
 
 export const HEARTBEAT_NAME = 'Heartbeat'
 
 export type ScheduleDelivery = { kind: 'chat' } | { kind: 'channel'; channelId: 'telegram' | 'discord'; name: string }
-
-const DELIVERY_RE = /\n\n\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\] [^\n]*$/
 
 const HEARTBEAT = [
   'This is a scheduled check-in, not a message from the person you talk to.',
@@ -20,11 +19,9 @@ export function heartbeatPrompt(instructions: string): string {
 
 export const channelDisplayName = (id: string) => (id === 'telegram' ? 'Telegram' : id === 'discord' ? 'Discord' : id)
 
-const stripDelivery = (prompt: string) => prompt.replace(DELIVERY_RE, '')
-
 /** A prompt never has two trailers: the new one takes the place of the old. */
 export function withDelivery(prompt: string, delivery: ScheduleDelivery): string {
-  const bare = stripDelivery(prompt).trimEnd()
+  const bare = (readDelivery(prompt)?.before ?? prompt).trimEnd()
   if (delivery.kind === 'chat') return bare
   const { channelId } = delivery
   // The trailer is one line.
@@ -34,7 +31,6 @@ export function withDelivery(prompt: string, delivery: ScheduleDelivery): string
 }
 
 export function parseDelivery(prompt: string): ScheduleDelivery {
-  const [, channelId, name = ''] = DELIVERY_RE.exec(prompt) ?? []
-  if (channelId !== 'telegram' && channelId !== 'discord') return { kind: 'chat' }
-  return { kind: 'channel', channelId, name: name.replace(/\\(["\\])/g, '$1') }
+  const found = readDelivery(prompt)
+  return found ? { kind: 'channel', channelId: found.channel, name: found.name } : { kind: 'chat' }
 }

@@ -1,0 +1,21 @@
+/** Ends the prompt of a schedule whose answer goes out through a bot, and says to the companion how. */
+const LAST_LINE = /\[Deliver via (telegram|discord): "((?:[^"\\]|\\.)*)"\][^\n]*$/
+
+interface Delivery {
+  /** What stands before the line. */
+  before: string
+  channel: 'telegram' | 'discord'
+  /** The bot's. */
+  name: string
+}
+
+export function readDelivery(prompt: string): Delivery | undefined {
+  const found = LAST_LINE.exec(prompt)
+  if (!found) return undefined
+  const [, channel, name = ''] = found
+  return {
+    before: prompt.slice(0, found.index),
+    channel: channel as Delivery['channel'],
+    name: name.replace(/\\(.)/g, '$1'),
+  }
+}
