@@ -9,11 +9,11 @@ let lastYield = 0
 
 /** Lets everything else run when nothing has given way for a while. Cheap enough to be awaited in every round of a loop. */
 export function breathe(): Promise<void> | undefined {
-  return performance.now() - lastYield < SLICE_MS ? undefined : giveWay()
+  return performance.now() - lastYield < SLICE_MS ? undefined : breatheNow()
 }
 
 /** Before a step that can't be divided and may take long. */
-export async function giveWay(): Promise<void> {
+export async function breatheNow(): Promise<void> {
   // Twice: the first may come before the event loop has looked for what arrived.
   await nextTurn()
   await nextTurn()

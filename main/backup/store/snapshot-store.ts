@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { BackupCompanion } from '../../../bridge/requests/recovery.ts'
 import { isRecord } from '../../../ground/is-record.ts'
 import { parseJson } from '../../../ground/parse-json.ts'
-import { breathe, giveWay } from '../../system/breathe.ts'
+import { breathe, breatheNow } from '../../system/breathe.ts'
 import { BackupError } from '../backup-error.ts'
 import { byCodeUnits } from '../digests.ts'
 import { stampOf } from '../file-stamp.ts'
@@ -41,14 +41,14 @@ export class SnapshotStore extends PieceStore {
 
   async writeSnapshot(captured: CapturedHeader, entries: SnapshotEntry[]): Promise<SnapshotHeader> {
     validateEntries(entries)
-    await giveWay()
+    await breatheNow()
     const id = captured.at.replace(/[:.]/g, '-').replace(/Z$/, '')
     if (!isSnapshotId(id)) throw new BackupError("The backup's time couldn't be used as its name.")
     const header = { ...captured, id, ...totalsOf(entries) }
     const plain = Buffer.from(JSON.stringify({ header, entries }))
-    await giveWay()
+    await breatheNow()
     const sealed = seal(this.key, plain).toString('base64')
-    await giveWay()
+    await breatheNow()
     await writeAtomic(this.#snapshotFile(header.agentId, id), snapshotFileText(header, sealed))
     return header
   }
@@ -96,7 +96,7 @@ export class SnapshotStore extends PieceStore {
   async openSnapshotPatiently(file: string): Promise<Snapshot> {
     const steps = this.#opening(file)
     for (;;) {
-      await giveWay()
+      await breatheNow()
       const step = steps.next()
       if (step.done) return step.value
     }

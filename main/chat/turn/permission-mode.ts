@@ -10,7 +10,7 @@ export function applyPermissionMode({ live, fences, applyChannelPermissionMode }
     await session.setPermissionMode(mode)
   }
   live.running.applyPermissionMode()
-  // The second have ended, and helpers of theirs still work at other places.
+  // A turn whose session is kept for its helpers has ended, but they still work at another place.
   for (const turn of [...live.turns.values(), ...live.remoteHelperSessions]) apply(turn).catch(() => {})
   void applyChannelPermissionMode()
 }
