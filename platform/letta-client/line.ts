@@ -4,7 +4,7 @@ import type { Request } from '../letta-runtime/protocol/requests.ts'
 import { type BodyOf, Connection } from './connection.ts'
 import type { AppServerOptions, Frame, RuntimeScope, ToolsFor } from './contract.ts'
 import { LettaError } from './errors.ts'
-import { ToolLender } from './tool-lender.ts'
+import { LentTools } from './lent-tools.ts'
 
 const REOPEN_MS = 1000
 /** So long a result waits for a lost server. */
@@ -28,7 +28,7 @@ export function chatOf({ agent_id, conversation_id }: RuntimeScope): string {
 export class Line {
   readonly #options: () => AppServerOptions
   readonly #listeners = new Map<string, Listener[]>()
-  readonly #lender: ToolLender
+  readonly #lentTools: LentTools
   #connection: Connection | undefined
   #closed = false
   #isLeft = false
@@ -36,7 +36,7 @@ export class Line {
   /** `options` are read when the socket is opened, where they may fail. */
   constructor(options: () => AppServerOptions, toolsFor?: ToolsFor) {
     this.#options = options
-    this.#lender = new ToolLender(toolsFor, this)
+    this.#lentTools = new LentTools(toolsFor, this)
   }
 
   async connect(): Promise<Connection> {
@@ -92,14 +92,14 @@ export class Line {
   async close({ mayReturn = false } = {}): Promise<void> {
     this.#closed = true
     this.#isLeft = mayReturn
-    if (!mayReturn) this.#lender.close()
+    if (!mayReturn) this.#lentTools.close()
     await this.#connection?.close()
   }
 
   #open(): Connection {
     const connection = new Connection(this.#options())
     connection.onMessage(frame => this.#route(frame as unknown as PushedFrame, connection))
-    if (this.#lender.lends) this.#offerTools(connection)
+    if (this.#lentTools.lends) this.#offerTools(connection)
     return connection
   }
 
@@ -116,8 +116,8 @@ export class Line {
     if (!('runtime' in frame)) return
     const listeners = this.#listeners.get(chatOf(frame.runtime)) ?? []
     if (listeners.some(listener => listener.receive(frame))) return
-    if (frame.type === 'tools_wanted') void this.#lender.give(frame, connection)
-    else if (frame.type === 'external_tool_call') void this.#lender.call(frame, connection)
-    else if (frame.type === 'external_tool_cancel') this.#lender.cancel(frame.request_id)
+    if (frame.type === 'tools_wanted') void this.#lentTools.give(frame, connection)
+    else if (frame.type === 'external_tool_call') void this.#lentTools.call(frame, connection)
+    else if (frame.type === 'external_tool_cancel') this.#lentTools.cancel(frame.request_id)
   }
 }

@@ -13,19 +13,19 @@ export interface Line {
 
 export class Connection {
   /**
-   * Whose it is: the sockets of one application have the same owner, also after a restart. What somebody begins on a server
-   * for several people has their tools and their permission mode, and nobody else's.
+   * The application that it belongs to: all of its sockets have the same, also after a restart. What somebody begins on a
+   * server for several people has their tools and their permission mode, and nobody else's.
    */
-  readonly owner: string
+  readonly client: string
   private readonly line: Line
   /** Of a session that is being opened: what its client sends meanwhile waits for it. */
   opening: Promise<unknown> = Promise.resolve()
   private readonly scopes = new Set<string>()
   private readonly observed = new Set<string>()
 
-  constructor(line: Line, owner = '') {
+  constructor(line: Line, client = '') {
     this.line = line
-    this.owner = owner
+    this.client = client
   }
 
   get open(): boolean {

@@ -15,11 +15,11 @@ import { StateFile } from './system/state-file.ts'
 import { personsHome } from './tools/places.ts'
 import { Skills } from './tools/skill.ts'
 import { TOOLSETS } from './tools/toolset.ts'
+import { BorrowedTools } from './turns/borrowed-tools.ts'
 import { ChannelTool } from './turns/channel-tool.ts'
 import { OpenTurns } from './turns/open-turns.ts'
 import { Permissions } from './turns/permissions.ts'
 import { Reflections } from './turns/reflections.ts'
-import { ToolLender } from './turns/tool-lender.ts'
 
 export class Runtime {
   readonly store: Store
@@ -36,7 +36,7 @@ export class Runtime {
   readonly skills: Skills
   readonly permissions: Permissions
   readonly channelTool: ChannelTool
-  readonly toolLender: ToolLender
+  readonly borrowedTools: BorrowedTools
   readonly openTurns: OpenTurns
   private readonly told: StateFile<string[]>
   private readonly toolsets: StateFile<Record<string, string>>
@@ -73,7 +73,7 @@ export class Runtime {
     this.skills = new Skills(stateFolder)
     this.permissions = new Permissions(file('permissions.json', {}))
     this.channelTool = new ChannelTool(file('channel-bots.json', []))
-    this.toolLender = new ToolLender(file('tool-lender.json', false))
+    this.borrowedTools = new BorrowedTools(file('tool-lender.json', false))
     this.openTurns = new OpenTurns(join(stateFolder, 'open-turns'), place)
     this.told = file('told.json', [])
     this.toolsets = file('toolsets.json', {})

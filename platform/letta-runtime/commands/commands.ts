@@ -117,7 +117,7 @@ export const commandRequests: Handlers = {
         content: result.prompt,
         timestamp: Date.now(),
       } as const
-      await loop.take({ message, from: connection, owner: connection.owner })
+      await loop.take({ message, from: connection, client: connection.client })
       const output = `Running /${id}...`
       ended(output, true)
       return { output }

@@ -27,7 +27,7 @@ export interface Task {
   /** The connection whose runtime fires it. */
   scheduler_scope: string
   /** Who wrote it last; clients aren't told. */
-  owner?: string
+  client?: string
 }
 
 export interface Run {

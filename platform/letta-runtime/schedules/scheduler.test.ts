@@ -147,7 +147,7 @@ async function morningSchedule(now: string, fields: object = {}) {
     vi.useRealTimers()
     rmSync(stateFolder, { recursive: true })
   })
-  const ask = (type: string, frame: object) => scheduler.requests[type]!({ frame, connection: { owner: '' } } as Call)
+  const ask = (type: string, frame: object) => scheduler.requests[type]!({ frame, connection: { client: '' } } as Call)
   const added = await ask('cron_add', {
     agent_id: 'wren',
     cron: '0 9 * * *',

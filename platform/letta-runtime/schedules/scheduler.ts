@@ -213,7 +213,7 @@ export class Scheduler {
     // A message that is never taken ends with an outcome too.
     this.open.set(otid, task)
     this.loopOf(task)
-      .take({ message, from: null, owner: task.owner ?? '', scheduled: task.prompt, begins, done })
+      .take({ message, from: null, client: task.client ?? '', scheduled: task.prompt, begins, done })
       .catch(() => {})
   }
 
@@ -282,7 +282,7 @@ export class Scheduler {
         fire_count: 0,
         created_at: new Date().toISOString(),
         scheduler_scope: this.scope,
-        ...ownedBy(connection),
+        ...writtenBy(connection),
       }
       check(task)
       await this.file.change(({ tasks }) => tasks.push(task))
@@ -293,8 +293,8 @@ export class Scheduler {
       const changes = given(frame)
       const task = await this.change(text(frame, 'task_id'), kept => {
         check({ ...kept, ...changes })
-        delete kept.owner
-        Object.assign(kept, changes, ownedBy(connection))
+        delete kept.client
+        Object.assign(kept, changes, writtenBy(connection))
       })
       void this.look()
       return { task: shown(task) }
@@ -349,9 +349,9 @@ function missedNote(due: number): string {
   return `<system-reminder>This scheduled message comes late: it was due on ${time}.</system-reminder>\n`
 }
 
-const ownedBy = ({ owner }: Connection): Pick<Task, 'owner'> => (owner ? { owner } : {})
+const writtenBy = ({ client }: Connection): Pick<Task, 'client'> => (client ? { client } : {})
 
-const shown = ({ owner: _owner, ...task }: Task) => task
+const shown = ({ client: _client, ...task }: Task) => task
 
 const taskKey = (task: Task) => `${task.id} ${task.cron}`
 

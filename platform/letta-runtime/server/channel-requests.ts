@@ -80,7 +80,7 @@ export async function takeFromGuest(call: Call, loop: ChatLoop, message: UserMes
     await loop.take({
       message,
       from: call.connection,
-      owner: call.connection.owner,
+      client: call.connection.client,
       guest: guestOf,
       done: ended.resolve,
     })

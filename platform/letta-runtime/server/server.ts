@@ -29,7 +29,7 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
       send: (text: string) => socket.send(text),
       drop: () => socket.terminate(),
     }
-    const client = service.accept(line, ownerOf(request))
+    const client = service.accept(line, clientOf(request))
     socket.on('message', data => client.frame(String(data)))
     socket.on('close', client.closed)
     socket.on('error', () => {}) // A close follows.
@@ -60,8 +60,8 @@ export async function runServer({ backend, options }: CommandLine, env: NodeJS.P
   if (later) setTimeout(() => process.exit(later[1] ?? 1), later[0])
 }
 
-/** Schedules are kept with it, and whoever reads them mustn't be able to pass for their owner. */
-function ownerOf({ headers }: IncomingMessage): string {
+/** Schedules are kept with it, and whoever reads them mustn't be able to pass for that client. */
+function clientOf({ headers }: IncomingMessage): string {
   const key = headers[CLIENT_KEY]
   return typeof key === 'string' && key !== '' ? createHash('sha256').update(key).digest('hex') : ''
 }

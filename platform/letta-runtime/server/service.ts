@@ -72,9 +72,9 @@ export class Service {
   }
 
   /** Serves a client; whoever holds its line passes on the frames and the end. */
-  accept(line: Line, owner?: string): { frame(text: string): void; closed(): void } {
+  accept(line: Line, client?: string): { frame(text: string): void; closed(): void } {
     const { runtime, chats, faults, handlers } = this
-    const connection = new Connection(line, owner)
+    const connection = new Connection(line, client)
     runtime.audience.connections.add(connection)
     return {
       frame: text => {
@@ -85,7 +85,7 @@ export class Service {
         runtime.audience.connections.delete(connection)
         chats.disconnected(connection)
         runtime.channelTool.forget(connection)
-        runtime.toolLender.forget(connection)
+        runtime.borrowedTools.forget(connection)
       },
     }
   }

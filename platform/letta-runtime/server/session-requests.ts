@@ -41,7 +41,7 @@ export const sessionRequests: Handlers = {
       if (Array.isArray(allowed_tools)) loop.limits.set(connection, { allowedTools: new Set(allowed_tools), mode })
       else {
         loop.limits.delete(connection)
-        if (mode) loop.setMode(connection.owner, mode)
+        if (mode) loop.setMode(connection.client, mode)
       }
       await choose(runtime, scope, model, reasoning_effort)
     }
@@ -63,20 +63,20 @@ export const sessionRequests: Handlers = {
   },
 
   lend_tools({ runtime, connection }) {
-    runtime.toolLender.arrive(connection)
+    runtime.borrowedTools.arrive(connection)
     return {}
   },
 
   tools_lent({ runtime, frame }) {
     const { request_id = '', tools } = frame
-    runtime.toolLender.settle({ type: 'tools_lent', request_id, tools: Array.isArray(tools) ? tools : [] })
+    runtime.borrowedTools.settle({ type: 'tools_lent', request_id, tools: Array.isArray(tools) ? tools : [] })
     return null
   },
 
   change_device_state(call) {
     const { mode } = call.frame
     if (!isMode(mode)) throw new Error(`There is no permission mode "${mode}".`)
-    call.chats.loop(scopeOf(call)).setMode(call.connection.owner, mode)
+    call.chats.loop(scopeOf(call)).setMode(call.connection.client, mode)
     return {}
   },
 
@@ -100,7 +100,7 @@ export const sessionRequests: Handlers = {
     else {
       const { connection } = call
       const limits = loop.limits.get(connection)
-      await loop.take({ message, from: connection, owner: connection.owner, limits })
+      await loop.take({ message, from: connection, client: connection.client, limits })
     }
     return {}
   },
@@ -185,7 +185,7 @@ async function deviceStatus({ runtime, chats, connection }: Call, scope: Scope) 
   return {
     memory_directory: memory,
     current_working_directory: cwd,
-    current_permission_mode: loop.modeOf(connection.owner),
+    current_permission_mode: loop.modeOf(connection.client),
     supported_commands: SUPPORTED_COMMANDS,
     mod_commands: commands.map(({ id, description, args }) => ({ id, description, args })),
     current_connection_id: runtime.connection.id,

@@ -86,7 +86,7 @@ export class ChannelTool {
     this.#gateway.here?.send({ type: 'guest_state', ...guest } satisfies GuestStateFrame)
   }
 
-  /** `account_id`: its name does too. */
+  /** `account_id` may also be the bot's name, which is all that a schedule gives. */
   hasBot(agentId: string, { channel, account_id = '' }: { channel: string; account_id?: string }): boolean {
     const wanted = account_id.trim().toLowerCase()
     const own = this.#bots.filter(bot => bot.agent_id === agentId && bot.channel === channel)

@@ -41,7 +41,7 @@ test('what was promised to a sender has a place on disk until the transcript has
     },
   )
   const send = (id: string) =>
-    loop.take({ message: { id, role: 'user', content: id, timestamp: 0 }, from: null, owner: '' })
+    loop.take({ message: { id, role: 'user', content: id, timestamp: 0 }, from: null, client: '' })
   const safe = () => {
     const notes = readdirSync(folder).map(name => JSON.parse(readFileSync(join(folder, name), 'utf8')))
     return [...stored, ...notes.flatMap(({ queued }) => queued.map(({ id }: UserMessage) => id))]
@@ -78,7 +78,7 @@ test('on a full disk a new message is refused for good, and a promised one is an
     },
   )
   const send = (id: string) =>
-    loop.take({ message: { id, otid: id, role: 'user', content: id, timestamp: 0 }, from: null, owner: '' })
+    loop.take({ message: { id, otid: id, role: 'user', content: id, timestamp: 0 }, from: null, client: '' })
   const notes = () => readdirSync(folder).map(name => readFileSync(join(folder, name), 'utf8'))
   /** A sender who asks again mustn't be told that it is here already. */
   async function expectRefusal(id: string) {

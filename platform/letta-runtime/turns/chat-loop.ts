@@ -20,32 +20,17 @@ import { SeenFiles } from '../tools/seen-files.ts'
 import { Approvals } from './approvals.ts'
 import { ClientTools } from './client-tools.ts'
 import type { OpenTurn, OpenTurns } from './open-turns.ts'
+import { type Limits, type Rights, rightsOf } from './rights.ts'
 
-/** What a session that lists its allowed tools asks of the turns that it begins, and of no others. */
-export interface Limits {
-  allowedTools: Set<string>
-  mode: PermissionMode | undefined
-}
-
-export interface Input {
+export interface Input extends Rights {
   message: UserMessage
   /** The socket that sent it and is asked for permissions; null for schedules. */
   from: Connection | null
-  /** Whose it is, also when a schedule or a helper's report begins it: theirs are the tools and the permission mode. */
-  owner: string
-  /** Set when it came through the channel gateway. */
-  guest?: Guest
-  limits?: Limits | undefined
-  /** What the schedule says that began it, if one did. */
-  scheduled?: string | undefined
   /** Told when its turn begins. Until then the sender keeps it, also over the end of the runtime. */
   begins?(): void
   /** Told once, however its turn ends. */
   done?(outcome: Outcome): void
 }
-
-/** What a turn that a report begins may do: as much as the one that sent the helper. */
-type Rights = Pick<Input, 'owner' | 'guest' | 'limits' | 'scheduled'>
 
 export interface Turn {
   runId: string
@@ -118,7 +103,7 @@ export class ChatLoop {
   private earlierNote: OpenTurn | null = null
   private lookingForRoom: NodeJS.Timeout | undefined
   private readonly executing = new Map<string, string>()
-  /** By owner. */
+  /** By client. */
   private readonly modes = new Map<string, PermissionMode>()
   private turn: Turn | null = null
   private ended: Promise<unknown> = Promise.resolve()
@@ -152,12 +137,12 @@ export class ChatLoop {
     )
   }
 
-  modeOf(owner: string): PermissionMode {
-    return this.modes.get(owner) ?? 'standard'
+  modeOf(client: string): PermissionMode {
+    return this.modes.get(client) ?? 'standard'
   }
 
-  setMode(owner: string, mode: PermissionMode): void {
-    this.modes.set(owner, mode)
+  setMode(client: string, mode: PermissionMode): void {
+    this.modes.set(client, mode)
     void this.approvals.review()
   }
 
@@ -272,7 +257,7 @@ export class ChatLoop {
   private audienceOf = (notice: UserMessage) => audienceOf(this.reports.get(notice))
 
   /** For the running turn: what others have their helpers find isn't read with the person's rights, nor the reverse. */
-  takeNotices(turn: Pick<Rights, 'owner' | 'guest'>): UserMessage[] {
+  takeNotices(turn: Pick<Rights, 'client' | 'guest'>): UserMessage[] {
     const isFor = (notice: UserMessage) =>
       this.reports.has(notice) ? this.audienceOf(notice) === audienceOf(turn) : turn.guest?.known !== false
     const taken = this.notices.filter(isFor)
@@ -546,9 +531,9 @@ export class ChatLoop {
 }
 
 /** Each chat of strangers is one of its own, and so is everybody who uses the server. */
-function audienceOf({ owner, guest }: Pick<Rights, 'owner' | 'guest'> = { owner: '' }): string {
+function audienceOf({ client, guest }: Pick<Rights, 'client' | 'guest'> = { client: '' }): string {
   const { accountId, chatId, threadId } = guest?.origin ?? {}
-  return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : owner
+  return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : client
 }
 
 /** Whether nobody else keeps what waits. */
@@ -557,11 +542,4 @@ const isOurs = ({ input }: Waiting) => !input.begins
 /** The person comes before whoever writes from outside, and those whom they know before strangers. */
 const rankOf = ({ guest }: Input) => (guest ? (guest.known ? 1 : 2) : 0)
 
-const inputOf = (message: UserMessage, { owner, guest, limits, scheduled }: Rights): Input => ({
-  message,
-  from: null,
-  owner,
-  ...(guest && { guest }),
-  limits,
-  scheduled,
-})
+const inputOf = (message: UserMessage, rights: Rights): Input => ({ message, from: null, ...rightsOf(rights) })

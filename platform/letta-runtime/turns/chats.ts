@@ -80,7 +80,7 @@ export class Chats {
   }
 
   private async reflect(loop: ChatLoop, { input }: Turn, isWhole: boolean): Promise<void> {
-    const { message, owner, guest } = input
+    const { message, client, guest } = input
     // What strangers say is no matter for the memory, and is left out of what is read around it.
     if (guest?.known === false) return
     const { wasSummarised } = loop
@@ -91,7 +91,7 @@ export class Chats {
       // One that was still waiting when the chat was stopped.
       if (error.name !== 'AbortError') this.runtime.log(`The reflection failed: ${error.message}`)
     }
-    const reply = { id: message.id, owner, guest, isWhole, wasSummarised }
+    const reply = { id: message.id, client, guest, isWhole, wasSummarised }
     const reflection = await reflectionDue(this.runtime, loop, reply).catch(failed)
     void reflection?.().catch(failed)
   }

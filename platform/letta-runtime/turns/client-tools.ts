@@ -5,7 +5,7 @@ import type { Scope } from '../protocol/frames.ts'
 import type { ExternalTool, ExternalToolResult } from '../protocol/requests.ts'
 import type { HiddenSecrets } from '../tools/hidden-secrets.ts'
 import { record, type Tool, type ToolResult } from '../tools/tool.ts'
-import type { Offer } from './tool-lender.ts'
+import type { Offer } from './borrowed-tools.ts'
 
 interface Call {
   name: string
@@ -33,7 +33,7 @@ function giveUp(call: Call): void {
 const IN_BACKGROUND = 'run_in_background'
 
 export class ClientTools {
-  /** By the owner of the socket. */
+  /** By the client of the socket. */
   private readonly offered = new Map<string, Offer>()
   private readonly calls = new Map<string, Call>()
   private readonly scope: Scope
@@ -48,8 +48,8 @@ export class ClientTools {
   }
 
   offer(connection: Connection, tools: ExternalTool[]): void {
-    if (tools.length > 0) this.offered.set(connection.owner, { connection, tools })
-    else this.offered.delete(connection.owner)
+    if (tools.length > 0) this.offered.set(connection.client, { connection, tools })
+    else this.offered.delete(connection.client)
   }
 
   /**
@@ -57,15 +57,15 @@ export class ClientTools {
    * waits a while for that, and after it their result is a late one.
    */
   forget(connection: Connection): void {
-    if (this.offered.get(connection.owner)?.connection === connection) this.offered.delete(connection.owner)
+    if (this.offered.get(connection.client)?.connection === connection) this.offered.delete(connection.client)
     for (const call of this.calls.values()) {
       if (call.connection === connection) setTimeout(() => giveUp(call), RECONNECT_MS).unref()
     }
   }
 
-  /** Those of the owner's session. */
-  tools(owner: string): Tool[] {
-    const offer = this.offered.get(owner)
+  /** Those of the client's session. */
+  tools(client: string): Tool[] {
+    const offer = this.offered.get(client)
     return offer ? this.lent(offer) : []
   }
 

@@ -27,7 +27,7 @@ interface Dream {
   runtime: Runtime
   loop: ChatLoop
   from: Connection | null
-  owner?: string
+  client?: string
   /** Whose message set it off: it may do no more than their turn. */
   guest?: Guest | undefined
   args: string
@@ -69,7 +69,7 @@ const quoted = (text: string) => text.replace(/^/gm, '> ')
 export const dreamNow = (call: Dream) =>
   call.runtime.reflections.oneAtATime(call.loop.scope.agent_id, () => dream(call), call.loop.closing.signal)
 
-async function dream({ runtime, loop, from, owner, guest, args, unread }: Dream): Promise<string> {
+async function dream({ runtime, loop, from, client, guest, args, unread }: Dream): Promise<string> {
   const { store } = runtime
   const { scope } = loop
   const focus = args.replace(/^(?:--instructions?(?:=|\s+)|-i\s+|--\s+)/, '').replace(/^(["'])(.*)\1$/s, '$2')
@@ -98,7 +98,7 @@ async function dream({ runtime, loop, from, owner, guest, args, unread }: Dream)
       loop,
       {
         ...{ agent, conversation, from, guest, signal },
-        owner: owner ?? from?.owner ?? '',
+        client: client ?? from?.client ?? '',
         unseen: true,
         toolset: mayWrite ? 'mind' : 'reading',
         commitPrefix: 'merge(reflection): ',
@@ -245,7 +245,11 @@ const inWords = (lines: Line[]) =>
 export async function reflectionDue(
   runtime: Runtime,
   loop: ChatLoop,
-  { owner, guest, ...reply }: Pick<Input, 'owner' | 'guest'> & { id: string; isWhole: boolean; wasSummarised: boolean },
+  {
+    client,
+    guest,
+    ...reply
+  }: Pick<Input, 'client' | 'guest'> & { id: string; isWhole: boolean; wasSummarised: boolean },
 ): Promise<(() => Promise<void>) | undefined> {
   const { store, reflections } = runtime
   const { scope } = loop
@@ -263,12 +267,12 @@ export async function reflectionDue(
   if (!reply.isWhole || model?.limits?.takesTools === false || !reflections.isDue(agent.id, isGuest)) return undefined
   const reflectIfDue = async () => {
     // Another may have read it meanwhile.
-    if (reflections.isDue(agent.id, isGuest)) await reflect(runtime, loop, owner, guest)
+    if (reflections.isDue(agent.id, isGuest)) await reflect(runtime, loop, client, guest)
   }
   return () => reflections.oneAtATime(agent.id, reflectIfDue, loop.closing.signal)
 }
 
-async function reflect(runtime: Runtime, loop: ChatLoop, owner: string, guest: Guest | undefined): Promise<void> {
+async function reflect(runtime: Runtime, loop: ChatLoop, client: string, guest: Guest | undefined): Promise<void> {
   const { agent_id } = loop.scope
   const isGuest = guest !== undefined
   const { reflections } = runtime
@@ -283,5 +287,5 @@ async function reflect(runtime: Runtime, loop: ChatLoop, owner: string, guest: G
     },
     passesOver: piece => reflections.failed(agent_id, isGuest, piece[0]!.mark.message, piece.at(-1)!.mark.message),
   }
-  await dream({ runtime, loop, from: null, owner, guest, args: '', unread })
+  await dream({ runtime, loop, from: null, client, guest, args: '', unread })
 }

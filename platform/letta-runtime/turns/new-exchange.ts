@@ -4,7 +4,6 @@ import type { Connection } from '../audience.ts'
 import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
 import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
-import type { Guest } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { Agent, Conversation, ToolCallPart } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
@@ -17,17 +16,18 @@ import { type Skill, skillsFor, skillTool } from '../tools/skill.ts'
 import type { Tool, ToolContext } from '../tools/tool.ts'
 import { toolsOf } from '../tools/toolset.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
-import type { ChatLoop, Limits } from './chat-loop.ts'
+import type { ChatLoop } from './chat-loop.ts'
 import { ContextRoom, contextWindow } from './context-window.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
 import { addresseeOf, asPlainTalk } from './plain-answers.ts'
 import { strangersPrompt, systemPrompt } from './prompt.ts'
+import type { Rights } from './rights.ts'
 import { isTight, littleRoom } from './small-models.ts'
 import { changesMemory, isDirect, NOTES_CLOSED, ofRoom, roomOf, tellingOfStrangers } from './strangers-words.ts'
 
-export interface Place {
+export interface Place extends Rights {
   chat: Scope
   agent: Agent
   conversation: Conversation
@@ -37,12 +37,6 @@ export interface Place {
   stop: AbortController
   /** Who is asked for permissions. */
   from: Connection | null
-  /** Who began the work. */
-  owner: string
-  /** Set when the work began with a message through the channel gateway. */
-  guest?: Guest | undefined
-  /** What the schedule says that began it, if one did. */
-  scheduled?: string | undefined
   /** It goes on beside the chat, and nobody would see what it asks. */
   unseen?: boolean | undefined
   /** Nobody waits for it. */
@@ -51,8 +45,6 @@ export interface Place {
   heardStrangers?: boolean | undefined
   /** In place of all that the chat has. */
   toolset?: string | undefined
-  /** Those of the session that began it. */
-  limits?: Limits | undefined
   note?: OpenTurn
   /** Set for the work of a subagent: what it says goes out under this id. */
   subagentId?: string
@@ -250,14 +242,14 @@ async function toolsFor(
 
 /** The application's own tools, such as the person's calendar: those of whoever began the work. They aren't for a guest. */
 async function lentTools(
-  { toolLender }: Runtime,
+  { borrowedTools }: Runtime,
   { clientTools, scope }: ChatLoop,
-  { guest, limits, from, owner, signal }: Place,
+  { guest, limits, from, client, signal }: Place,
 ): Promise<Tool[]> {
   if (guest) return []
-  const ofSession = clientTools.tools(owner)
+  const ofSession = clientTools.tools(client)
   // What begins by itself may meet the tools of a session that ends, or of one whose message still waits.
   if (limits || (from && ofSession.length > 0)) return ofSession
-  const lent = await toolLender.toolsFor(scope, signal, owner, from === null)
+  const lent = await borrowedTools.toolsFor(scope, signal, client, from === null)
   return lent ? clientTools.lent(lent) : ofSession
 }

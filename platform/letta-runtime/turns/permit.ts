@@ -1,16 +1,17 @@
 // Whether a tool call may run: by the mode, by what mods say, by the person's answer.
 
 import type { Connection } from '../audience.ts'
-import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
+import type { ApprovalDecision } from '../protocol/requests.ts'
 import type { Runtime } from '../runtime.ts'
 import type { ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { readTool } from '../tools/files.ts'
 import { optional, type Tool, type ToolContext } from '../tools/tool.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
-import type { ChatLoop, Limits } from './chat-loop.ts'
+import type { ChatLoop } from './chat-loop.ts'
 import { placesBehindLinks } from './named-places.ts'
 import type { Suggestion } from './permissions.ts'
+import type { Rights } from './rights.ts'
 
 const NOBODY_TO_ASK =
   'That needs a permission, and a message from Telegram or Discord can’t give one. The person can ask for it in the application.'
@@ -21,14 +22,7 @@ const NOBODY_LOOKS =
 interface Asking {
   runtime: Runtime
   loop: ChatLoop
-  place: {
-    from: Connection | null
-    owner: string
-    guest?: Guest | undefined
-    limits?: Limits | undefined
-    scheduled?: string | undefined
-    unseen?: boolean | undefined
-  }
+  place: Rights & { from: Connection | null; unseen?: boolean | undefined }
   context: ToolContext
 }
 
@@ -82,7 +76,7 @@ async function suggestionsFor(
   { arguments: input }: ToolCallPart,
 ): Promise<Suggestion[] | null> {
   const { permissions, channelTool } = runtime
-  const mode = place.guest?.mode ?? place.limits?.mode ?? loop.modeOf(place.owner)
+  const mode = place.guest?.mode ?? place.limits?.mode ?? loop.modeOf(place.client)
   const byMode = permissions.suggestionsFor(tool, input, mode, context)
   if (tool.name !== CHANNEL_TOOL) return byMode
   // Sending a file away is reading it, at the least.

@@ -20,10 +20,10 @@ import type { Tool, ToolContext, ToolResult } from '../tools/tool.ts'
 import { changesSomething } from './call-order.ts'
 import { CHANNEL_TOOL, SENT_ALREADY, SENT_ENOUGH, UNCONFIRMED } from './channel-tool.ts'
 
-/** The same call without news. */
+/** When the same call has come so often without news, the model is told so; from `MOST` on it isn't made. */
 const TOLD = 20
 const MOST = 30
-/** What counts for so many: a call that the person has denied, and one that leaves more of the same each time. */
+/** A call that the person has denied counts as so many, and so does one that leaves more of the same each time. */
 const HEAVY = 10
 /** The same for text that an unknown tool may pass on to people. */
 const WORDS = 3
@@ -44,16 +44,16 @@ const TOLD_OFTEN = `[${often('many times')}. If you are waiting for something, l
 
 interface Made {
   call: ToolCallPart
-  /** Where it was something new, after which others may come again. */
+  /** The place that it brought something new to: earlier calls there may be made again after it. */
   newIn: string | undefined
-  /** How much was new by then in its own place. */
+  /** How many new things its own place had with it. Once there are more, the same call may be made again. */
   at: number
   /** In which answer of this turn. */
   answer: number
   /** Of an entry: what the tool said of it, with its id. */
   told?: string
   removedBy?: ToolCallPart
-  /** As it left it. */
+  /** The file that it changed, as it left it. */
   file?: FileMark | undefined
 }
 

@@ -12,6 +12,7 @@ import { notification } from './client-tools.ts'
 import { append, CLOSED, converse } from './exchange.ts'
 import { newExchange, type Place } from './new-exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
+import { rightsOf } from './rights.ts'
 
 /** Ended helpers that the chat's state still lists. */
 const MAX_LISTED = 40
@@ -146,10 +147,7 @@ async function work(
     const exchange = await newExchange(runtime, loop, {
       agent,
       from: place.from,
-      owner: place.owner,
-      guest: place.guest,
-      limits: place.limits,
-      scheduled: place.scheduled,
+      ...rightsOf(place),
       unseen: place.unseen,
       isUnhurried: subagent.is_background,
       heardStrangers: place.heardStrangers,

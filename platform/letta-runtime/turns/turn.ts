@@ -11,6 +11,7 @@ import { contextWindow, readAgain } from './context-window.ts'
 import { append, CLOSED, closeOpenCalls, closeUnanswered, converse, type Exchange, LATEST } from './exchange.ts'
 import { newExchange, windowOf } from './new-exchange.ts'
 import { memoryMark } from './prompt.ts'
+import { rightsOf } from './rights.ts'
 import { tellingOfQuestion } from './strangers-words.ts'
 import { subagentTool } from './subagents.ts'
 
@@ -33,10 +34,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
       signal,
       stop: turn.stop,
       from: turn.input.from,
-      owner: turn.input.owner,
-      guest: turn.input.guest,
-      limits: turn.input.limits,
-      scheduled: turn.input.scheduled,
+      ...rightsOf(turn.input),
       note: turn.note,
     }
     // A question stands in the person's own chat, and their answer repeats it as their message.

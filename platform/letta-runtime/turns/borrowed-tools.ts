@@ -24,10 +24,10 @@ interface Lender {
   awaitedUntil: number
 }
 
-export class ToolLender {
+export class BorrowedTools {
   /** Whether there was ever one. A schedule that is due at the start mustn't find its companion without the tools. */
   readonly #file: StateFile<boolean>
-  /** By owner. */
+  /** By client. */
   readonly #lenders = new Map<string, Lender>()
   readonly #asked = new Map<string, (tools: ExternalTool[]) => void>()
   readonly #awaitedAtStart: number
@@ -38,12 +38,12 @@ export class ToolLender {
   }
 
   arrive(connection: Connection): void {
-    this.#lenderOf(connection.owner).application.arrive(connection)
+    this.#lenderFor(connection.client).application.arrive(connection)
     if (!this.#file.read()) this.#file.write(true)
   }
 
   forget(connection: Connection): void {
-    const lender = this.#lenders.get(connection.owner)
+    const lender = this.#lenders.get(connection.client)
     if (lender?.application.leave(connection)) lender.awaitedUntil = Date.now() + COMES_WITHIN_MS
   }
 
@@ -51,9 +51,9 @@ export class ToolLender {
     this.#asked.get(request_id)?.(tools)
   }
 
-  /** Those of the owner's application; null when it isn't there. Only work that began by itself waits for it. */
-  async toolsFor(runtime: Scope, signal: AbortSignal, owner: string, mayWait: boolean): Promise<Offer | null> {
-    const { application, awaitedUntil } = this.#lenderOf(owner)
+  /** The client's; null when it isn't there. Only work that began by itself waits for it. */
+  async toolsFor(runtime: Scope, signal: AbortSignal, client: string, mayWait: boolean): Promise<Offer | null> {
+    const { application, awaitedUntil } = this.#lenderFor(client)
     const connection = await application.whenHere(signal, mayWait ? awaitedUntil - Date.now() : 0)
     if (!connection) return null
     const request_id = `tools-${randomUUID()}`
@@ -68,11 +68,11 @@ export class ToolLender {
     return tools && { connection, tools }
   }
 
-  #lenderOf(owner: string): Lender {
-    let lender = this.#lenders.get(owner)
+  #lenderFor(client: string): Lender {
+    let lender = this.#lenders.get(client)
     if (!lender) {
       lender = { application: new Partner(), awaitedUntil: this.#awaitedAtStart }
-      this.#lenders.set(owner, lender)
+      this.#lenders.set(client, lender)
     }
     return lender
   }

@@ -6,7 +6,7 @@ import type { ClientTool, RuntimeScope, ToolsFor } from './contract.ts'
 import { failure, resultFrame } from './tool-result.ts'
 
 /** Lends tools to what runs without a session of this client, also to helpers that have outlived theirs. */
-export class ToolLender {
+export class LentTools {
   readonly #toolsFor: ToolsFor | undefined
   readonly #calls: ClientTools
   /** Calls whose tools are still being gathered. */
