@@ -197,7 +197,7 @@ export class Execution implements ExecutionBase {
     this.held.observe(chatId, reply, scope)
     reconcileDesktopAcceptance(this, chatId, reply, scope)
     this.states.observeExecution(chatId, reply, scope.conversation_id)
-    this.destinations.followDelivery(chatId, reply, scope)
+    this.destinations.follow(chatId, reply, scope)
   }
 
   #eligibility(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope) {

@@ -101,7 +101,7 @@ export class RunningTurn implements Turn {
     this.#end.resolve()
     this.#logEnd(failure)
 
-    const leavesQuestion = this.approvals.size > 0 && !this.stopped && !this.executionClient
+    const leavesQuestion = this.approvals.size > 0 && !this.stopped
     showFinalRows(live, this, !error && !this.stopped)
     settleApprovals(live, this, 'The turn ended.')
     this.#closeAfterTools()
@@ -120,7 +120,9 @@ export class RunningTurn implements Turn {
     // Not before: while the window shows a reply, its Stop would say that it can't reach it.
     execution.publishOwnControls(conversationId)
     showNewest(live, conversationId).catch(() => {})
-    if (leavesQuestion) live.running.goOnWith(conversationId)
+    if (!leavesQuestion) return
+    if (this.executionClient) execution.destinations.goOnWith(this)
+    else live.running.goOnWith(conversationId)
   }
 
   detach(): void {

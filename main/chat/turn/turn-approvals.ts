@@ -23,13 +23,17 @@ const isSettlement = (answer: PermissionAnswer) => answer.behavior === 'deny' &&
 
 /** Answers the runtime when it asks whether a tool may run. */
 export function permissionCallback(road: MessageRoad, turn: Turn, manualOnly: boolean): PermissionCallback {
-  const { live } = road
+  const { live, execution } = road
   const alwaysAllowed = freeTools(road)
   return async (toolName, input, context) => {
     if (manualOnly) {
       return { behavior: 'deny', message: 'Tools are disabled for this manual-only recovery copy.', interrupt: true }
     }
-    if (turn.stopped || turn.finished) return belongsToOthers(live, turn) ? undefined : TURN_ENDED
+    if (turn.stopped || turn.finished) {
+      if (!belongsToOthers(live, turn)) return TURN_ENDED
+      if (turn.executionClient) execution.destinations.goOnWith(turn)
+      return undefined
+    }
     if (alwaysAllowed.has(toolName)) return { behavior: 'allow' }
     const answer = await askPerson(live, turn, approvalRequest(toolName, input, context), context.settled)
     // A helper's question stays open over the end of the reply.
@@ -51,13 +55,12 @@ export const approvalRequest = (
 })
 
 /**
- * A session that is still open for a tool after its reply may be asked about what the next reply does. On this application's
- * own runtime also about a helper, or a reply that somebody else began: whoever follows those asks the person.
+ * A session that is still open after its reply may be asked about what the next reply does, or a helper, or a reply that
+ * somebody else began: whoever follows those asks the person.
  */
 function belongsToOthers(live: Live, turn: Turn): boolean {
   const newer = live.turns.get(turn.conversationId)
-  if (turn.stopped) return false
-  return newer && newer !== turn ? !newer.finished && !newer.stopped : !turn.executionClient
+  return !turn.stopped && (newer === undefined || newer === turn || !(newer.finished || newer.stopped))
 }
 
 export function questionCallback({ live }: MessageRoad, turn: Turn): AskPerson {

@@ -23,7 +23,7 @@ export async function waitWhileBusyElsewhere(
   { id: conversationId, agentId }: Pick<ConversationSummary, 'id' | 'agentId'>,
   signal: AbortSignal,
 ): Promise<RuntimeStatusReply | undefined> {
-  const { live, states } = execution
+  const { live, states, destinations } = execution
   const link = live.connection.cloudLink
   if (!link) return undefined
   const scope = runtimeScope(conversationId, agentId)
@@ -46,6 +46,8 @@ export async function waitWhileBusyElsewhere(
         waiting.goOn()
         return reply
       }
+      // It may be busy with a question that only this application can ask.
+      destinations.follow(conversationId, reply, scope)
       if (!waiting.hasBegun) console.log(`[turn] ${conversationId}: busy elsewhere, holding the message`)
       await waiting.pause(BUSY_ELSEWHERE_ACTIVITY, BUSY_CHECK_MS, signal).catch(throwIfStopped)
     }

@@ -82,6 +82,10 @@ export function onlyBackgroundWork(entry: ConversationStatus): boolean {
 /** No reply runs there, whoever may hold the conversation. */
 export const isQuiet = (entry: ConversationStatus) => isIdle(entry) || onlyBackgroundWork(entry)
 
+/** Something there can't go on before somebody has allowed or refused a tool. */
+export const waitsForPermission = ({ loop_state: loop }: ConversationStatus) =>
+  isRecord(loop) && loop.status === 'WAITING_ON_APPROVAL'
+
 /** Nobody runs the conversation, and nobody holds it. */
 export const isUnowned = (entry: ConversationStatus) =>
   entry.active_harness === null && entry.has_conflicting_listeners !== true && isQuiet(entry)

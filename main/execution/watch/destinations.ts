@@ -2,8 +2,10 @@
 // answered: so the replies, their approvals and Stop are still here.
 import type { DeviceStatus, PermissionAnswer, PermissionCallback, RuntimeScope } from '#letta-client'
 import { describeError } from '../../../bridge/describe-error.ts'
-import type { DestinationWatch } from '../../live/turn.ts'
+import { runtimeScope } from '../../live/runtime-scope.ts'
+import type { DestinationWatch, Turn } from '../../live/turn.ts'
 import { helperAwareWebSocket } from '../../runtime/helper-aware-socket.ts'
+import { every } from '../../system/every.ts'
 import { accountCheck, currentAccount } from '../account.ts'
 import { executionClient } from '../computers/registry.ts'
 import type { ExecutionBase } from '../execution-base.ts'
@@ -15,6 +17,7 @@ import {
   isSandbox,
   type RuntimeStatusReply,
   soleStatus,
+  waitsForPermission,
 } from '../owner/owner-evidence.ts'
 import { CLOUD_PLACE_ID } from '../places/place-ids.ts'
 import { DestinationAttachment, type Target } from './attachment.ts'
@@ -26,15 +29,24 @@ const MOVED_ON = 'This conversation moved on to another computer.'
 const STOPPED_WATCHING = 'Tallowmere stopped watching this conversation.'
 const NOT_TAKEN_OVER = 'Tallowmere could not take over watching this conversation, so it did not answer for you.'
 
+/** The next reply of a busy chat is heard by the same session. */
+const LINGERS_MS = 2000
+
 const deny = (message: string): PermissionAnswer => ({ behavior: 'deny', message, interrupt: true })
 
-type Room = ExecutionBase & { moves: Moves }
+type Room = ExecutionBase & { moves: Moves; getConversationExecution(chatId: string): Promise<unknown> }
+
+interface Place {
+  connectionId: string
+  name: string | undefined
+  isSandbox: boolean
+}
 
 /** Where a chat is watched, and for whom. */
 interface Destination extends Target {
   isSandbox: boolean
-  /** The message that was handed over, when that is all that is watched. A moved chat is watched for good. */
-  messageId?: string
+  /** For how long: until a message that was handed over has ended, or while a reply runs. A moved chat is watched for good. */
+  lasts?: 'delivery' | 'reply'
   /** Whether the chat is still looked for there. */
   isWanted(): boolean
   /** How it goes with the watching. */
@@ -77,29 +89,60 @@ export class Destinations {
   }
 
   /**
-   * Whoever hands a message over can allow and stop what comes of it. So its destination is watched until the message has
-   * ended; `reply` is what the service has just said of the chat.
+   * Takes in what the service has just said of a chat. Whoever hands a message over can allow and stop what comes of it, so
+   * its destination is watched until the message has ended. A place that waits for a permission is watched, too, when no
+   * reply of this application asks for it: whoever began that reply may be gone.
    */
-  followDelivery(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
-    const { live, states, moves } = this.#execution
-    const pending = () => states.getExecutionState(chatId).pendingDelivery
+  follow(chatId: string, reply: RuntimeStatusReply, scope: RuntimeScope): void {
+    const pending = () => this.#execution.states.getExecutionState(chatId).pendingDelivery
     const messageId = pending()?.clientMessageId
     const entry = soleStatus(reply, scope)
     const connectionId = entry && harnessConnection(entry)
     if (!messageId) this.leaveDelivery(chatId)
-    if (!messageId || !entry) return
+    if (!entry || !connectionId) return
+    const place = { connectionId, name: harnessName(entry), isSandbox: isSandbox(entry) }
+    if (messageId) {
+      this.#reach(chatId, scope, place, 'delivery', () => pending()?.clientMessageId === messageId)
+    } else if (waitsForPermission(entry)) this.#reachQuestion(chatId, scope, place)
+  }
+
+  /** For a reply of this application at another place that leaves a question open: it is put to the person again at once. */
+  goOnWith({ conversationId: chatId, executionConnectionId: connectionId }: Turn): void {
+    const { live, states } = this.#execution
+    const agentId = live.agentIdFor(chatId)
+    if (!agentId || !connectionId) return
+    const { observed } = states.getExecutionState(chatId)
+    const known = observed?.connectionId === connectionId ? observed : undefined
+    const place = { connectionId, name: known?.name, isSandbox: known?.kind === 'cloud' }
+    this.#reachQuestion(chatId, runtimeScope(chatId, agentId), place)
+  }
+
+  #reachQuestion(chatId: string, scope: RuntimeScope, place: Place): void {
+    const { turns } = this.#execution.live
+    const isAskedHere = () => turns.get(chatId)?.handoffBlocked === false
+    if (!isAskedHere()) this.#reach(chatId, scope, place, 'reply', () => !isAskedHere())
+  }
+
+  #reach(
+    chatId: string,
+    scope: RuntimeScope,
+    { connectionId, name = 'The destination', isSandbox }: Place,
+    lasts: 'delivery' | 'reply',
+    isWanted: () => boolean,
+  ): void {
+    const { live, moves } = this.#execution
     const isWatched = live.destinationWatch(chatId)?.connectionId === connectionId
-    if (!connectionId?.startsWith('conn-') || isWatched || this.#reachingFor.has(chatId)) return
+    if (!connectionId.startsWith('conn-') || isWatched || this.#reachingFor.has(chatId)) return
     this.#reachingFor.add(chatId)
     const attaching = this.#attach({
       conversationId: chatId,
       agentId: scope.agent_id,
       scopedConversationId: scope.conversation_id,
       targetConnectionId: connectionId,
-      placeName: harnessName(entry) ?? 'The destination',
-      isSandbox: isSandbox(entry),
-      messageId,
-      isWanted: () => pending()?.clientMessageId === messageId,
+      placeName: name,
+      isSandbox,
+      lasts,
+      isWanted,
       tell: ({ phase }) => phase === 'attached' && moves.replyBegan(chatId, connectionId),
       located: () => {},
       left: () => {},
@@ -110,7 +153,22 @@ export class Destinations {
   /** The message that was handed over has ended. */
   leaveDelivery(chatId: string): void {
     const watched = this.#watched.get(chatId)
-    if (watched?.destination.messageId) this.#release(watched, STOPPED_WATCHING)
+    if (watched?.destination.lasts === 'delivery') this.#release(watched, STOPPED_WATCHING)
+  }
+
+  /** What the chat does next is somebody's who asks for it, or is found again. */
+  #leaveWhenIdle(watched: Watched): void {
+    const { live } = this.#execution
+    const { conversationId: chatId } = watched.destination
+    const stop = every(live.clock, LINGERS_MS, () => {
+      const isWatched = this.#watched.get(chatId) === watched
+      if (isWatched && watched.watch.running) return
+      stop()
+      if (!isWatched) return
+      this.#release(watched, STOPPED_WATCHING)
+      // Its helpers are heard in another way from now on.
+      this.#execution.getConversationExecution(chatId).catch(() => {})
+    })
   }
 
   /** Never fails. */
@@ -143,12 +201,13 @@ export class Destinations {
       const watched = this.#register(destination, attachment)
       register(watched.watch)
       await this.#recoverApprovals(watched)
+      if (destination.lasts === 'reply') this.#leaveWhenIdle(watched)
     } catch (error) {
       attachment?.close()
       register(null)
       const reason = sameAccount() ? describeError(error) : ACCOUNT_CHANGED
       console.warn(
-        `[teleport] ${chatId}: ${destination.messageId ? 'handed over' : 'moved'}, but could not be attached to: ${reason}`,
+        `[teleport] ${chatId}: ${destination.lasts ? 'runs elsewhere' : 'moved'}, but could not be attached to: ${reason}`,
       )
       // After a disconnect the next connection takes the move up, and may have done so already.
       if (!sameAccount()) return

@@ -1,5 +1,7 @@
 // Replies at other places, with the real service and real listeners.
 
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { placesFixture } from '../../../execution/fixture/places.ts'
@@ -67,6 +69,56 @@ test('a reply at another place is asked about and stopped here, and held when it
   expect(events.slice(from).filter(({ type }) => type === 'turn.finished')).toEqual([])
   await eventually(() => move('app'))
   expect(eventsOf('turn.detached')).toHaveLength(1)
+})
+
+test('a question at another place is put to whoever opens the chat or writes in it, when nobody else is left', async () => {
+  const { agentId, chatId, computer, move, send, said, road, live, eventsOf, execution, passUntil } =
+    await placesFixture()
+  const desk = await computer()
+  await move(desk.placeId)
+  const question = (count: number) =>
+    passUntil(() => expect(eventsOf('approval.requested')).toHaveLength(count), 500).then(
+      () => eventsOf('approval.requested').at(-1)!.request.requestId,
+    )
+  const allow = (requestId: string) => respondApproval(road, chatId, requestId, { behavior: 'allow' })
+  sent(await send(agentId, '!ask Write {} => Opened\n!say $result'))
+  await question(1)
+  await live.connection.reconnect()
+  await execution.getConversationExecution(chatId)
+  const opened = await question(2)
+  expect(execution.executionView(chatId).controls).toEqual({ stop: 'available' })
+  allow(opened)
+  await passUntil(() => expect([live.lastReplyFor(chatId), live.destinationWatches.size]).toEqual(['Opened', 0]), 500)
+
+  sent(await send(agentId, '!ask Write {} => Written\n!say $result'))
+  await question(3)
+  await live.connection.reconnect()
+  const next = send(agentId, '!say Next.')
+  allow(await question(4))
+  await passUntil(() => expect(said().slice(-2)).toEqual(['Written', 'Next.']), 1000)
+  sent(await next)
+})
+
+test('a helper at another place asks the person, before and after the reply that sent it has ended', async () => {
+  const { agentId, chatId, computer, move, say, road, live, eventsOf, passUntil } = await placesFixture()
+  const desk = await computer()
+  await move(desk.placeId)
+  const helper = (pause: number, file: string) => {
+    const prompt = `!pause ${pause}\n!call Bash {"command":"touch ${file}"}\n!say Touched.`
+    return `!call Task ${JSON.stringify({ description: 'Look', prompt, run_in_background: true })}`
+  }
+  await say(agentId, `${helper(0, 'early')}\n${helper(1500, 'late')}\n!pause 700\n!say They are on their way.`)
+  const asked = eventsOf('approval.requested')
+  expect(asked).toHaveLength(1)
+  const isThere = (file: string) => existsSync(join(desk.home, file))
+  for (const file of ['early', 'late']) {
+    await passUntil(() => {
+      const open = live.watchOf(chatId)?.approvals.values().next().value
+      if (open) respondApproval(road, chatId, open.request.requestId, { behavior: 'allow' })
+      expect(isThere(file)).toBe(true)
+    }, 100)
+  }
+  await passUntil(() => expect(live.destinationWatches.size).toBe(0), 1000)
 })
 
 test('a reply whose chat is seen at a third place is held', async () => {
