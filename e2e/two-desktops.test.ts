@@ -28,6 +28,24 @@ test('two desktops share their chats, and whoever writes is asked, wherever it r
   await button(one, /Desk/).waitFor()
   await write(one, '!say On the desk.')
   await said(one, 'On the desk.').waitFor()
+
+  // What asks there asks on after the reply that sent it, and after the application that began it.
+  const asks = '!call Bash {"command":"touch here && echo helped | tr a-z A-Z"}\n!say $result'
+  const task = { description: 'Look', prompt: `!pause 2000\n${asks}`, run_in_background: true }
+  await write(one, `!call Task ${JSON.stringify(task)}`, '!say It is on its way.')
+  await said(one, 'It is on its way.').waitFor()
+  await button(one, 'Allow').click()
+  await button(one, 'Allow').waitFor({ state: 'detached' })
+  await button(one, /^Stop/).waitFor({ state: 'detached' })
+  await write(one, '!call Bash {"command":"touch here && echo asked | tr a-z A-Z"}', '!say $result')
+  await button(one, 'Allow').waitFor()
+  await one.quit()
+  await one.start()
+  await one.openMainChat()
+  await button(one, 'Stop').waitFor()
+  await button(one, 'Allow').click()
+  await said(one, 'ASKED').waitFor()
+  await button(two, 'Allow').waitFor({ state: 'detached' })
   await button(two, /^Running on Desk/).waitFor()
   await write(two, '!call Bash {"command":"touch here && pwd"}', '!say $result')
   await button(two, 'Allow').click()

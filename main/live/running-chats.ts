@@ -135,6 +135,8 @@ export class RunningChats {
   /** For a reply of this application that leaves a helper's question open: it is put to the person again at once. */
   goOnWith(chatId: string): void {
     const heard = this.#heard.get(chatId)
+    // One that still followed an earlier reply wasn't asked.
+    this.#followed.get(chatId)?.close()
     if (heard) this.#attend(chatId, heard)
   }
 
@@ -349,7 +351,7 @@ export class RunningChats {
     const reply = new FollowedReply(this.#live, client, chatId, {
       isOurs: () => this.#isOurs(chatId),
       isForChannel: () => this.#heard.get(chatId)?.isForChannel === true,
-      mayEnd: () => !this.#heard.get(chatId)?.replies,
+      mayEnd: () => !this.#heard.get(chatId)?.replies || this.#isOurs(chatId),
       ended: () => {
         if (this.#followed.get(chatId) === reply) this.#followed.delete(chatId)
       },

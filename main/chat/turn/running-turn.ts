@@ -120,9 +120,17 @@ export class RunningTurn implements Turn {
     // Not before: while the window shows a reply, its Stop would say that it can't reach it.
     execution.publishOwnControls(conversationId)
     showNewest(live, conversationId).catch(() => {})
-    if (!leavesQuestion) return
-    if (this.executionClient) execution.destinations.goOnWith(this)
-    else live.running.goOnWith(conversationId)
+    if (leavesQuestion) this.#leaveQuestion()
+  }
+
+  /** Whoever follows the chat from now on asks it. */
+  #leaveQuestion(): void {
+    const { live, execution } = this.#road
+    if (this.executionClient) {
+      // A watch that asks it already was taken by the window to have ended with this reply.
+      live.destinationWatch(this.conversationId)?.showAgain()
+      execution.destinations.goOnWith(this)
+    } else live.running.goOnWith(this.conversationId)
   }
 
   detach(): void {

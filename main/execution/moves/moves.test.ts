@@ -88,6 +88,19 @@ test('a running chat moves when its reply is done, and its approvals and Stop mo
   expect([eventsOf('turn.started').length, eventsOf('approval.requested').length]).toEqual([7, 3])
 })
 
+test('a helper’s question outlives its reply also where the chat has moved', async () => {
+  const { agentId, chatId, say, live, eventsOf, allow, asked } = await moved()
+  const task = { description: 'Look', prompt: '!call Bash {"command":"touch here"}', run_in_background: true }
+  await say(agentId, `!call Task ${JSON.stringify(task)}\n!pause 700\n!say It is on its way.`)
+  expect(eventsOf('approval.requested').length).toBeGreaterThan(1)
+  const { requestId } = await asked()
+  await eventually(() => expect(live.destinationWatch(chatId)?.approvals.has(requestId)).toBe(true))
+  await allow()
+  await eventually(() =>
+    expect([live.helpers.countAtWork(chatId), live.destinationWatch(chatId)?.running]).toEqual([0, false]),
+  )
+})
+
 test('a reconnect finds the open approval again, and leaves the place that was chosen since', async () => {
   const { agentId, chatId, cloud, desk, move, send, reaches, ended, state, stop, live, road, execution, ...fixture } =
     await moved()

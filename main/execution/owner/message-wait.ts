@@ -23,7 +23,9 @@ export class MessageWait {
     live.preparingActivity.set(conversationId, activity)
     if (!this.#hasBegun) this.#execution.announce(conversationId)
     this.#hasBegun = true
-    live.emit({ type: 'turn.activity', conversationId, activity })
+    // While the chat waits for the person, that is what they have to know.
+    const isAsking = live.watchOf(conversationId)?.approvals.size
+    if (!isAsking) live.emit({ type: 'turn.activity', conversationId, activity })
     await wait(ms, undefined, { signal })
   }
 

@@ -68,8 +68,8 @@ export class Destinations {
   readonly #watched = new Map<string, Watched>()
   /** Those that wait for their destination's first answer. */
   readonly #attaching = new Set<DestinationAttachment>()
-  /** Chats with a message to whose destination a watch is on its way. */
-  readonly #reachingFor = new Set<string>()
+  /** Those to which a watch is on its way. */
+  readonly #awaited = new Set<Destination>()
 
   constructor(execution: Room) {
     this.#execution = execution
@@ -131,10 +131,10 @@ export class Destinations {
     isWanted: () => boolean,
   ): void {
     const { live, moves } = this.#execution
-    const isWatched = live.destinationWatch(chatId)?.connectionId === connectionId
-    if (!connectionId.startsWith('conn-') || isWatched || this.#reachingFor.has(chatId)) return
-    this.#reachingFor.add(chatId)
-    const attaching = this.#attach({
+    const isWatched = () => live.destinationWatch(chatId)?.connectionId === connectionId
+    const isAwaited = [...this.#awaited].some(({ conversationId }) => conversationId === chatId)
+    if (!connectionId.startsWith('conn-') || isWatched() || isAwaited) return
+    void this.#attach({
       conversationId: chatId,
       agentId: scope.agent_id,
       scopedConversationId: scope.conversation_id,
@@ -142,12 +142,11 @@ export class Destinations {
       placeName: name,
       isSandbox,
       lasts,
-      isWanted,
+      isWanted: () => !isWatched() && isWanted(),
       tell: ({ phase }) => phase === 'attached' && moves.replyBegan(chatId, connectionId),
       located: () => {},
       left: () => {},
     })
-    void attaching.finally(() => this.#reachingFor.delete(chatId))
   }
 
   /** The message that was handed over has ended. */
@@ -187,6 +186,7 @@ export class Destinations {
       if (!destination.isWanted()) throw new Error(MOVED_AGAIN)
     }
     let attachment: DestinationAttachment | undefined
+    this.#awaited.add(destination)
     try {
       attachment = new DestinationAttachment(
         await executionClient(live),
@@ -214,6 +214,7 @@ export class Destinations {
       if (destination.isWanted()) this.leaveEarlier(destination)
       destination.tell({ phase: 'unobserved', error: reason })
     } finally {
+      this.#awaited.delete(destination)
       if (attachment) this.#attaching.delete(attachment)
     }
   }
@@ -255,6 +256,10 @@ export class Destinations {
     live.destinationWatches.set(chatId, watch)
     // Its helpers are heard through this session from now on.
     live.stopRemoteHelperObserver(chatId)
+    // A reply whose line was lost is found again.
+    const lost = live.turns.get(chatId)
+    const isSame = lost?.executionConnectionId === connectionId && !lost.submissionUnknown
+    if (lost?.handoffBlocked && isSame) this.#execution.letGo(lost)
     destination.tell({ phase: 'attached' })
     this.#execution.announce(chatId)
     void attachment.forward({

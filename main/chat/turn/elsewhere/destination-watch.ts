@@ -51,8 +51,8 @@ export class WatchedDestination implements DestinationWatch {
   #released = false
   /** How the last reply ended, until its result has come too. */
   #endedAs: 'well' | 'otherwise' | null = null
-  /** The reply of this application that the destination streams now. It shows itself. */
-  #isOurs = false
+  /** The reply of this application that the destination streams now. It shows itself, and asks; resolved at its end. */
+  #ours: PromiseWithResolvers<void> | null = null
 
   constructor(road: MessageRoad, place: WatchedPlace) {
     this.#road = road
@@ -94,11 +94,12 @@ export class WatchedDestination implements DestinationWatch {
 
   /** A reply's end is often told twice, by its status and by its result; the person hears of it once. */
   #takeResult(failure: string | undefined): void {
-    const isKnown = this.#isOurs || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
+    const isKnown = this.#ours !== null || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
     if (!isKnown) this.beginTurn()
     this.#endTurn(failure && describeError(failure))
     this.#endedAs = null
-    this.#isOurs = false
+    this.#ours?.resolve()
+    this.#ours = null
     // A retry withdraws everything that was sent, and that must not be earlier replies.
     this.accumulator.reset()
     this.sent.clear()
@@ -106,8 +107,8 @@ export class WatchedDestination implements DestinationWatch {
 
   /** Decided where a reply begins, and kept to its result: the two sessions don't hear it at the same pace. */
   #isOwnReply(): boolean {
-    if (!this.running && this.#place.isOurs()) this.#isOurs = true
-    return this.#isOurs
+    if (!this.running && this.#place.isOurs()) this.#ours ??= Promise.withResolvers()
+    return this.#ours !== null
   }
 
   beginTurn(): void {
@@ -179,6 +180,9 @@ export class WatchedDestination implements DestinationWatch {
     const { live } = this.#road
     // What was streamed before the question is read first, so that the call already stands in the chat.
     await afterReading()
+    // What is still open when our own reply has ended is a helper's question.
+    if (!this.#released && this.#isOwnReply()) await this.#ours?.promise
+    if (context.settled.aborted) return undefined
     if (this.#released) {
       return { behavior: 'deny', message: 'Tallowmere stopped watching this conversation.', interrupt: true }
     }
@@ -186,7 +190,6 @@ export class WatchedDestination implements DestinationWatch {
     if (!this.#isOfThisAccount()) {
       return { behavior: 'deny', message: 'The Letta account changed, so Tallowmere could not ask about this tool.' }
     }
-    if (this.#isOwnReply()) return undefined
     // What this application lends to the others' replies is as free as in its own.
     if (this.connectionId === null && freeTools(this.#road).has(toolName)) return { behavior: 'allow' }
     this.beginTurn()

@@ -97,28 +97,43 @@ test('a question at another place is put to whoever opens the chat or writes in 
   allow(await question(4))
   await passUntil(() => expect(said().slice(-2)).toEqual(['Written', 'Next.']), 1000)
   sent(await next)
+
+  // The line is lost, and the reply with it.
+  await eventually(() => expect(live.turns.size).toBe(0))
+  sent(await send(agentId, '!ask Write {} => Found\n!say $result'))
+  await question(5)
+  await live.turns.get(chatId)!.executionClient!.close()
+  allow(await question(6))
+  await passUntil(() => expect([said().at(-1), live.isHeld(chatId)]).toEqual(['Found', false]), 1000)
+  sent(await send(agentId, '!say Free.'))
 })
 
 test('a helper at another place asks the person, before and after the reply that sent it has ended', async () => {
-  const { agentId, chatId, computer, move, say, road, live, eventsOf, passUntil } = await placesFixture()
+  const { agentId, chatId, computer, move, say, road, live, events, eventsOf, finished, passUntil } =
+    await placesFixture()
   const desk = await computer()
   await move(desk.placeId)
   const helper = (pause: number, file: string) => {
     const prompt = `!pause ${pause}\n!call Bash {"command":"touch ${file}"}\n!say Touched.`
     return `!call Task ${JSON.stringify({ description: 'Look', prompt, run_in_background: true })}`
   }
-  await say(agentId, `${helper(0, 'early')}\n${helper(1500, 'late')}\n!pause 700\n!say They are on their way.`)
-  const asked = eventsOf('approval.requested')
-  expect(asked).toHaveLength(1)
-  const isThere = (file: string) => existsSync(join(desk.home, file))
+  await say(agentId, `${helper(0, 'early')}\n${helper(2000, 'late')}\n!pause 700\n!say They are on their way.`)
+  expect(eventsOf('approval.requested')).toHaveLength(1)
+  const asks = () =>
+    eventually(() => live.destinationWatch(chatId)?.approvals.keys().next().value ?? expect.fail('Nothing is asked.'))
+  const isThere = (file: string) => eventually(() => expect(existsSync(join(desk.home, file))).toBe(true))
   for (const file of ['early', 'late']) {
-    await passUntil(() => {
-      const open = live.watchOf(chatId)?.approvals.values().next().value
-      if (open) respondApproval(road, chatId, open.request.requestId, { behavior: 'allow' })
-      expect(isThere(file)).toBe(true)
-    }, 100)
+    respondApproval(road, chatId, await asks(), { behavior: 'allow' })
+    await isThere(file)
   }
   await passUntil(() => expect(live.destinationWatches.size).toBe(0), 1000)
+
+  await say(agentId, `${helper(500, 'never')}\n!say It is on its way.`)
+  await asks()
+  const from = events.length
+  await stopTurn(road, chatId)
+  expect(await finished(chatId, from)).toEqual({ type: 'turn.finished', conversationId: chatId, stopped: true })
+  await passUntil(() => expect([live.destinationWatches.size, live.helpers.countAtWork(chatId)]).toEqual([0, 0]), 1000)
 })
 
 test('a reply whose chat is seen at a third place is held', async () => {

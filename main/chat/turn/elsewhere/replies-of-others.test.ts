@@ -92,6 +92,18 @@ test('a helper’s question outlives the reply, also while another helper keeps 
   await eventually(() => expect(JSON.stringify(shown(chatId))).toContain('slow ran'))
 })
 
+test('a helper’s question outlives the reply also right after one that somebody else began', async () => {
+  const { live, agentId, chatId, road, say, shown, finished, runsSchedule } = await equipped()
+  await runsSchedule('!say First.')
+  await finished(chatId)
+  const task = { description: 'Look', prompt: '!call mcp__notes__find {}\n!say $result', run_in_background: true }
+  await say(agentId, `!call Task ${JSON.stringify(task)}\n!pause 700\n!say It is on its way.`)
+  const open = () => live.running.followedReply(chatId)?.approvals.keys().next().value
+  const requestId = await eventually(() => open() ?? expect.fail('Nothing is asked.'))
+  respondApproval(road, chatId, requestId, { behavior: 'allow' })
+  await eventually(() => expect(JSON.stringify(shown(chatId))).toContain('mcp__notes__find ran'))
+})
+
 test('the answer to somebody on Telegram is no news here', async () => {
   const { chatId, finished, runsSchedule } = await household()
   await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
