@@ -109,8 +109,9 @@ test('a question at another place is put to whoever opens the chat or writes in 
 })
 
 test('a helper at another place asks the person, before and after the reply that sent it has ended', async () => {
-  const { agentId, chatId, computer, move, say, road, live, events, eventsOf, finished, passUntil } =
-    await placesFixture()
+  const fixture = await placesFixture()
+  const { agentId, chatId, clock, computer, move, say, road, live, events, eventsOf, execution } = fixture
+  const { finished, passUntil } = fixture
   const desk = await computer()
   await move(desk.placeId)
   const helper = (pause: number, file: string) => {
@@ -128,7 +129,14 @@ test('a helper at another place asks the person, before and after the reply that
   }
   await passUntil(() => expect(live.destinationWatches.size).toBe(0), 1000)
 
-  await say(agentId, `${helper(500, 'never')}\n!say It is on its way.`)
+  // After so long its session is closed, and whoever opens the chat is asked.
+  await say(agentId, `${helper(1500, 'never')}\n!say It is on its way.`)
+  clock.advance(360_000)
+  expect([live.remoteHelperSessions.size, live.destinationWatches.size]).toEqual([0, 0])
+  await eventually(async () => {
+    await execution.getConversationExecution(chatId)
+    expect(live.destinationWatches.size).toBe(1)
+  })
   await asks()
   const from = events.length
   await stopTurn(road, chatId)
