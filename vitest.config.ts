@@ -74,7 +74,7 @@ export default defineConfig({
           isolate: false,
           // After the others, and fewer at once: each walk has a browser, a main process and a runtime at work.
           sequence: { groupOrder: 1 },
-          maxWorkers: '75%',
+          maxWorkers: '50%',
           expect,
           testTimeout: 180_000,
           hookTimeout: 120_000,

@@ -170,14 +170,17 @@ test.each([
     await page.mouse.up()
     await eventually(async () => expect(await heading.boundingBox()).not.toEqual(before))
     const name = button(/^journal\/note-\d+\.md: Retrieved when needed/).first()
+    const focused = page.getByText(/^\d memories in focus/)
+    // Drawn without a graphics card, the globe may still be turning away from under the key.
     await eventually(async () => {
+      if (await focused.isVisible()) return
       if (!(await name.isVisible()))
         await button(/^Explore \d+ files in journal/)
           .first()
           .press('Enter')
       await name.press('Enter', { timeout: 3000 })
+      await focused.waitFor({ timeout: 8000 })
     })
-    await page.getByText(/^\d memories in focus/).waitFor()
     await page.getByRole('group', { name: /^Memory cosmos: 120 files, 150 links/ }).press('Escape')
     await heading.waitFor()
     expect(application.log()).not.toContain('ERROR')

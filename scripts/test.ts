@@ -114,7 +114,7 @@ if (testsPassed && !(await testsPassed)) failed.push('tests')
 // Alone, and fewer at once: each has a browser, a main process and a runtime at work, and people's patience as its limit.
 if (walks) {
   console.log('\n── walks')
-  if (!runPackage(...vitest('e2e', 3 / 4))) failed.push('walks')
+  if (!runPackage(...vitest('e2e', 1 / 2))) failed.push('walks')
 }
 if (failed.length > 0) console.error(`\nFailed: ${failed.join(', ')}`)
 else if (noTests) console.log(`\nPassed: ${checks.flatMap(([name, wanted]) => (wanted ? [name] : [])).join(', ')}`)
