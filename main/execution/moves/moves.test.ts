@@ -74,9 +74,10 @@ test('a running chat moves when its reply is done, and its approvals and Stop mo
   await ended(3)
   await writeFromAfar('!say First\n!retry 1\n!say try')
   await ended(4)
-  await writeFromAfar('!fail No credit')
-  await ended(5)
+  // The next reply begins before the failed one has told of its end.
+  await writeFromAfar('!pause 500\n!fail No credit')
   await writeFromAfar('!say Half\n!silent')
+  await ended(5)
   await fixture.passUntil(() => expect(said()).toContain('Half'), 50)
   await stopTurn(road, chatId)
   await ended(6)

@@ -51,6 +51,8 @@ export class WatchedDestination implements DestinationWatch {
   #released = false
   /** How the last reply ended, until its result has come too. */
   #endedAs: 'well' | 'otherwise' | null = null
+  /** An error has ended a reply whose result is still to come; one that waited behind it begins before that. */
+  #isResultDue = false
   /** The reply of this application that the destination streams now. It shows itself, and asks; resolved at its end. */
   #ours: PromiseWithResolvers<void> | null = null
 
@@ -76,7 +78,10 @@ export class WatchedDestination implements DestinationWatch {
   }
 
   #takeActivity(activity: Activity | undefined): void {
-    if (activity?.[0] === null) this.#endTurn()
+    if (activity?.[0] === null) {
+      this.#endTurn()
+      this.#isResultDue = false
+    }
     if (!activity?.[0] || this.#isOwnReply()) return
     this.beginTurn()
     if (!this.#stopped) setActivity(this.#road.live, this, ...activity)
@@ -84,8 +89,10 @@ export class WatchedDestination implements DestinationWatch {
 
   #takeContent(message: StreamMessage): void {
     const { live } = this.#road
-    if (message.type === 'error') this.#endTurn(describeError(message.errorDetail || message.message))
-    else if (message.type === 'retry') restartTranscript(live, this, message)
+    if (message.type === 'error') {
+      this.#endTurn(describeError(message.errorDetail || message.message))
+      this.#isResultDue = true
+    } else if (message.type === 'retry') restartTranscript(live, this, message)
     else {
       if (message.type === 'stream_event') showCompaction(live, this, message.event)
       addToTranscript(live, this, message)
@@ -94,12 +101,16 @@ export class WatchedDestination implements DestinationWatch {
 
   /** A reply's end is often told twice, by its status and by its result; the person hears of it once. */
   #takeResult(failure: string | undefined): void {
-    const isKnown = this.#ours !== null || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
-    if (!isKnown) this.beginTurn()
-    this.#endTurn(failure && describeError(failure))
+    const isOfEarlier = this.#isResultDue
+    this.#isResultDue = false
+    if (!isOfEarlier) {
+      const isKnown = this.#ours !== null || this.#endedAs === 'otherwise' || (this.#endedAs === 'well' && !failure)
+      if (!isKnown) this.beginTurn()
+      this.#endTurn(failure && describeError(failure))
+      this.#ours?.resolve()
+      this.#ours = null
+    }
     this.#endedAs = null
-    this.#ours?.resolve()
-    this.#ours = null
     // A retry withdraws everything that was sent, and that must not be earlier replies.
     this.accumulator.reset()
     this.sent.clear()
