@@ -14,6 +14,7 @@ import { liveFixture } from '../live/live.fixture.ts'
 import type { Live } from '../live/live.ts'
 import { RecoveryFences } from '../recovery/recovery-fences.ts'
 import { type Clock, systemClock } from '../system/clock.ts'
+import { type AgentTool, textResult } from '../tools/agent-tool.ts'
 import type { BotRoutes } from './bot-chats.ts'
 import { Conversations } from './conversations.ts'
 import type { MessageRoad } from './message-road.ts'
@@ -117,3 +118,12 @@ export function sent(reply: ConversationSummary | NotSubmittedReply): Conversati
   if ('kind' in reply) throw new Error(`The message wasn't submitted: ${reply.error}`)
   return reply
 }
+
+/** A tool to lend that says that it ran. */
+export const toolNamed = (name: string): AgentTool => ({
+  name,
+  label: name,
+  description: name,
+  parameters: { type: 'object', properties: {} },
+  execute: async () => textResult(`${name} ran`),
+})

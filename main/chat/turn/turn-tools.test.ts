@@ -2,18 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../live/live.fixture.ts'
-import { type AgentTool, textResult } from '../../tools/agent-tool.ts'
-import { sent, withRoad } from '../road.fixture.ts'
+import { sent, toolNamed, withRoad } from '../road.fixture.ts'
 import { stopTurn } from './stop-turn.ts'
 import { respondApproval } from './turn-approvals.ts'
-
-const toolNamed = (name: string): AgentTool => ({
-  name,
-  label: name,
-  description: name,
-  parameters: { type: 'object', properties: {} },
-  execute: async () => textResult(`${name} ran`),
-})
 
 test("a connector's tool is put to the person, and one that a room always allows is not", async () => {
   const { newCompanion, send, finished, shown, road, eventsOf } = withRoad(await liveFixture())

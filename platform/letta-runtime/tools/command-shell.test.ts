@@ -38,8 +38,8 @@ test.each([
   ['linux', { ...own, GIT_CONFIG_GLOBAL: '/home/ana/.gitconfig' }, { HOME: '/home/ana' }],
   [
     'win32',
-    { ...own, GIT_CONFIG_GLOBAL: '/work/git' },
-    { HOME: '/home/ana', USERPROFILE: '/home/ana', GIT_CONFIG_GLOBAL: '/work/git' },
+    { ...own, GIT_CONFIG_GLOBAL: '/etc/ana.gitconfig' },
+    { HOME: '/home/ana', USERPROFILE: '/home/ana', GIT_CONFIG_GLOBAL: '/etc/ana.gitconfig' },
   ],
   ['win32', { USERPROFILE: '/home/ana', LETTA_API_KEY: 'key' }, { USERPROFILE: '/home/ana' }],
 ] as const)('on %s with %o a command is at home where the person is', (platform, env, found) => {

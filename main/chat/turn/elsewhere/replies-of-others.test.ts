@@ -3,9 +3,9 @@ import { expect, test } from 'vitest'
 import { mainChatId } from '../../../../bridge/chat/main-chat.ts'
 import { eventually } from '../../../../platform/eventually.fixture.ts'
 import { liveFixture } from '../../../live/live.fixture.ts'
-import { type AgentTool, textResult } from '../../../tools/agent-tool.ts'
+import { textResult } from '../../../tools/agent-tool.ts'
 import { chatsAtWork } from '../../history/history.ts'
-import { plainConversations, withRoad } from '../../road.fixture.ts'
+import { plainConversations, toolNamed, withRoad } from '../../road.fixture.ts'
 import { applyPermissionMode } from '../permission-mode.ts'
 import { stopBeforeRemoval, stopTurn } from '../stop-turn.ts'
 import { respondApproval } from '../turn-approvals.ts'
@@ -30,14 +30,6 @@ test('a scheduled reply is shown, asks for its permission, and tells of its end'
     expect(shown(chatId).map(row => row.kind)).toEqual(['user', 'assistant', 'tool_call', 'assistant']),
   )
   expect(await live.running.isAtWork()).toBe(false)
-})
-
-const toolNamed = (name: string): AgentTool => ({
-  name,
-  label: name,
-  description: name,
-  parameters: { type: 'object', properties: {} },
-  execute: async () => textResult(`${name} ran`),
 })
 
 /** With a tool that is always allowed and one that asks. */
