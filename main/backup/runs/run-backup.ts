@@ -83,7 +83,9 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     phase = 'Backup retention cleanup'
     const { skipped } = await store.prune(keepDays, Date.now(), signal)
     for (const reason of skipped) console.warn(`[backup] cleanup: ${safeBackupError(new BackupError(reason))}`)
-    noteSuccess(settings, agentId, header, mode === 'full')
+    // Pictures that were switched on meanwhile are still to come.
+    const isWhole = includePictures || !settings.backupSettings().includePictures
+    noteSuccess(settings, agentId, header, mode === 'full' && isWhole)
     if (kept) await memory.write(kept.path, kept.heading)
     const { conversations, newMessages, memoryFiles } = header.counts
     console.log(`${log} ${conversations} conversations, ${newMessages} new messages, ${memoryFiles} memory files`)
@@ -161,11 +163,11 @@ async function markFailed(store: BackupStore, { agentId, id }: SnapshotHeader, l
   })
 }
 
-function noteSuccess(settings: Settings, agentId: string, { at, id }: SnapshotHeader, wasFull: boolean): void {
+function noteSuccess(settings: Settings, agentId: string, { at, id }: SnapshotHeader, isFull: boolean): void {
   const { lastRun, verified, lastError, lastFull } = settings.backupSettings()
   lastRun[agentId] = at
   verified[agentId] = id
   delete lastError[agentId]
-  if (wasFull) lastFull[agentId] = at
+  if (isFull) lastFull[agentId] = at
   settings.updateBackupSettings({ lastRun, verified, lastError, lastFull })
 }

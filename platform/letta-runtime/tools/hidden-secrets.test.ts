@@ -18,6 +18,8 @@ const values = {
   FOLDER: '/home/ana/My shop',
   BORN: '1987-05-01T10:00',
   CACHE: 'none',
+  GIT_URL: 'https://ana:ghp9fKq2LxPzR7w@github.com/ana/shop.git',
+  SIGNING_KEY: '-----BEGIN KEY-----\\nMIIEvQIBADANBgkqhkiG9w0\\n-----END KEY-----',
 }
 const hide = (text: string, command = '') => new HiddenSecrets(values, () => false, command).hide(text)
 
@@ -33,6 +35,10 @@ test.each([
   ['k&#39;ey ü&amp;&lt;9&gt;&quot;a!', '[secret ODD]'],
   ['"k\'ey \\u00fc&<9>\\"a!"', '"[secret ODD]"'],
   [`Basic ${btoa('ana:tok_1a2b3c4d5e')}`, 'Basic YW5hOn[secret API_TOKEN]'],
+  // The password of an address, and the lines of a key that is kept in one.
+  ['https://ana:ghp9fKq2LxPzR7w@github.com/ana/site.git', 'https://ana:[secret GIT_URL]@github.com/ana/site.git'],
+  [`Basic ${btoa('ana:ghp9fKq2LxPzR7w')}`, 'Basic [secret GIT_URL]=='],
+  ['BEGIN\nMIIEvQIBADANBgkqhkiG9w0\nEND', 'BEGIN\n[secret SIGNING_KEY]\nEND'],
 ])('a value that no text has by chance is hidden everywhere: %s', (text, hidden) => {
   expect(hide(text)).toBe(hidden)
 })
@@ -77,22 +83,35 @@ test('the name of a secret that was taken away is no name for a folder, and othe
   expect(secrets.restorePath('[secret SANTA].txt')).toBe('[secret SANTA].txt')
 })
 
-test('a secret comes back as it was written in that place, and plain elsewhere', () => {
+test('a secret comes back as it was written in that place', () => {
   const secrets = new HiddenSecrets({ P: 'p@ss w0rd!', PIN: '1987' })
   const inAddress = 'URL=postgres://app:p%40ss%20w0rd!@old/db'
   const shown = 'URL=postgres://app:[secret P]@old/db'
   expect(secrets.original(`${shown}\n`, `A=1\r\n${inAddress}\r\nB=2`)).toBe(`${inAddress}\n`)
-  expect(secrets.restore('P=[secret P]\nDB=postgres://me:[secret P]@new/db', inAddress)).toBe(
-    'P=p@ss w0rd!\nDB=postgres://me:p%40ss%20w0rd!@new/db',
+  expect(secrets.restore('DB=postgres://me:[secret P]@new/db', inAddress)).toBe(
+    'DB=postgres://me:p%40ss%20w0rd!@new/db',
   )
   const both = `P=p@ss w0rd!\n${inAddress}`
   expect(secrets.restore(`# All\n${shown}\nP=[secret P]`, both)).toBe(`# All\n${inAddress}\nP=p@ss w0rd!`)
   expect(() => secrets.original('[secret P]', both)).toThrow('several forms')
   const encoded = `data:\n  password: ${btoa('p@ss w0rd!')}\n`
-  expect(secrets.restore('stringData:\n  password: "[secret P]"\n', encoded)).toContain('"p@ss w0rd!"')
   expect(secrets.restore('# New\n  password: [secret P]==\n', encoded)).toBe(encoded.replace('data:', '# New'))
   // It isn't there at all.
   expect(secrets.restore('PIN=[secret PIN]', 'Eve +49 1987 4455')).toBe('PIN=[secret PIN]')
+})
+
+test.each([
+  ['tok9-fKq2LxP', 'KEY=tok9-fKq2LxP', 'NEW_KEY="[secret KEY]"', 'NEW_KEY="tok9-fKq2LxP"'],
+  ['ab+cd/Ef9Gh1==', 'key: ab+cd/Ef9Gh1==', 'other: [secret KEY]', 'other: ab+cd/Ef9Gh1=='],
+  ['ab+cd/Ef9Gh1==', 'KEY=ab+cd/Ef9Gh1==', 'URL=https://x.example/?sig=[secret KEY]', null],
+  ['a"b\\c9-xyz', '{"user":"app","key":"a\\"b\\\\c9-xyz"}', '{\n  "key": "[secret KEY]"\n}', null],
+  ['a"b\\c9-xyz', `KEY='a"b\\c9-xyz'`, 'PGPASSWORD="[secret KEY]"', null],
+  ['x9&Kq<2a', '<key>x9&amp;Kq&lt;2a</key>', '<pass>[secret KEY]</pass>', null],
+  ['Summer-2026', `  key: ${btoa('Summer-2026')}`, '  db-key: [secret KEY]', null],
+])('%j from %j gets to a new place only where it is written alike: %j', (value, file, text, expected) => {
+  const restored = () => new HiddenSecrets({ KEY: value }).restore(text, file)
+  if (expected === null) expect(restored).toThrow('written in another way')
+  else expect(restored()).toBe(expected)
 })
 
 test('the lines of a key stay in their order', () => {

@@ -156,20 +156,33 @@ export class HiddenSecrets {
 
   /**
    * A model that changes a file writes a secret as it was shown. Here the value takes that place again, when `known` has it
-   * already: a secret gets nowhere by this. In a place that the `replaced` text has too, it is written as it was there.
+   * already: a secret gets nowhere by this. In a place that the `replaced` text has too, it is written as it was there. In
+   * any other it is refused where that place might need a writing of its own: nobody would see that it had become wrong.
    */
-  restore(text: string, replaced: string, known = replaced): string {
+  restore(text: string, replaced: string, known = replaced, isProse = false): string {
     if (!isMentioned(text)) return text
     const before = this.#formsIn(replaced)
     const found: Found[] = []
     this.#showLines(known, found)
-    const names = new Set(found.flatMap(({ form, name }) => (form === shown(name) ? [] : [name])))
+    const written = Map.groupBy(
+      found.filter(({ form, name }) => form !== shown(name)),
+      ({ name }) => name,
+    )
     const places = placesOf(text)
     let passed = 0
-    return text.replace(SHOWN, (words, name) => {
+    return text.replace(SHOWN, (words, name, at: number) => {
       const place = places[passed++]!
       const forms = before.get(place)
-      if (!forms) return names.has(name) ? this.#given.get(name)! : words
+      if (!forms) {
+        const value = this.#given.get(name)!
+        const others = written.get(name)
+        if (!others) return words
+        const isPlain = others.every(({ form }) => form === value)
+        if (isPlain && (isProse || !needsWriting(value, text.slice(0, at)))) return value
+        throw new Error(
+          `Nothing was done: ${words} may have to be written in another way in its new place. Leave what stands right before and behind it in its line as it was, or use a command, which finds the value in its environment as ${name}.`,
+        )
+      }
       if (new Set(forms).size === 1) return forms[0]!
       // The lines of a key.
       if (forms.length === places.filter(other => other === place).length)
@@ -226,6 +239,11 @@ export class HiddenSecrets {
     }
   }
 }
+
+/** Signs that mean something to JSON, YAML, XML or a shell; in an address most do. */
+const needsWriting = (value: string, before: string) =>
+  /["'\\$`<>&#;|(){}[\]*\s]|^[@%:-]/.test(value) ||
+  (/(?::\/\/\S*|[?&][\w.-]+=)$/.test(before.slice(-AROUND)) && encodeURIComponent(value) !== value)
 
 const plainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
 

@@ -230,7 +230,7 @@ async function save(file: string, text: string, input: Input, context: ToolConte
   // From one note to another a secret gets nowhere new.
   const others = text.includes('[secret ') ? await context.memory.notes() : []
   const known = [before ?? '', ...others.map(({ content }) => content)].join('\n')
-  const content = secrets.restore(text, before ?? '', known)
+  const content = secrets.restore(text, before ?? '', known, true)
   secrets.refuseNames(content, words => known.includes(words))
   try {
     await context.memory.write(file, content, message(input, `Update ${file}`, context))

@@ -36,9 +36,12 @@ export function formsOf(value: string): string[] {
   const json = JSON.stringify(value).slice(1, -1)
   const inAddress = encodeURIComponent(value.toWellFormed())
   const inStrictAddress = inAddress.replace(/[!'()*]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+  // Keys are often kept in one line, and programs write them in several.
+  const lines = value.split(/\n|\\n/)
   const forms = [
     value,
-    ...(value.includes('\n') ? value.split('\n').filter(line => line.length > SHORTEST && hasRandomPiece(line)) : []),
+    ...(lines.length > 1 ? lines.filter(line => line.length > SHORTEST && hasRandomPiece(line)) : []),
+    ...signInOf(value),
     json,
     escaped(json, /[^\0-\x7f]/g),
     escaped(json, /[<>&]/g),
@@ -53,6 +56,12 @@ export function formsOf(value: string): string[] {
     ...inBase64(Buffer.from(value)),
   ]
   return [...new Set(forms.map(form => form.trim()))].sort((one, other) => other.length - one.length)
+}
+
+/** The password in an address shows alone, too, and as browsers send it; not one that is a common word. */
+function signInOf(address: string): string[] {
+  const [, name = '', password = ''] = /^[a-z][\w+.-]*:\/\/([^\s/:@]*):([^\s/@]+)@/i.exec(address) ?? []
+  return isUnmistakable('password', password) ? [password, ...inBase64(Buffer.from(`${name}:${password}`))] : []
 }
 
 /** Alone, and what is the same wherever it stands in a longer text. */
