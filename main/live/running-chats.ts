@@ -86,7 +86,11 @@ export class RunningChats {
     if (!client) return true
     await this.#look(client, agentId)
     const busy = [...this.#heard].filter(([, heard]) => isBusy(heard) && (!agentId || heard.agentId === agentId))
-    const idle = busy.map(([chatId, heard]) => !heard.hasHelpers && this.#saysIdle(client, chatId, heard.agentId))
+    const idle = busy.map(async ([chatId, { agentId: id }]) => {
+      const isIdle = await this.#saysIdle(client, chatId, id)
+      // Whatever the runtime told before its answer has been heard by now, a helper's end too.
+      return isIdle && !this.#heard.get(chatId)?.hasHelpers
+    })
     return (await Promise.all(idle)).includes(false) || this.#worksHere(agentId)
   }
 
