@@ -7,11 +7,12 @@ import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
 
-test('a bot answers with a model that has little room, and with one that can call no tool', async () => {
+test('a bot answers with a model that has little room, one that forgets its tool, and one that can call none', async () => {
   const { url, chats } = await playProvider({
-    '/v1/models': listOf({ id: 'small', meta: { n_ctx: 4_096 } }, { id: 'gemma', meta: { n_ctx: 4_096 } }),
+    '/v1/models': listOf(...['small', 'forgetful', 'gemma'].map(id => ({ id, meta: { n_ctx: 4_096 } }))),
     '/chat/completions'({ body, text }) {
       if (body.model === 'gemma') return body.tools ? refusal(400, 'gemma does not support tools') : says('Hello Ana.')
+      if (body.model === 'forgetful' && !text.includes('hasn’t read this')) return says('Called.')
       if (!text.includes('"MessageChannel"') || body.messages.at(-1).role === 'tool') return says('I can’t reach you.')
       return chatStream(
         [chatCall('call_hello', 'MessageChannel', { channel: 'telegram', message: 'Called.' })],
@@ -31,8 +32,12 @@ test('a bot answers with a model that has little room, and with one that can cal
   bot.write(ana, 'Hello')
   await soon(() => bot.textsIn(ana.id)).toEqual(['Called.'])
 
+  await choose('forgetful')
+  bot.write(ana, 'Hello?')
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Called.'])
+
   await choose('gemma')
-  for (const count of [2, 3]) {
+  for (const count of [3, 4]) {
     bot.write(ana, 'Hello again')
     await soon(() => bot.textsIn(ana.id)).toHaveLength(count)
   }
@@ -40,7 +45,7 @@ test('a bot answers with a model that has little room, and with one that can cal
     'Say good morning.\n\n[Deliver via telegram: "Wren \\"1\\""] When you’re done, send it with the MessageChannel tool.'
   const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
   await person.request('cron_trigger', { task_id: task.id })
-  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Hello Ana.', 'Hello Ana.', 'Hello Ana.'])
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Called.', 'Called.', 'Hello Ana.', 'Hello Ana.', 'Hello Ana.'])
   // To the model it is a talk like any other.
   const { messages } = chats().at(-1)!.body
   expect(messages.slice(-2)).toMatchObject([

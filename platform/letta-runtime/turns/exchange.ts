@@ -2,6 +2,7 @@
 // A chat's turn and a subagent's work both go through here.
 import { setTimeout as wait } from 'node:timers/promises'
 import { unlessAborted } from '../../../ground/unless-aborted.ts'
+import { NOT_SENT } from '../channel-reminder.ts'
 import {
   CutOff,
   type Model,
@@ -72,7 +73,9 @@ export interface Exchange {
   readonly window: number
   /** Where people elsewhere wait for the answer, as the first arguments of the call that sends it. */
   addressee(): object | undefined
-  /** The same, when the model can't make that call itself. */
+  /** Somebody there has asked, and waits. */
+  isAwaited: boolean
+  /** Where the answer belongs, when the model can't make that call itself. */
   sendsTo(): object | undefined
   /** The messages as the model has room for them. */
   fitting(): StoredMessage[]
@@ -100,6 +103,7 @@ const NOT_BEGUN = 'Nothing was done: the turn was stopped before this call began
 export async function converse(exchange: Exchange): Promise<void> {
   const repeats = new Repeats()
   let cutOffs = 0
+  let isReminded = false
   const living = setInterval(() => exchange.say({ message_type: 'ping', id: 'ping' }), SIGN_OF_LIFE_MS)
   try {
     for (let step = 0; ; step++) {
@@ -113,6 +117,12 @@ export async function converse(exchange: Exchange): Promise<void> {
       const { title } = exchange.model
       if (calls.length === 0 && repeats.hasUnsent)
         await giveUp(exchange, `${title} had more to send than one turn may, and the rest wasn’t sent.`)
+      if (calls.length === 0 && !isReminded && forgotToSend(exchange)) {
+        isReminded = true
+        const reminder = { id: exchange.store.newMessageId(), role: 'user', content: NOT_SENT, timestamp: Date.now() }
+        await append(exchange, [reminder as StoredMessage], true)
+        continue
+      }
       if (calls.length === 0) return await closeSilent(exchange)
       const leaveOut = (why: string) =>
         append(
@@ -201,6 +211,15 @@ export function closeUnanswered(messages: StoredMessage[], store: Store, errorMe
   const unnamed = { api: 'none', provider: 'none', model: 'none', usage: {} }
   const failed = { stopReason: 'error', errorMessage, timestamp: Date.now() }
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
+}
+
+/** Many a model just answers, and whoever asked elsewhere would wait for nothing. It may mean to say nothing to them. */
+function forgotToSend({ isAwaited, model, messages, start }: Exchange): boolean {
+  const answers = messages.slice(start).filter(({ role }) => role === 'assistant') as AssistantMessage[]
+  const isCall = (part: AssistantMessage['content'][number]) => part.type === 'toolCall' && part.name === CHANNEL_TOOL
+  // A script says what it means to.
+  if (!isAwaited || !model.limits || answers.some(({ content }) => content.some(isCall))) return false
+  return answers.length > 0 && plainText(answers.at(-1)!).trim() !== ''
 }
 
 /** These say something to the person themselves, as those of an application may. */

@@ -178,6 +178,7 @@ export async function newExchange(
       own && tools.some(isChannelTool)
         ? addresseeOf(exchange.messages[exchange.start], place.guest, place.scheduled !== undefined)
         : undefined,
+    isAwaited: own && place.guest?.origin.isQuestion === true && tools.some(isChannelTool),
     sendsTo: () => (lacksChannelTool() ? exchange.addressee() : undefined),
     fitting: () => (lacksChannelTool() ? asPlainTalk(space.fitting()) : space.fitting()),
     async makeRoom(refusal) {

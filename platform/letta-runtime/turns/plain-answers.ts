@@ -1,7 +1,7 @@
 // Some models can't call `MessageChannel`: those without tools, and small ones that have no room for it. What such a model
 // answers to somebody on Telegram or Discord is sent for it, and it reads the chat as if it had always just answered.
 import { readDelivery } from '../../../ground/schedule-delivery.ts'
-import { REMINDER } from '../channel-reminder.ts'
+import { NOT_SENT, REMINDER } from '../channel-reminder.ts'
 import { withoutEcho } from '../models/asking/endless.ts'
 import { unescaped } from '../models/asking/written-calls.ts'
 import { plainText } from '../models/model.ts'
@@ -71,6 +71,7 @@ export function asPlainTalk(messages: StoredMessage[]): StoredMessage[] {
       return [{ ...message, content, api: 'plain' }]
     }
     const { content } = message
+    if (content === NOT_SENT) return []
     if (typeof content === 'string') return [{ ...message, content: inPlainWords(content) }]
     return [
       { ...message, content: content.map(part => (part.type === 'text' ? textPart(inPlainWords(part.text)) : part)) },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { NOT_SENT } from '../channel-reminder.ts'
 import type { StoredMessage, UserMessage } from '../store/store.ts'
 import { HEARD_STRANGERS, holdsStrangers } from '../stranger-mark.ts'
 import { tellingOfQuestion, withoutStrangers } from './strangers-words.ts'
@@ -42,6 +43,7 @@ test('of what strangers wrote nothing is left, nor of what may tell it again', (
     quoting,
     ...['Hello', 'Hi'],
   ])
+  expect(left([...answered(quoting), ...answered(NOT_SENT), ...own])).toEqual([quoting, NOT_SENT, 'Hello', 'Hi'])
   expect(left([summary('quoted'), ...own])).toEqual(['Hello', 'Hi'])
   expect(left([summary(), ...own, said('user', report)])).toEqual(['Summary', 'Hello', 'Hi', report])
 })

@@ -1,5 +1,6 @@
 // What strangers wrote to a bot, and what came of it, mustn't find its way into the memory. And where their chat leads to
 // the person's main chat, they are answered from their own words alone.
+import { NOT_SENT } from '../channel-reminder.ts'
 import { plainText } from '../models/model.ts'
 import type { Guest } from '../protocol/requests.ts'
 import { STRANGERS_FILE } from '../received-folder.ts'
@@ -20,7 +21,12 @@ import type { Input, Tool, ToolContext } from '../tools/tool.ts'
 export const NOTES_CLOSED =
   'You have just read what people wrote whom your person doesn’t know, so your notes stay as they are. If your person wants this noted, they can say so in their next message.'
 
-export const isReport = (message: StoredMessage) => /^\s*<task-notification/.test(plainText(message))
+/** It belongs to the message before it. */
+const isReminder = (message: StoredMessage) => plainText(message) === NOT_SENT
+
+/** What the runtime itself says: no message of the person or of anybody else. */
+export const isReport = (message: StoredMessage) =>
+  isReminder(message) || /^\s*<task-notification/.test(plainText(message))
 
 /** For a reflection. Once strangers have spoken in a chat, the companion's own words there may be theirs again. */
 export function withoutStrangers(messages: StoredMessage[]): StoredMessage[] {
@@ -57,7 +63,7 @@ export const isDirect = (guest: Guest | undefined) => guest?.origin.chatType ===
 export function ofRoom(messages: StoredMessage[], start: number, room: Room) {
   let isOwn = false
   const isKept = messages.map((message, index) => {
-    if (message.role === 'user') {
+    if (message.role === 'user' && !isReminder(message)) {
       isOwn =
         !message.metadata?.compaction &&
         (isOfRoom(senderOf(plainText(message)), room) || (index >= start && isReport(message)))
