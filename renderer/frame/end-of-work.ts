@@ -1,4 +1,5 @@
 import type { LongRequest, LongWork, WorkEnd } from '../../bridge/records/long-work.ts'
+import { NEEDS_NEW_COPY } from '../backups/restore/handover-advice.ts'
 import { countedLarge } from '../ui/counted.ts'
 
 interface Words {
@@ -48,7 +49,7 @@ export function endOfWork({ request }: LongWork, end: WorkEnd, name = 'Your agen
   const { done, failed, settings } = wordsFor(name)[request]
   // A restore answers with its failure.
   const { ok = true, error } = end.ok ? ((end.value ?? {}) as { ok?: boolean; error?: string }) : end
-  return ok
-    ? { text: done(end.ok ? end.value : undefined), failed: false, settings }
-    : { text: [failed, error].filter(Boolean).join(' '), failed: true, settings }
+  if (ok) return { text: done(end.ok ? end.value : undefined), failed: false, settings }
+  const isOutdated = !end.ok && end.reason === 'source-changed'
+  return { text: [failed, isOutdated ? NEEDS_NEW_COPY : error].filter(Boolean).join(' '), failed: true, settings }
 }

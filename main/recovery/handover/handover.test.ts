@@ -92,9 +92,7 @@ test('a real change of the source stops a handover, before it begins and half wa
     await schedules.updateSchedule(id, { description: 'Changed behind the fence' })
   })
   await expect(handOver()).rejects.toThrow(CHANGED)
-  const { handoverId, handoverState } = (await f.listRecoveryCopies())[0]!
-  expect(handoverState).toBe('blocked')
-  await f.rollbackRecoveryHandover(handoverId!)
+  expect(await f.listRecoveryCopies()).toMatchObject([{ handoverId: null }])
   // The bot too, though it was off at the first preview.
   expect(await f.dutiesOf(source)).toEqual(before)
 })

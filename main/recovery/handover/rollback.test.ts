@@ -9,10 +9,27 @@ import { handoverFixture } from './handover.fixture.ts'
 
 vi.setConfig({ testTimeout: 300_000 })
 
-test('a message that reaches the source before its bot stops ends the handover, and survives the rollback', async () => {
+test('a message that comes just then takes the handover back, and a newer copy can take over', async () => {
   const f = await handoverFixture()
   const { phone } = await f.addPhone()
-  const { handOver } = await f.makeCopy()
+  const before = await f.dutiesOf(f.source)
+  async function endsWithout(copy: Awaited<ReturnType<typeof f.makeCopy>>) {
+    await expect(copy.handOver()).rejects.toMatchObject({ reason: 'source-changed' })
+    const { handoverId } = (await f.listRecoveryCopies()).find(({ receiptId }) => receiptId === copy.receipt.id)!
+    expect(handoverId).toBe(null)
+    expect(await f.dutiesOf(f.source)).toMatchObject({ selected: true, locked: false, bots: before.bots })
+  }
+
+  const capture = f.backupRuns.captureSourceSnapshot.bind(f.backupRuns)
+  let looks = 0
+  /** As the handover looks for the third time: at its preview, before its first step, in its first step. */
+  const looking = vi.spyOn(f.backupRuns, 'captureSourceSnapshot').mockImplementation(agentId => {
+    if (++looks === 3) phone.write(ana, answeredWith('telegram', 'Hello again'))
+    return capture(agentId)
+  })
+  await endsWithout(await f.makeCopy())
+  looking.mockRestore()
+
   const start = f.channels.setRecoveryBotRunning
   vi.spyOn(f.channels, 'setRecoveryBotRunning').mockImplementationOnce(async (...args) => {
     phone.write(bo, answeredWith('telegram', 'Hello Bo'))
@@ -20,11 +37,24 @@ test('a message that reaches the source before its bot stops ends the handover, 
     await f.atRest(f.source)
     await start(...args)
   })
-  await expect(handOver()).rejects.toThrow('Mutation response unknown; reconcile before continuing')
-  await f.rollbackRecoveryHandover((await f.listRecoveryCopies())[0]!.handoverId!)
-  const duties = await f.dutiesOf(f.source)
-  expect(duties).toMatchObject({ selected: true, locked: false, bots: ['Pocket running'] })
-  expect(duties.routes).toHaveLength(2)
+  await endsWithout(await f.makeCopy())
+  expect((await f.dutiesOf(f.source)).routes).toHaveLength(2)
+
+  const { copy, handOver } = await f.makeCopy()
+  const { id } = await handOver()
+  // And on the way back: words that reach the copy before anything is changed keep it in place.
+  const isAtWork = f.live.running.isAtWork.bind(f.live.running)
+  let hasCome = false
+  vi.spyOn(f.live.running, 'isAtWork').mockImplementation(async agentId => {
+    if (!hasCome && f.getRecoveryHandover(id).steps.at(-1)!.action === 'fence-target') {
+      hasCome = true
+      await f.say(copy, '!say New words')
+    }
+    return isAtWork(agentId)
+  })
+  await expect(f.rollbackRecoveryHandover(id)).rejects.toMatchObject({ reason: 'copy-was-used' })
+  expect(f.getRecoveryHandover(id)).toMatchObject({ state: 'active', direction: 'forward' })
+  expect(await f.dutiesOf(copy)).toMatchObject({ selected: true, locked: false, bots: before.bots })
 })
 
 test('a locked copy that has answered and fired gives way, and what it began is put in order', async () => {

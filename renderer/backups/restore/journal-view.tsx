@@ -2,9 +2,13 @@ import type { HandoverJournal, HandoverStep } from '../../../bridge/records/hand
 import type { RecoveryCapability } from '../../../bridge/records/recovery.ts'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/forms/checkbox.tsx'
+import { isCutOff } from './handover-advice.ts'
 import { List } from './lists.tsx'
 
 const CAPABILITIES: RecoveryCapability[] = ['manual', 'schedules', 'channels']
+
+/** Steps of which a handover needn't have the whole. */
+const GOES_ON: HandoverStep['action'][] = ['enable-target', 'fence-target', 'restore-source']
 
 const TONES: Record<HandoverStep['outcome'], string> = {
   applied: 'text-quiet',
@@ -37,11 +41,10 @@ export function JournalView({
   onRollback,
 }: JournalViewProps) {
   const { id, state, direction, receipt, steps, blockers } = journal
-  const isCutOff = state === 'blocked' || state === 'running'
   // What didn't happen is never tried again: such a handover can only be taken back. Once the copy was switched on, and may
-  // have new words, it can always go on.
-  const mayGoOn = ({ action, outcome }: HandoverStep) => outcome !== 'not-applied' || action === 'enable-target'
-  const canGoOn = isCutOff && direction === 'forward' && steps.every(mayGoOn)
+  // have new words, it can always go on, also after a rollback that was refused before its first change.
+  const mayGoOn = ({ action, outcome }: HandoverStep) => outcome !== 'not-applied' || GOES_ON.includes(action)
+  const canGoOn = isCutOff(journal) && direction === 'forward' && steps.every(mayGoOn)
   return (
     <div className="flex flex-col items-start gap-2 border-line border-t pt-3">
       <p aria-live="polite" className="font-medium">{`Journal ${id}: ${state} · ${direction}`}</p>

@@ -85,11 +85,22 @@ test('a handover that can no longer be taken back says that it can go on', async
   expect(shown()).toMatch(/Continue guarded handover.*Somebody has written to the copy\. Continue the handover/)
 })
 
-test('a copy that its companion has left behind says how to get a newer one', async () => {
-  await openScreen(<RecoveryActions receiptId="r" onHandover={() => {}} />, {
+test('a copy that its companion has left behind says how to get a newer one, at each step', async () => {
+  const outdated = () => Promise.reject(new Refusal('Source changed', { reason: 'source-changed' }))
+  const { replies } = await openScreen(<RecoveryActions receiptId="r" onHandover={() => {}} />, {
     getRecoveryReceipt: () => receipt,
-    previewRecoveryHandover: () => Promise.reject(new Refusal('Source changed', { reason: 'source-changed' })),
+    previewRecoveryHandover: outdated,
+    confirmRecoveryHandover: outdated,
+    getRecoveryHandover: () => ({ ...blocked, state: 'rolled-back', direction: 'rollback' }),
   })
   await press('Preview guarded handover')
   expect(shown()).toMatch(/Source changed\. The companion was used.*back it up again/)
+  replies.previewRecoveryHandover = () => preview
+  for (const state of ['rolled-back', 'blocked']) {
+    await press('Preview guarded handover')
+    await after(() => fireEvent.click(screen.getByText('Approve manual')))
+    await press('Confirm guarded handover')
+    expect(shown()).toMatch(state === 'blocked' ? /Request the rollback, then/ : /: rolled-back.*back it up again/)
+    replies.getRecoveryHandover = () => blocked
+  }
 })

@@ -11,13 +11,10 @@ import { Spinner } from '../../ui/states/spinner.tsx'
 import { useLongWork } from '../../ui/use-long-work.ts'
 import { useReading } from '../../ui/use-reading.ts'
 import { Notes, Unrestored } from '../notes/notes.tsx'
+import { handoverAdvice } from './handover-advice.ts'
 import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
 import { coverageText } from './wording.ts'
-
-const NEEDS_NEW_COPY =
-  'The companion was used after this backup: back it up again, restore that backup, and hand over to the new copy.'
-const MUST_GO_ON = 'Somebody has written to the copy. Continue the handover: it keeps every word.'
 
 interface RecoveryActionsProps {
   receiptId: string
@@ -60,13 +57,15 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
     setMessage(null)
     await action().catch(async failure => {
       const { message, reason } = refusalOf(failure)
-      const isOutdated = reason === 'source-changed' && !journal?.steps.length
-      const mustGoOn = reason === 'copy-was-used' && journal?.state !== 'active'
-      const advice = isOutdated ? ` ${NEEDS_NEW_COPY}` : mustGoOn ? ` ${MUST_GO_ON}` : ''
-      const text = `${message.replace(/(?<![.!?])$/, '.')}${advice} No automatic retry. Inspect the journal for partial or unknown outcomes.`
-      setMessage({ text, isFailure: true })
       // It tells how far the steps got. When it can't be read either, the first failure says more.
-      if (journal) await bridge.getRecoveryHandover(journal.id).then(setJournal, () => {})
+      const left = journal && (await bridge.getRecoveryHandover(journal.id).catch(() => journal))
+      if (left) setJournal(left)
+      const text = [
+        message.replace(/(?<![.!?])$/, '.'),
+        handoverAdvice(reason, left),
+        'No automatic retry. Inspect the journal for partial or unknown outcomes.',
+      ]
+      setMessage({ text: text.filter(Boolean).join(' '), isFailure: true })
     })
     setBusy(false)
   }

@@ -1,6 +1,7 @@
 // Tells a handover what has to move, and where the live system stands. Nothing is kept from one inspection to the next.
 import type { BackupNoteCode } from '../../../../bridge/records/backup-notes.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import { messageOf } from '../../../../ground/message-of.ts'
 import type { SourceSnapshot } from '../../../backup/runs/backup-runs.ts'
 import { listAgents } from '../../../companions/list-agents.ts'
 import { pause } from '../../../system/clock.ts'
@@ -66,11 +67,17 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     return readback
   }
 
-  /** A file that others replace just then is missing from one capture, and not from the next. */
+  /**
+   * A file that others replace just then is missing from one capture, and not from the next. A message that comes just
+   * then makes one fail, and only the next tells that the source has changed.
+   */
   async function captureSource(census: Census) {
     for (let attempt = 1; ; attempt += 1) {
-      const captured = await captureOnce(census)
-      if (!captured.hasNewOmissions || attempt === MOST_CAPTURES) return captured
+      const captured = await captureOnce(census).catch(error => {
+        if (attempt === MOST_CAPTURES) throw error
+        console.warn(`[recovery] handover: ${messageOf(error)}`)
+      })
+      if (captured && (!captured.hasNewOmissions || attempt === MOST_CAPTURES)) return captured
       await pause(live.clock, BETWEEN_CAPTURES_MS, passingWork.signal)
     }
   }
@@ -98,6 +105,8 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     const view = await baseline(system, receipt)
     const plan = await planFrom(receipt, view)
     const blockers: string[] = [...ownershipBlockers(receipt)]
+    // Without ownership it doesn't matter whether the source has changed.
+    const readsSource = !isRollback && blockers.length === 0
 
     const census = { system, receipt, plan, baseline: view, stage, ...(await readLiveState(system, plan.accounts)) }
     blockers.push(...(isRollback && isCopyLocked ? lockedCopyBlockers(census) : await censusBlockers(census)))
@@ -111,7 +120,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     ])
 
     const selected = settings.getSettings().agentId
-    const captured = isRollback ? null : await captureSource(census)
+    const captured = readsSource ? await captureSource(census) : null
     if (captured?.hasNewOmissions) blockers.push('Fresh source capture has new omissions')
 
     return {

@@ -4,11 +4,11 @@ import { Refusal } from '../../../../bridge/refusal.ts'
 import {
   activatesTarget,
   type HandoverAdapter,
+  movedOn,
+  refusalOf,
   same,
-  sourceHasChanged,
   sourceRests,
   stageOf,
-  targetHasNewData,
   targetRests,
 } from './handover-adapter.ts'
 
@@ -26,16 +26,10 @@ export async function check(adapter: HandoverAdapter, journal: HandoverJournal, 
   if (!same(seen.source, receipt.source) || !same(seen.target, receipt.target) || same(seen.source, seen.target)) {
     throw new Error('Source/target identity mismatch')
   }
-  if (seen.blockers.length > 0) throw new Error(seen.blockers.join('; '))
-  // Steps before this one may have been taken.
-  const outcome = 'unknown'
-  if (sourceHasChanged(seen, receipt)) {
-    throw new Refusal('Source changed since the recovered snapshot', { outcome, reason: 'source-changed' })
-  }
-  if (targetHasNewData(seen, receipt)) {
-    const message = 'Target contains new user data; retained without rollback'
-    throw new Refusal(message, { outcome, reason: 'copy-was-used' })
-  }
+  const reason = movedOn(seen, receipt)
+  // Somebody who has written to a bot for the first time shows as a blocker, too.
+  if (seen.blockers.length > 0) throw new Refusal(seen.blockers.join('; '), { outcome: 'unknown', reason })
+  if (reason) throw refusalOf(reason)
 
   if (action === undefined || action === 'fence-source') {
     if (seen.targetFingerprint !== receipt.targetFingerprint || !targetRests(seen) || seen.selected === 'target') {

@@ -6,6 +6,7 @@ import type {
   HandoverStep,
 } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import { Refusal } from '../../../../bridge/refusal.ts'
 
 /**
  * How much an inspection can expect to be unchanged.
@@ -57,11 +58,23 @@ export function stageOf({ direction, steps }: HandoverJournal, hasAttempted: Han
 
 export const same = (a: Companion, b: Companion) => a.connection === b.connection && a.agentId === b.agentId
 
-export const sourceHasChanged = ({ sourceFingerprint }: HandoverInspection, receipt: RecoveryReceipt) =>
-  sourceFingerprint !== null && sourceFingerprint !== receipt.sourceFingerprint
+const MOVED_ON = {
+  'source-changed': 'Source changed since the recovered snapshot',
+  'copy-was-used': 'Target contains new user data; retained without rollback',
+}
 
-export const targetHasNewData = ({ targetDataMark }: HandoverInspection, receipt: RecoveryReceipt) =>
-  targetDataMark !== null && targetDataMark !== receipt.targetDataMark
+type MovedOn = keyof typeof MOVED_ON
+
+/** Which of the two companions isn't as the receipt has it any more. */
+export function movedOn(seen: HandoverInspection, receipt: RecoveryReceipt): MovedOn | undefined {
+  const { sourceFingerprint, targetDataMark } = seen
+  if (sourceFingerprint !== null && sourceFingerprint !== receipt.sourceFingerprint) return 'source-changed'
+  if (targetDataMark !== null && targetDataMark !== receipt.targetDataMark) return 'copy-was-used'
+  return undefined
+}
+
+/** Steps may have been taken before it. */
+export const refusalOf = (reason: MovedOn) => new Refusal(MOVED_ON[reason], { outcome: 'unknown', reason })
 
 export const sourceRests = (seen: HandoverInspection) => seen.sourceFenced && seen.sourceIdle
 

@@ -97,8 +97,13 @@ test.each([...FORWARD, ...BACKWARD].flatMap(action => PLACES.map(place => [actio
     const { id, token } = await preview('r')
     world.failing = `${action} ${place}`
     await expect(confirm(token, []).then(() => rollback(id))).rejects.toThrow('Mutation response unknown')
-    expect(get(id)).toMatchObject({ state: 'blocked', blockers: [expect.stringMatching(/^Handover blocked\./)] })
-    expect(get(id).steps.at(-1)).toMatchObject({ action, outcome: 'unknown' })
+    // A way back that has changed nothing leaves the handover as it stood.
+    const [state, outcome, blockers] =
+      action === 'fence-target' && place === 'before'
+        ? ['active', 'not-applied', []]
+        : ['blocked', 'unknown', [expect.stringMatching(/^Handover blocked\./)]]
+    expect(get(id)).toMatchObject({ state, blockers })
+    expect(get(id).steps.at(-1)).toMatchObject({ action, outcome })
 
     expect(await rollback(id)).toMatchObject({ state: 'rolled-back' })
     expect(seen).toMatchObject({ sourceFenced: false, targetFenced: true, selected: 'source' })

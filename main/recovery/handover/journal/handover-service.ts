@@ -5,12 +5,13 @@ import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { HandoverAction, HandoverJournal, HandoverStep } from '../../../../bridge/records/handover.ts'
 import type { RecoveryCapability } from '../../../../bridge/records/recovery.ts'
+import { reasonOf } from '../../../../bridge/refusal.ts'
 import { messageOf } from '../../../../ground/message-of.ts'
 import { breathe } from '../../../system/breathe.ts'
 import { recordIdsIn } from '../../copies/receipts.ts'
 import { recordFolder } from '../record-folder.ts'
 import { check, verifySingleWriter } from './guards.ts'
-import { type HandoverAdapter, same } from './handover-adapter.ts'
+import { type HandoverAdapter, refusalOf, same, stageOf } from './handover-adapter.ts'
 
 const PREVIEW_VALID_MS = 15 * 60_000
 const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
@@ -112,7 +113,22 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     journal.approvedCapabilities = [...new Set(approved)]
     journal.state = 'running'
     save(journal)
-    return run(journal)
+    return runForward(journal)
+  }
+
+  /**
+   * A source that has moved on since its backup can only hand over to a newer copy. So it takes everything back at once:
+   * whoever writes to it shouldn't wait until somebody has read why.
+   */
+  async function runForward(journal: HandoverJournal): Promise<HandoverJournal> {
+    try {
+      return await run(journal)
+    } catch (error) {
+      if (reasonOf(error) === 'source-changed' && stageOf(journal, adapter.hasAttempted) === 'handover') {
+        await rollback(journal.id).catch(failure => console.warn(`[recovery] way back: ${messageOf(failure)}`))
+      }
+      throw error
+    }
   }
 
   async function rollback(id: string): Promise<HandoverJournal> {
@@ -138,7 +154,9 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
       return await run(journal)
     } catch (error) {
       // Refused before its first change: the handover stands as it did, and may still go on.
-      if (!journal.steps.some(({ action }) => ACTIONS.rollback.includes(action))) {
+      const begun = journal.steps.filter(({ action }) => ACTIONS.rollback.includes(action))
+      if (!begun.some(adapter.hasAttempted)) {
+        for (const step of begun) step.outcome = 'not-applied'
         save(Object.assign(journal, { direction, state, blockers }))
       }
       throw error
@@ -150,7 +168,8 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
     if (!isUnfinished(journal) || journal.state === 'active') throw new Error('No interrupted handover to resume')
     await adapter.prepareToGoOn(journal.receipt)
     const enabling = journal.steps.findLast(step => step.action === 'enable-target' && adapter.hasAttempted(step))
-    return journal.direction === 'forward' && enabling ? settle(journal, enabling) : run(journal)
+    if (journal.direction === 'rollback') return run(journal)
+    return enabling ? settle(journal, enabling) : runForward(journal)
   }
 
   /**
@@ -208,6 +227,8 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
       console.warn(`[recovery] handover step ${action}: ${messageOf(error)}`)
       step.outcome = 'unknown'
       save(journal)
+      const reason = reasonOf(error)
+      if (reason === 'source-changed' || reason === 'copy-was-used') throw refusalOf(reason)
       throw new Error('Mutation response unknown; reconcile before continuing')
     }
     save(journal)

@@ -9,15 +9,16 @@ import type {
   HandoverStep,
 } from '../../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
+import { Refusal } from '../../../../bridge/refusal.ts'
 import { messageOf } from '../../../../ground/message-of.ts'
 import type { HandoverHooks } from '../inspection/handover-hooks.ts'
 import {
   activatesTarget,
   type HandoverAdapter,
-  sourceHasChanged,
+  movedOn,
+  refusalOf,
   sourceRests,
   stageOf,
-  targetHasNewData,
   targetRests,
 } from '../journal/handover-adapter.ts'
 import { type LiveSystem, reviveGateway } from '../live-system.ts'
@@ -60,13 +61,12 @@ export function createAppCutoverAdapter(
       throw new Error('Cross-connection handover ownership cannot be verified by this runtime')
     }
     const seen = await hooks.inspect(receipt, stageOf(journal, hasAttempted))
+    const reason = movedOn(seen, receipt)
     if (seen.blockers.length > 0) {
       console.warn(`[recovery] handover: ${seen.blockers.join('; ')}`)
-      throw new Error('Writer ownership is unknown or unavailable')
+      throw new Refusal('Writer ownership is unknown or unavailable', { outcome: 'unknown', reason })
     }
-    if (action && (sourceHasChanged(seen, receipt) || targetHasNewData(seen, receipt))) {
-      throw new Error('Source or target data changed during handover; both copies retained')
-    }
+    if (action && reason) throw refusalOf(reason)
     if (activatesTarget(action) && !sourceRests(seen)) throw new Error('Source is not fenced and idle')
     if (action === 'restore-source' && !targetRests(seen)) throw new Error('Target is not fenced and idle')
     const isAsExpected = (side: 'source' | 'target') =>
