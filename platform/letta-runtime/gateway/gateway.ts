@@ -81,9 +81,9 @@ export function runGateway({ options }: CommandLine, env: NodeJS.ProcessEnv): vo
     },
     async called(call, stopped) {
       // Noted first: one that is cut off may have arrived.
-      const takeBack = call.only_look ? null : unanswered.answers(call.origin)
+      const tellWhetherLeft = call.only_look ? null : unanswered.answers(call)
       const result = await carryOut(channels, call, stopped)
-      if (result.outcome === 'refused') takeBack?.()
+      tellWhetherLeft?.(result.outcome !== 'refused')
       return result
     },
     noted: state => unanswered.note(state),

@@ -30,7 +30,11 @@ test.each(['telegram', 'discord'] as const)(
     bot.trouble(path, { wait: 3 })
     say('Stopped')
     await soon(() => bot.troubles).toBe(0)
+    // On a busy machine the gateway hears of the stop and of the end of the turn together.
+    gateway.child.kill('SIGSTOP')
     await person.request('abort', { runtime: chat })
+    await new Promise(resolve => setTimeout(resolve, 200))
+    gateway.child.kill('SIGCONT')
     say('After it')
     await soon(() => bot.sent.map(({ text }) => text)).toEqual([
       expect.stringMatching(/couldn’t be answered/),

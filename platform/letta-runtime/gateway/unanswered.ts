@@ -12,16 +12,27 @@ const ONCE_IN_MS = 60_000
 export class Unanswered {
   readonly #channels: Channel[]
   readonly #toldAt = new Map<string, number>()
+  /** Questions whose answer is on its way, and whether nothing else will come. */
+  readonly #onTheWay = new Map<string, boolean>()
 
   constructor(channels: Channel[]) {
     this.#channels = channels
   }
 
-  /** Something is sent to whoever asked. Gives what takes that back. */
-  answers(origin: unknown): (() => void) | null {
+  /** Something is sent to whoever asked. Gives what is to be told whether it left. */
+  answers({ agent_id, origin }: { agent_id: string; origin?: unknown }): ((hasLeft: boolean) => void) | null {
     const about = origin as Origin
     const asked = this.#channelOf(about)?.asked
-    return asked?.settle(about) ? () => asked.reopen(about) : null
+    if (!asked?.settle(about)) return null
+    const key = JSON.stringify(about)
+    this.#onTheWay.set(key, false)
+    return hasLeft => {
+      const wasLast = this.#onTheWay.get(key)
+      this.#onTheWay.delete(key)
+      if (hasLeft) return
+      asked.reopen(about)
+      if (wasLast) this.#end(agent_id, about)
+    }
   }
 
   /** What the runtime says of somebody's message. */
@@ -31,7 +42,8 @@ export class Unanswered {
     if (!asked) return
     if (state === 'waits') {
       if (asked.putOff(about)) this.#tell(agent_id, about, PUT_OFF)
-    } else if (asked.settle(about) && state === 'unanswered') this.#tellOnce(agent_id, about)
+    } else if (state === 'unanswered') this.#end(agent_id, about)
+    else asked.settle(about)
   }
 
   /** `held`: what the runtime still answers. The rest ended with an earlier one, or while nobody listened. */
@@ -40,9 +52,16 @@ export class Unanswered {
     for (const { asked, bot } of this.#channels) {
       for (const { agentId, origin } of asked.all) {
         if (known.has(JSON.stringify(origin)) || bot(origin.accountId)?.isPassingOn(origin)) continue
-        if (asked.settle(origin)) this.#tellOnce(agentId, origin)
+        this.#end(agentId, origin)
       }
     }
+  }
+
+  /** Nothing more comes than what is on its way. */
+  #end(agentId: string, origin: Origin): void {
+    const key = JSON.stringify(origin)
+    if (this.#onTheWay.has(key)) this.#onTheWay.set(key, true)
+    else if (this.#channelOf(origin)!.asked.settle(origin)) this.#tellOnce(agentId, origin)
   }
 
   #channelOf = (origin: Origin | undefined) => this.#channels.find(({ id }) => id === origin?.channel)
