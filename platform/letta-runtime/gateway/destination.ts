@@ -113,7 +113,9 @@ export async function mayReport(schedule: string, to: Destination): Promise<bool
   const { channel, account, chatId, isRouted } = to
   if (!isRouted) return false
   const ids: string[] = schedule.match(/-?\d+/g) ?? []
-  return ids.includes(chatId) || chatId === (await personsChat(channel, account).catch(() => null))
+  // Its group may have moved since.
+  const isNamed = ids.some(id => channel.routes.idNow(account.accountId, id) === chatId)
+  return isNamed || chatId === (await personsChat(channel, account).catch(() => null))
 }
 
 /** Whether an answer may still reach whoever asked. */

@@ -23,6 +23,12 @@ test('a group that becomes a supergroup stays known, told of it or not', async (
   await person.say(chat, say('Three', { chat_id: grown }))
   bot.write(bo, `@wren_bot${say('Four')}`, { group: huge })
   await soon(() => bot.textsIn(huge)).toEqual(['Three', 'Four'])
+  // A schedule still names it as it was.
+  await person.open(chat, { mode: 'standard' })
+  const prompt = `To ${grown}:${say('Five', { chat_id: grown })}`
+  const { task } = await person.request('cron_add', { ...chat, prompt, cron: '0 7 1 1 *', recurring: true })
+  await person.request('cron_trigger', { task_id: task.id })
+  await soon(() => bot.textsIn(huge)).toEqual(['Three', 'Four', 'Five'])
   const { routes } = await gateway.ask('channel_routes_list', named)
   expect(routes).toMatchObject([{ chat_id: `${huge}`, name: 'Garden', ...chat }])
   // The screen still shows the id of a moment ago.
