@@ -9,6 +9,7 @@ import { TestServer, textOf } from '../server.fixture.ts'
 import type { Input } from '../turns/chat-loop.ts'
 import type { Chats } from '../turns/chats.ts'
 import { nextTime, parseCron } from './cron-expression.ts'
+import { ScheduleFile } from './schedule-file.ts'
 import { Scheduler } from './scheduler.ts'
 
 const at = (text: string) => new Date(text).getTime()
@@ -140,7 +141,7 @@ async function morningSchedule(now: string, fields: object = {}) {
   const take = vi.fn(async ({ done }: Input) => done?.({ stopReason: 'error' }))
   const retrieveConversation = vi.fn(async () => ({ archived: false }))
   const store = { retrieveAgent() {}, newMessageId: () => 'id', retrieveConversation }
-  const runtime = { stateFolder, store } as unknown as Runtime
+  const runtime = { stateFolder, store, log() {} } as unknown as Runtime
   const scheduler = new Scheduler(runtime, { loop: () => ({ take }) } as unknown as Chats, 'local')
   onTestFinished(async () => {
     await scheduler.stop()
@@ -162,7 +163,7 @@ async function morningSchedule(now: string, fields: object = {}) {
     await scheduler.look()
     return take.mock.calls.length
   }
-  return { scheduler, take, ask, task_id, retrieveConversation, firedBy }
+  return { scheduler, take, ask, task_id, retrieveConversation, firedBy, file: join(stateFolder, 'crons.json') }
 }
 
 test('a schedule follows a clock that was corrected, and a computer that has travelled', async () => {
@@ -189,6 +190,18 @@ test('a schedule that was paused over its time waits for the next, and fires onc
   vi.setSystemTime(at('2026-05-05T09:00:00'))
   await Promise.all([scheduler.look(), scheduler.look()])
   expect(take).toHaveBeenCalledOnce()
+})
+
+test('a full disk only delays a schedule, and one that can’t be read holds up no other', async () => {
+  const { firedBy, file } = await morningSchedule('2026-05-04T08:00:00')
+  const stored = JSON.parse(readFileSync(file, 'utf8'))
+  stored.tasks.unshift({ ...stored.tasks[0], id: 'foreign', cron: '0 0 9 * * *' })
+  writeFileSync(file, JSON.stringify(stored))
+  const writing = vi.spyOn(ScheduleFile.prototype, 'change').mockRejectedValueOnce(new Error('ENOSPC'))
+  onTestFinished(() => writing.mockRestore())
+  expect(await firedBy('2026-05-04T09:00:00')).toBe(0)
+  expect(await firedBy('2026-05-04T09:00:20')).toBe(1)
+  expect(await firedBy('2026-05-04T09:00:40')).toBe(1)
 })
 
 test('a run that comes due while an earlier one still waits is left out', async () => {

@@ -48,6 +48,7 @@ export class Scheduler {
   private looking = Promise.resolve()
   /** When a recurring task is due, by its id and expression. */
   private readonly due = new Map<string, number | null>()
+  private readonly warned = new Set<string>()
   /** The otids of what this process has fired. */
   private readonly fired = new Set<string>()
   /** Those without an outcome, with what they run. */
@@ -99,21 +100,33 @@ export class Scheduler {
         const now = Date.now()
         this.followClock(now)
         for (const task of tasks) {
-          const at = this.timeOf(task, now)
-          if (at === null) continue
-          if (at > now) next = Math.min(next, at)
-          else {
-            this.due.delete(taskKey(task))
-            if (!this.waitsAlready(task) && !(await this.isHeldBack(task))) await this.fire(task, at)
-          }
+          // Another program's may be written otherwise, and holds up no other.
+          const at = await this.attend(task, now).catch(error => this.warn(`"${task.name}" can't be fired`, error))
+          next = Math.min(next, at ?? next)
         }
       }
     } catch (error) {
-      this.runtime.log(`The schedules could not be looked at: ${messageOf(error)}`)
+      this.warn('The schedules could not be looked at', error)
     }
     if (this.stopped) return
     clearTimeout(this.timer)
     this.timer = setTimeout(this.look, Math.max(next - Date.now(), 50))
+  }
+
+  /** Fires it when it is due, else gives when it will be. What can't be written down now comes at a later look. */
+  private async attend(task: Task, now: number): Promise<number | null> {
+    const at = this.timeOf(task, now)
+    if (at === null || at > now) return at
+    if (!this.waitsAlready(task) && !(await this.isHeldBack(task))) await this.fire(task, at)
+    this.due.delete(taskKey(task))
+    return null
+  }
+
+  /** Each look may meet with the same. */
+  private warn(what: string, error: unknown): void {
+    const text = `${what}: ${messageOf(error)}`
+    if (!this.warned.has(text)) this.runtime.log(text)
+    this.warned.add(text)
   }
 
   /**
