@@ -45,7 +45,7 @@ test.each<[string, string[], string[]]>([
     [
       `${WEEKLY} | SEQUENCE:1`,
       `${WEEKLY.replace('080000', '090000')} | SEQUENCE:2`,
-      'UID:a | SUMMARY:Old | RECURRENCE-ID:20261012T090000Z | DTSTART:20261012T120000Z | SEQUENCE:1',
+      'UID:a | SUMMARY:Old | RECURRENCE-ID:20261012T080000Z | DTSTART:20261012T120000Z | SEQUENCE:1',
       'UID:a | SUMMARY:Moved | RECURRENCE-ID:20261019T090000Z | DTSTART:20261019T130000Z | SEQUENCE:2',
       'UID:b | SUMMARY:Gone | DTSTART:20261020T080000Z',
       'UID:b | SUMMARY:Gone | DTSTART:20261020T080000Z | STATUS:CANCELLED | SEQUENCE:3',
@@ -53,6 +53,15 @@ test.each<[string, string[], string[]]>([
       'UID:c | SUMMARY:Two | DTSTART:20261022T080000Z',
     ],
     ['A 10-05T09:00', 'A 10-12T09:00', 'Moved 10-19T13:00', 'One 10-21T08:00', 'Two 10-22T08:00'],
+  ],
+  [
+    'an instance that was moved or called off stays so when its series is changed later',
+    [
+      `${WEEKLY} | SEQUENCE:3`,
+      'UID:a | SUMMARY:Moved | RECURRENCE-ID:20261012T080000Z | DTSTART:20261013T150000Z | SEQUENCE:1',
+      'UID:a | RECURRENCE-ID:20261019T080000Z | DTSTART:20261019T080000Z | STATUS:CANCELLED',
+    ],
+    ['A 10-05T08:00', 'Moved 10-13T15:00'],
   ],
   [
     'a repeated time is the first, a skipped one has the offset before the gap',

@@ -4,7 +4,7 @@ import { localDate, type Span } from '../../../bridge/calendar-time.ts'
 import type { CalendarOccurrence } from '../../../bridge/requests/calendar.ts'
 import { cutText } from '../../../ground/cut-text.ts'
 import { type Component, parseComponents, property, textOf } from './feed-components.ts'
-import { type Instance, isCancelled, seriesInstances, singleInstance } from './feed-series.ts'
+import { type Instance, isCancelled, sequenceOf, seriesInstances, singleInstance } from './feed-series.ts'
 import { feedZones } from './feed-zones.ts'
 import { withinTime } from './within-time.ts'
 
@@ -21,11 +21,9 @@ export interface FeedJob {
 
 const isChange = (event: Component) => property(event, 'recurrence-id') !== undefined
 
-const sequenceOf = (event: Component) => Number(property(event, 'sequence')?.[3]) || 0
-
 /**
- * Some feeds keep what an event was before it was changed. Its highest SEQUENCE counts, and a single instance that was
- * changed before that is out of date with it. Events that share a UID at the same one are different events.
+ * Some feeds keep what an event was before it was changed. Its highest SEQUENCE counts. Events that share a UID at the same
+ * one are different events.
  */
 function newestRevisions(events: Component[]): Component[] {
   const newest = new Map<string, number>()
@@ -33,7 +31,7 @@ function newestRevisions(events: Component[]): Component[] {
     const uid = textOf(event, 'uid')
     if (uid && !isChange(event)) newest.set(uid, Math.max(newest.get(uid) ?? 0, sequenceOf(event)))
   }
-  return events.filter(event => sequenceOf(event) >= (newest.get(textOf(event, 'uid')) ?? 0))
+  return events.filter(event => isChange(event) || sequenceOf(event) >= (newest.get(textOf(event, 'uid')) ?? 0))
 }
 
 /** Null when the text is no calendar after all. */

@@ -31,6 +31,8 @@ export interface Reading {
 
 export const isCancelled = (event: Component) => textOf(event, 'status').toUpperCase() === 'CANCELLED'
 
+export const sequenceOf = (event: Component) => Number(property(event, 'sequence')?.[3]) || 0
+
 /** Nothing when it lies outside of the window or was called off. */
 function instanceAt(event: Component, time: FeedTime, length: Length | null, window: Span): Instance[] {
   const start = instantOf(time)
@@ -57,9 +59,22 @@ export function seriesInstances(event: Component, changes: Component[], reading:
   const { start, length } = ownTimes(event, zones)
   const timesIn = (list: Property) => list.slice(3).map(value => readTime(firstOf(value), list, zones, start.zone))
   const isExcluded = matcher(start, allProperties(event, 'exdate').flatMap(timesIn))
+  // One that was changed before the whole series stays so, unless the series no longer comes at that time.
+  const isCurrent = (change: Component) => sequenceOf(change) >= sequenceOf(event)
+  const comesAt = (time: FeedTime) => {
+    const isMeant = matcher(start, [time])
+    if (isMeant(start) || allProperties(event, 'rdate').flatMap(timesIn).some(isMeant)) return true
+    return allProperties(event, 'rrule').some(rule => {
+      for (const other of repetitions(rule, start, zones, instantOf(time) - 3 * DAY_MS)) {
+        if (isMeant(other)) return true
+        if (instantOf(other) > instantOf(time) + DAY_MS) break
+      }
+      return false
+    })
+  }
   const changed = changes
     .map(change => ({ change, replaces: timesIn(property(change, 'recurrence-id')!)[0]! }))
-    .filter(({ replaces }) => !isExcluded(replaces))
+    .filter(({ change, replaces }) => !isExcluded(replaces) && (isCurrent(change) || comesAt(replaces)))
     .sort((a, b) => instantOf(a.replaces) - instantOf(b.replaces))
   const isChanged = matcher(
     start,
