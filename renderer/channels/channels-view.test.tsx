@@ -2,7 +2,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import type { ChannelAccount, ChannelField, ChannelId, ChannelSummary } from '../../bridge/records/channels.ts'
 import type { ChannelRoute } from '../../bridge/requests/channels.ts'
-import { type Replies, sampleAgent, sampleSettings } from '../store/fixture/bridge.ts'
+import { type Replies, sampleAgent, sampleChat, sampleSettings } from '../store/fixture/bridge.ts'
 import { after, button, failure, openScreen, press, submit, type } from '../ui/fixture/screen.tsx'
 import { chatsSummary, timeAgo } from './channel-rules.ts'
 import { ChannelsView } from './channels-view.tsx'
@@ -101,6 +101,16 @@ test('a bot that doesn’t answer says why, and isn’t called running', async (
   expect(textOf('Pip')).toContain('Another program.')
   expect(textOf('Bot')).toContain('No network. Tallowmere goes on trying.')
   expect(textOf('Late')).toMatch(/No network\. Tallowmere tries again at 0?3:30|15:30/)
+})
+
+test('a chat that a bot has just found is there without leaving the screen', async () => {
+  const { emit, replies } = await show([bot('Pip')])
+  await press('Telegram details')
+  expect(textOf('Telegram')).not.toContain('Answers in')
+  replies.listChannelRoutes = () => [route('7', { channelId: 'telegram', chatType: 'direct' })]
+  const conversation = sampleChat('main:anna', { agentId: 'anna', main: true, updatedAt: 5 })
+  await after(() => emit({ type: 'conversation.updated', conversation }))
+  expect(textOf('Telegram')).toContain('Answers in 1 direct chat')
 })
 
 test('a service that failed counts down and can be started; when it is up the screen is read again', async () => {

@@ -69,14 +69,16 @@ function Channels({ agentId, companion }: { agentId: string | null; companion: s
 function useChannels(agentId: string | null) {
   const bridge = useBridge()
   // Before the first bot the service starts only when it is asked, and what it tells changes once it is up.
-  const round = useAppStore(({ channelService }) => channelService?.state === 'running')
+  const isRunning = useAppStore(({ channelService }) => channelService?.state === 'running')
+  // Somebody may have written through a bot for the first time.
+  const latest = useAppStore(({ conversations }) => Math.max(...conversations.map(({ updatedAt }) => updatedAt)))
   const reading = useReading(
     agentId,
     async () => {
       const [channels, routes] = await Promise.all([bridge.listChannels(), bridge.listChannelRoutes(agentId!)])
       return { channels, routes }
     },
-    { round },
+    { round: `${isRunning} ${latest}` },
   )
   const activity = useReading(agentId, () => bridge.channelActivity(agentId!), { round: reading.value })
   return { reading, activity: activity.value ?? {} }
