@@ -17,6 +17,8 @@ export interface CalendarSubscription {
   count: number
   /** From the last download that succeeded. */
   snapshot?: CalendarOccurrence[]
+  /** When that was read. It reaches a little more than a year ahead. */
+  expandedAt?: string
   etag?: string
 }
 

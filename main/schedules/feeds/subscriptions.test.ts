@@ -44,6 +44,10 @@ test('a link is kept sealed, its events are listed, and an unchanged calendar is
   }
   await subscriptions.refreshAllSubscriptions()
   expect([statuses, titles(), view()?.status]).toEqual([[304], ['Standup'], 'ok'])
+  // Its dates of a year later are still to be found.
+  clock.advance(7 * 24 * 3_600_000)
+  await subscriptions.refreshAllSubscriptions()
+  expect(statuses).toEqual([304, 200])
 
   host.answer = (_request, response) => response.end(feedOf([]))
   await subscriptions.refreshSubscription(added.id)

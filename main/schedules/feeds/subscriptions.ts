@@ -9,6 +9,8 @@ import { fetchIcs, normaliseUrl } from './feed-download.ts'
 import { parseIcs } from './feed-expansion.ts'
 
 const STALE_MS = 3 * 3_600_000
+/** A calendar that never changes has new dates all the same as time goes by. */
+const EXPANDED_FOR_MS = 7 * 24 * 3_600_000
 
 type Sealing = Pick<Settings, 'sealSecret' | 'openSecret'>
 
@@ -73,16 +75,15 @@ export class Subscriptions {
     this.#change(entries => entries.map(entry => (news.has(entry) ? { ...entry, ...news.get(entry) } : entry)))
   }
 
-  async #download({ id, name, url, etag: known }: CalendarSubscription): Promise<Partial<CalendarSubscription>> {
+  async #download({ id, name, url, ...before }: CalendarSubscription): Promise<Partial<CalendarSubscription>> {
     const link = this.#secrets.openSecret(url)
     if (!link) throw new Error("The saved link can't be read on this computer. Add it again.")
-    const { text, etag } = await fetchIcs(link, known)
+    const isExpanded = this.#clock.now() - Date.parse(before.expandedAt ?? '') < EXPANDED_FOR_MS
+    const { text, etag } = await fetchIcs(link, isExpanded ? before.etag : undefined)
     const snapshot = text === null ? null : await parseIcs(text, { id, name }, this.#clock.now())
-    return {
-      lastFetched: new Date(this.#clock.now()).toISOString(),
-      error: null,
-      ...(snapshot && { count: snapshot.length, snapshot, etag }),
-    }
+    const lastFetched = new Date(this.#clock.now()).toISOString()
+    const news = snapshot && { count: snapshot.length, snapshot, expandedAt: lastFetched, etag }
+    return { lastFetched, error: null, ...news }
   }
 
   #find(id: string): CalendarSubscription | undefined {
