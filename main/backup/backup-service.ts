@@ -29,13 +29,15 @@ export function backupService(needs: BackupNeeds) {
   const identity = connectionIdentity(settings, program)
   const sources = new BackupSources(live, needs.cloudAccess)
   const folder = new BackupFolder(settings, new BackupKeyRing(needs.keyRingPath, settings), needs.usesFolder)
+  /** It stays the same as long as the application runs, and reading it proves the whole program. */
+  let version: string | null = null
   const runs = new BackupRuns({
     ...needs,
     settings,
     sources,
     identity,
     openStore: () => folder.openStore(),
-    runtimeVersion: () => runtimeVersion(program),
+    runtimeVersion: () => (version ??= runtimeVersion(program)),
   })
   const daily = new DailyBackups({ settings, clock, runs, listAgents: () => listAgents(live) })
   const check = connectionCheck(settings, sources, identity)

@@ -13,7 +13,11 @@ import { passingWork } from './passing-work.ts'
 import { runChatReplayFromArgv } from './replay/chat-replay.ts'
 import { type RestoreNeeds, restoreRequests } from './restore/restore-requests.ts'
 
-type Needs = RestoreNeeds & ObserverNeeds & HandoverNeeds & { backupRuns: Pick<BackupRuns, 'captureSourceSnapshot'> }
+type Needs = RestoreNeeds &
+  ObserverNeeds &
+  HandoverNeeds & {
+    backupRuns: Pick<BackupRuns, 'captureSourceSnapshot' | 'forgetSource'>
+  }
 
 /** Brings a companion back from its backup, as a copy. Its records lie in `userData`. */
 export function createRecovery(needs: Needs, userData = userDataPath()) {
@@ -33,6 +37,7 @@ export function createRecovery(needs: Needs, userData = userDataPath()) {
   const remaining = remainingCopies(needs, receipts, join(userData, 'recovery-handovers'))
   const handoverSources: HandoverSources = {
     sourceSnapshot: ({ source }) => needs.backupRuns.captureSourceSnapshot(source.agentId),
+    forgetSource: () => needs.backupRuns.forgetSource(),
     targetReadback: observer.readRecoveryTarget,
     idle: observer.targetIdle,
   }

@@ -3,7 +3,6 @@ import { lstatSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { breathe } from '../../system/breathe.ts'
-import { sha256 } from '../../system/sha256.ts'
 import { stampOf } from '../file-stamp.ts'
 import { safePath } from '../safe-paths.ts'
 import { backupSourceFailure } from '../source-error.ts'
@@ -72,8 +71,7 @@ export async function captureMemoryFolder(draft: SnapshotDraft, sources: Capture
 /** False when there is none. A bundle of thousands of commits is only made when there is a new one. */
 async function captureHistory(draft: SnapshotDraft, sources: CaptureSources): Promise<boolean> {
   const [path, kind] = ['memory.git.bundle', 'memory-history']
-  const refs = await sources.gitRefs?.().catch(() => null)
-  const stamp = refs ? sha256(refs) : null
+  const stamp = (await sources.historyMark?.().catch(() => null)) ?? null
   if (await draft.carryKnown(path, kind, stamp)) return true
   const bundle = await sources.gitBundle().catch(error => {
     const { message } = backupSourceFailure(error, { operation: 'git.capture' })

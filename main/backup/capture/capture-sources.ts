@@ -20,8 +20,8 @@ export interface CaptureSources {
   agent: Record<string, unknown> & { id: string; name?: string | null }
   memoryDir: string | null
   gitBundle(): Promise<Uint8Array | null>
-  /** Changes with the history that the bundle holds. */
-  gitRefs?(): Promise<string>
+  /** Changes with the history that the bundle holds; null when that can't be told. */
+  historyMark?(): Promise<string | null>
   listConversations(): Promise<BackupConversation[]>
   /** Whether a message that is new in a chat surely shows in its record: the chat is then read only when that differs. */
   recordsTellOfMessages?: boolean

@@ -9,7 +9,7 @@ import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { temporaryFolders } from '../../system/temporary-folders.ts'
 import { BackupError, failureCode, safeBackupError } from '../backup-error.ts'
 import { BackupStore } from '../store/backup-store.ts'
-import { canonicalSnapshotView } from '../store/portable-view.ts'
+import { canonicalSnapshotView, type PortablePiece } from '../store/portable-view.ts'
 import { notesOf, type SnapshotEntry } from '../store/snapshot-format.ts'
 import type { StoreMemory } from '../store/store-memory.ts'
 import { backupInfo, type RunServices, runBackup } from './run-backup.ts'
@@ -25,8 +25,14 @@ export interface SourceSnapshot {
   entries: SnapshotEntry[]
   omissions: BackupNote[]
   readObject(hash: string): Promise<Buffer>
-  /** Removes the temporary folder behind it. */
-  dispose(): Promise<void>
+}
+
+/** The throw-away store of a companion's captures, and the last of them. */
+interface SourceLooks {
+  agentId: string
+  store: BackupStore
+  last: string | null
+  known: Map<string, PortablePiece>
 }
 
 export class BackupRuns {
@@ -37,6 +43,7 @@ export class BackupRuns {
   readonly #services: RunServices
   readonly #throwAwayRuns = new Set<Promise<unknown>>()
   readonly #temporaryFolders = new Set<string>()
+  #looks: SourceLooks | undefined
   readonly #queue = new OneAtATime()
   readonly #memories = new Map<string, StoreMemory>()
   #lifetime = new AbortController()
@@ -76,11 +83,21 @@ export class BackupRuns {
     return check
   }
 
-  /** A full capture into a store whose key dies with it. Not queued; whoever asks must `dispose` of it. */
+  /**
+   * A capture into a store whose key dies with it. Not queued. It reads what has changed since the one before, until
+   * whoever asks has called `forgetSource`, and not before the last snapshot was read.
+   */
   captureSourceSnapshot(agentId: string): Promise<SourceSnapshot> {
     const run = this.#throwAwayRun(agentId, this.#lifetime.signal).finally(() => this.#throwAwayRuns.delete(run))
     this.#throwAwayRuns.add(run)
     return run
+  }
+
+  /** Removes what such captures have stored. */
+  async forgetSource(): Promise<void> {
+    const root = this.#looks?.store.root
+    this.#looks = undefined
+    if (root !== undefined) await this.#remove(root)
   }
 
   /** What runs stops at its next step, with its `git`; what waits doesn't start. */
@@ -125,22 +142,26 @@ export class BackupRuns {
 
   async #throwAwayRun(agentId: string, signal: AbortSignal): Promise<SourceSnapshot> {
     signal.throwIfAborted()
-    const folder = temporaryFolders.make('tallowmere-source-check-')
-    this.#temporaryFolders.add(folder)
+    if (this.#looks?.agentId !== agentId) await this.forgetSource()
+    this.#looks ??= { agentId, store: this.#throwAwayStore(), last: null, known: new Map() }
+    const looks = this.#looks
+    const { store, last, known } = looks
     try {
-      const store = BackupStore.throwAway(folder)
-      const { id } = await runBackup(this.#services, { agentId, transientStore: store, signal })
-      const { snapshot, readObject } = await canonicalSnapshotView(store, store.readSnapshot(agentId, id), { signal })
-      return {
-        entries: snapshot.entries,
-        omissions: notesOf(snapshot),
-        readObject,
-        dispose: () => this.#remove(folder),
-      }
+      const { id } = await runBackup(this.#services, { agentId, transient: { store, baselineId: last }, signal })
+      const view = await canonicalSnapshotView(store, store.readSnapshot(agentId, id), { signal, known })
+      const { snapshot, readObject } = view
+      looks.last = id
+      return { entries: snapshot.entries, omissions: notesOf(snapshot), readObject }
     } catch (error) {
-      await this.#remove(folder)
+      await this.forgetSource()
       throw error
     }
+  }
+
+  #throwAwayStore(): BackupStore {
+    const folder = temporaryFolders.make('tallowmere-source-check-')
+    this.#temporaryFolders.add(folder)
+    return BackupStore.throwAway(folder)
   }
 
   async #remove(folder: string): Promise<void> {

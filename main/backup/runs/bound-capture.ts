@@ -10,7 +10,7 @@ import { byCodeUnits } from '../digests.ts'
 import type { SourceOperation } from '../source-error.ts'
 import { backupExtras, type Surroundings } from '../sources/backup-extras.ts'
 import type { BackupConversation, BackupSources } from '../sources/backup-sources.ts'
-import { gitBundle, gitRefs } from '../sources/memory-bundle.ts'
+import { gitBundle, historyMark } from '../sources/memory-bundle.ts'
 import { type ArtifactSources, captureRecoveryArtifacts } from '../sources/recovery-artifacts.ts'
 import type { StoreMemory } from '../store/store-memory.ts'
 
@@ -70,7 +70,7 @@ export async function bindCapture(readers: CompanionReaders, binding: Binding): 
     agent: { ...agent, connection: safeConnectionLabel(reference.connection) },
     memoryDir,
     gitBundle: async () => (memoryDir ? sourceRead(() => gitBundle(memoryDir, signal), 'git.capture') : null),
-    ...(memoryDir && { gitRefs: () => gitRefs(memoryDir, signal) }),
+    ...(memoryDir && { historyMark: () => historyMark(memoryDir, binding.mustStayUnchanged) }),
     listConversations: async () => chats,
     recordsTellOfMessages: settings.getConnectionConfig().backend === 'local',
     async listMessages(chatId, query) {

@@ -21,6 +21,7 @@ import { temporaryFolder } from '../../../platform/temporary-folder.fixture.ts'
 import { sent } from '../../chat/road.fixture.ts'
 import { stopTurn } from '../../chat/turn/stop-turn.ts'
 import { Commands } from '../../commands/commands.ts'
+import { snapshotDataFingerprint } from '../../recovery/copies/data-fingerprint.ts'
 import { backupsFixture } from '../fixture/backups.ts'
 import { DAY, flipByte, type opened, writeFile } from '../fixture/store.ts'
 import { conversationPrefix, fileBytes } from '../native/native-archive.ts'
@@ -311,8 +312,8 @@ test('runs go one after another, end with a changed folder, and stop at the quit
   expect(await start()).toEqual(['made', 'made'])
 })
 
-test('a throw-away capture equals a backup, changes nothing and leaves nothing', async () => {
-  const { backupRuns, backUp, store, settings, say, newCompanion, surroundings, eventsOf, quit } =
+test('throw-away captures equal a backup, miss no change, change nothing and leave nothing', async () => {
+  const { backupRuns, backUp, store, settings, say, newCompanion, surroundings, eventsOf, quit, nativeStore } =
     await backupsFixture()
   const agentId = await newCompanion()
   await say(agentId, '!say Hello.')
@@ -325,7 +326,32 @@ test('a throw-away capture equals a backup, changes nothing and leaves nothing',
   const lasting = (entries: { kind: string }[]) => entries.filter(({ kind }) => kind !== 'capture-observation')
   expect(lasting(source.entries)).toEqual(lasting(snapshot.entries))
   expect(JSON.parse((await source.readObject(source.entries[0]!.hash)).toString()).id).toBe(agentId)
-  await source.dispose()
+
+  /** What a handover compares: it has the chats by the runtime's own files. */
+  const dataNow = async () => {
+    const { entries, readObject } = await backupRuns.captureSourceSnapshot(agentId)
+    return snapshotDataFingerprint(entries, readObject)
+  }
+  const memory = join(nativeStore, 'memfs', agentId, 'memory')
+  const seen = [await snapshotDataFingerprint(source.entries, source.readObject)]
+  expect(await dataNow()).toBe(seen[0])
+  const note = join(memory, 'note.md')
+  const transcript = join(nativeStore, conversationPrefix(agentId, 'default'), 'messages.jsonl')
+  const commit = ['-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '-q', '--allow-empty', '-m', 'Note']
+  for (const change of [
+    () => writeFileSync(note, 'one'),
+    () => writeFileSync(note, 'two'),
+    () => execFileSync('git', commit, { cwd: memory }),
+    () => writeFileSync(transcript, readFileSync(transcript, 'utf8').replace('Hello', 'Howdy')),
+    () => say(agentId, '!say Hello again.'),
+  ]) {
+    await change()
+    seen.push(await dataNow())
+  }
+  expect(new Set(seen).size).toBe(6)
+  expect(foldersLeft()).toBe(1)
+  await backupRuns.forgetSource()
+  expect(foldersLeft()).toBe(0)
 
   await backupRuns.captureSourceSnapshot(agentId)
   surroundings.listSkills = async () => [await say(agentId, '!say Meanwhile.')]
@@ -333,7 +359,9 @@ test('a throw-away capture equals a backup, changes nothing and leaves nothing',
   expect((await backUp(agentId)).omissions).toContainEqual(
     expect.stringMatching(/^Capture observations: .* changed while the backup ran/),
   )
-  expect(foldersLeft()).toBe(1)
+  expect(foldersLeft()).toBe(0)
+  surroundings.listSkills = async () => []
+  await backupRuns.captureSourceSnapshot(agentId)
   await quit()
   expect(foldersLeft()).toBe(0)
   created.mockRestore()

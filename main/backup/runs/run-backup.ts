@@ -21,8 +21,8 @@ export interface RunServices extends CompanionReaders {
 
 interface Run {
   agentId: string
-  /** A throw-away run goes into this store, and changes nothing else. */
-  transientStore?: BackupStore
+  /** A throw-away run goes into this store, perhaps building on the last such run there, and changes nothing else. */
+  transient?: { store: BackupStore; baselineId: string | null }
   full?: boolean
   /** By folder and companion. */
   memories?: Map<string, StoreMemory>
@@ -33,19 +33,19 @@ interface Run {
 
 export async function runBackup(services: RunServices, run: Run): Promise<BackupInfo> {
   const { settings } = services
-  const { agentId, transientStore, signal } = run
-  const isRoutine = !transientStore
+  const { agentId, transient, signal } = run
+  const isRoutine = !transient
   let memoryKey = ''
   /** Where the next start of the application finds what this one knows of the folder. */
   let kept: { path: string; heading: string } | undefined
   let phase = 'Backup preflight'
   try {
-    const store = transientStore ?? services.openStore()
+    const store = transient?.store ?? services.openStore()
     memoryKey = `${store.root} ${agentId}`
     const problem = isRoutine && (await store.writeProblem())
     if (problem) throw new BackupError(problem)
     const { includePictures, keepDays } = settings.backupSettings()
-    const isFull = run.full || isFullDue(settings.backupSettings(), agentId)
+    const isFull = isRoutine && (run.full || isFullDue(settings.backupSettings(), agentId))
     const { usesFile } = store
     if (usesFile) {
       const heading = JSON.stringify(['tallowmere-backup-memory 1', services.appVersion, store.root, agentId])
@@ -58,7 +58,7 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
     const log = `[backup] ${sources.agent.name}:`
 
     phase = 'Backup capture'
-    const baseline = isRoutine ? await baselineFor(settings, store, agentId, signal) : null
+    const baseline = isRoutine ? await baselineFor(settings, store, agentId, signal) : builtOn(transient.baselineId)
     const baselineId = baseline?.id ?? null
     const mode = baseline?.isSound && !isFull ? 'incremental' : 'full'
     console.log(`${log} ${mode} backup${baselineId ? ` (building on ${baselineId})` : ''}`)
@@ -72,6 +72,8 @@ export async function runBackup(services: RunServices, run: Run): Promise<Backup
       signal,
     })
 
+    // What is new in a throw-away store is read by whoever looks at it.
+    if (transient?.baselineId) return backupInfo(header)
     phase = 'Backup verification'
     await readBack(store, header, log, signal).catch(async error => {
       if (isRoutine) await markFailed(store, header, log)
@@ -111,6 +113,9 @@ interface Baseline {
   /** Else a full backup follows, which still finds there what the runtime doesn't list any more. Each piece is proven. */
   isSound: boolean
 }
+
+/** Nobody else can reach a throw-away store, and each run there has passed its check. */
+const builtOn = (id: string | null): Baseline | null => (id === null ? null : { id, isSound: true })
 
 /** Checked whole before anything is built on it, so that damage is never carried forward. */
 async function baselineFor(

@@ -1,12 +1,20 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { READ_ONLY_GIT_SETTINGS, readOnlyGitEnv } from '../../memory/read-only-git.ts'
 import { runGit } from '../../system/programs/git.ts'
+import { jsonDigest } from '../../system/sha256.ts'
+import { comparable, objectMarks, referencesIn } from './git-files.ts'
 
 const LIMITS = { timeoutMs: 30_000, maxOutputBytes: 256 * 1024 * 1024, politeMs: 0 }
 
-/** What the history's names lead to: as long as it's the same, so is the bundle. */
-export async function gitRefs(memoryDir: string, signal: AbortSignal): Promise<string> {
-  const command = [...READ_ONLY_GIT_SETTINGS, 'show-ref', '--head']
-  return (await runGit(command, { cwd: memoryDir, env: readOnlyGitEnv(), signal, ...LIMITS })).toString()
+/** Where a git repository has its references in other files than these, they tell nothing. */
+const ELSEWHERE = ['reftable', 'commondir']
+
+/** As long as it's the same, so is the bundle. `withObjects`, it also tells that a history was damaged. */
+export async function historyMark(memoryDir: string, withObjects: boolean): Promise<string | null> {
+  const git = join(memoryDir, '.git')
+  if (ELSEWHERE.some(name => existsSync(join(git, name)))) return null
+  return jsonDigest([comparable(await referencesIn(git)), withObjects ? await objectMarks(git) : []])
 }
 
 /** The whole history of a memory on this computer, as one file; null when git gives nothing. */

@@ -34,10 +34,21 @@ export interface PortableView {
 type Resolve = (stored: string, declaredSize?: number) => Promise<string | undefined> | string | undefined
 type Pictures = Map<string, { name: string; size: number }>
 
+export interface PortablePiece {
+  hash: string
+  size: number
+  pictures: Pictures
+}
+
+interface ViewOptions extends CheckOptions {
+  /** Pieces that an earlier view has read and proven, for a store that nobody else can reach. */
+  known?: Map<string, PortablePiece>
+}
+
 export async function canonicalSnapshotView(
   store: PieceStore,
   snapshot: Snapshot,
-  { onProgress, signal }: CheckOptions = {},
+  { onProgress, signal, known = new Map() }: ViewOptions = {},
 ): Promise<PortableView> {
   validateEntries(snapshot.entries)
   if (!totalsMatch(snapshot)) throw new BackupError(TOTALS_DIFFER)
@@ -50,7 +61,6 @@ export async function canonicalSnapshotView(
       const bytes = await store.getObject(stored)
       picture = { name: await objectHash(bytes), size: bytes.length }
       pictures.set(stored, picture)
-      if (!sources.has(picture.name)) sources.set(picture.name, { stored })
     }
     if (declaredSize !== undefined && declaredSize !== picture.size) {
       throw new BackupError("A captured attachment's declared size differs from its bytes.")
@@ -58,16 +68,24 @@ export async function canonicalSnapshotView(
     return picture.name
   }
 
-  for (const entry of snapshot.entries) {
-    signal?.throwIfAborted()
-    onProgress?.(entries.length + 1, snapshot.entries.length)
+  async function portablePiece(entry: SnapshotEntry): Promise<PortablePiece> {
     const stored = await store.getObject(entry.hash)
     if (stored.length !== entry.size) throw new BackupError("A snapshot entry's declared size differs from its bytes.")
     const pictures: Pictures = new Map()
     const bytes = await portableBytes(entry.kind, stored, resolveInto(pictures))
-    const hash = await objectHash(bytes)
+    return { hash: await objectHash(bytes), size: bytes.length, pictures }
+  }
+
+  for (const entry of snapshot.entries) {
+    signal?.throwIfAborted()
+    onProgress?.(entries.length + 1, snapshot.entries.length)
+    const key = `${entry.kind} ${entry.size} ${entry.hash}`
+    const piece = known.get(key) ?? (await portablePiece(entry))
+    known.set(key, piece)
+    const { hash, size, pictures } = piece
+    for (const [stored, { name }] of pictures) if (!sources.has(name)) sources.set(name, { stored })
     if (!sources.has(hash)) sources.set(hash, { stored: entry.hash, kind: entry.kind, pictures })
-    entries.push({ ...entry, path: portablePath(entry, hash), hash, size: bytes.length })
+    entries.push({ ...entry, path: portablePath(entry, hash), hash, size })
   }
 
   return {

@@ -35,16 +35,24 @@ export function handoverRequests(needs: HandoverNeeds, receipts: ReceiptStore, u
     return createCutoverService(join(userData, 'recovery-handovers'), adapter, { quitting })
   }
 
+  const operation = (run: (handovers: ReturnType<typeof service>) => Promise<HandoverJournal>) =>
+    gate.recoveryOperation(async () => {
+      try {
+        return forWindow(await run(service()))
+      } finally {
+        await hooks?.endRequest()
+      }
+    })
+
   return {
     configureRecoveryHandover(given: HandoverHooks): void {
       hooks = given
     },
-    previewRecoveryHandover: (receiptId: string) =>
-      gate.recoveryOperation(() => service().preview(receiptId)).then(forWindow),
+    previewRecoveryHandover: (receiptId: string) => operation(handovers => handovers.preview(receiptId)),
     confirmRecoveryHandover: (token: string, capabilities: RecoveryCapability[]) =>
-      gate.recoveryOperation(() => service().confirm(token, capabilities)).then(forWindow),
-    resumeRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().resume(id)).then(forWindow),
-    rollbackRecoveryHandover: (id: string) => gate.recoveryOperation(() => service().rollback(id)).then(forWindow),
+      operation(handovers => handovers.confirm(token, capabilities)),
+    resumeRecoveryHandover: (id: string) => operation(handovers => handovers.resume(id)),
+    rollbackRecoveryHandover: (id: string) => operation(handovers => handovers.rollback(id)),
     getRecoveryHandover: (id: string) => forWindow(service().get(id)),
   }
 }

@@ -1,8 +1,9 @@
 // Proves that a copy's history is whole, and says where its references stand. Git runs in a folder of its own and reads
 // the copy's objects in place: neither the copy's configuration nor its hooks take part, and nothing is written there.
 import { existsSync } from 'node:fs'
-import { lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { comparable, objectMarks, type Reference, referencesIn } from '../../backup/sources/git-files.ts'
 import { jsonDigest } from '../../system/sha256.ts'
 import { passingWork } from '../passing-work.ts'
 import { safeRead } from './plain-file.ts'
@@ -10,25 +11,18 @@ import { directory } from './real-folders.ts'
 
 const LIMITS = { timeoutMs: 60_000, maxOutputBytes: 16 * 1024 * 1024 }
 const BORROWED_HISTORY = ['objects/info/alternates', 'objects/info/http-alternates', 'shallow']
-const REFERENCES = ['HEAD', 'refs', 'packed-refs']
-
-interface Reference {
-  path: string
-  bytes: Buffer
-}
 
 /** What was proven last for each history. Proving takes seven processes, and a handover looks a dozen times. */
 const proven = new Map<string, { mark: string; evidence: Buffer }>()
 
 export async function gitEvidence(gitDir: string): Promise<Buffer> {
-  const objects = await plainTree(directory(gitDir))
+  const objects = await objectMarks(directory(gitDir))
   if (BORROWED_HISTORY.some(path => existsSync(join(gitDir, path)))) {
     throw new Error('Recovery Git history is not self-contained')
   }
   const format = await objectFormatOf(gitDir)
-  const references = (await Promise.all(REFERENCES.map(name => filesAt(gitDir, name)))).flat()
-  // An object that changes is another file; the references are small enough to be compared themselves.
-  const mark = jsonDigest([format, objects, references.map(({ path, bytes }) => [path, bytes.toString('base64')])])
+  const references = await referencesIn(gitDir)
+  const mark = jsonDigest([format, objects, comparable(references)])
   const known = proven.get(gitDir)
   if (known?.mark === mark) return known.evidence
   const evidence = await prove(gitDir, format, references)
@@ -68,31 +62,8 @@ async function prove(gitDir: string, format: string, references: Reference[]): P
   }
 }
 
-/** Fails unless the folder holds nothing but plain files; tells by what its objects would show that they changed. */
-async function plainTree(folder: string, path = ''): Promise<string[]> {
-  const marks: string[] = []
-  for (const name of (await readdir(join(folder, path))).sort()) {
-    const inner = join(path, name)
-    const status = await lstat(join(folder, inner), { bigint: true })
-    if (status.isDirectory()) marks.push(...(await plainTree(folder, inner)))
-    else if (!status.isFile() || status.nlink !== 1n) throw new Error('Unsafe recovery Git path')
-    else if (inner.startsWith('objects')) {
-      marks.push([inner, status.ino, status.size, status.mtimeNs, status.ctimeNs].join(' '))
-    }
-  }
-  return marks
-}
-
 /** All that is taken from the copy's configuration: the objects can't be read without it. */
 async function objectFormatOf(gitDir: string): Promise<string> {
   const config = join(gitDir, 'config')
   return existsSync(config) && /objectformat\s*=\s*sha256/i.test(`${await safeRead(config)}`) ? 'sha256' : 'sha1'
-}
-
-async function filesAt(gitDir: string, path: string): Promise<Reference[]> {
-  const absolute = join(gitDir, path)
-  if (!existsSync(absolute)) return []
-  if (!(await lstat(absolute)).isDirectory()) return [{ path, bytes: await safeRead(absolute) }]
-  const names = (await readdir(absolute)).sort()
-  return (await Promise.all(names.map(name => filesAt(gitDir, join(path, name))))).flat()
 }

@@ -1,4 +1,5 @@
-// Tells a handover what has to move, and where the live system stands. Nothing is kept from one inspection to the next.
+// Tells a handover what has to move, and where the live system stands. Each inspection looks at everything anew. What they
+// share while one request runs is the backup itself, which is known by its digest, and what proves that a file is unchanged.
 import type { BackupNoteCode } from '../../../../bridge/records/backup-notes.ts'
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { messageOf } from '../../../../ground/message-of.ts'
@@ -19,14 +20,16 @@ import { sourceFingerprint } from './source-fingerprint.ts'
 const NO_EXCLUSIVE_OWNERSHIP =
   'Exclusive writer ownership is unavailable for Cloud, shared homes, or externally overridden runtimes; only a private app-managed local runtime can hand over.'
 
-/** An incremental snapshot counts only its new ones, so these notes differ though nothing has changed. */
-const COUNTING_NOTES: (BackupNoteCode | undefined)[] = ['pictures-left-out', 'attachments-unread']
+/** An incremental snapshot says that it is one and counts only what is new: these notes differ though nothing has changed. */
+const VARYING_NOTES: (BackupNoteCode | undefined)[] = ['incremental', 'pictures-left-out', 'attachments-unread']
 
 const MOST_CAPTURES = 4
 const BETWEEN_CAPTURES_MS = 500
 
 export interface HandoverSources {
   sourceSnapshot(receipt: RecoveryReceipt): Promise<SourceSnapshot>
+  /** Once no further snapshot is needed. */
+  forgetSource(): Promise<void>
   targetReadback(receipt: RecoveryReceipt): Promise<RecoveryReadback>
   idle(agentId: string): Promise<boolean>
 }
@@ -36,6 +39,14 @@ export type HandoverHooks = ReturnType<typeof createAppCutoverHooks>
 export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSources, plansFolder: string) {
   const { live, program, fences } = system
   const { settings } = live
+
+  /** Of the receipt that the running request is about. */
+  let known: { receiptId: string; view: SnapshotView } | undefined
+
+  async function baselineOf(receipt: RecoveryReceipt): Promise<SnapshotView> {
+    if (known?.receiptId !== receipt.id) known = { receiptId: receipt.id, view: await baseline(system, receipt) }
+    return known.view
+  }
 
   const planFrom = (receipt: RecoveryReceipt, view: SnapshotView) =>
     makePlan(receipt, view, bots => botActivity(system, plansFolder, receipt, bots))
@@ -85,15 +96,11 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   async function captureOnce(census: Census) {
     const { receipt } = census
     const capture = await sources.sourceSnapshot(receipt)
-    try {
-      return {
-        hasNewOmissions: capture.omissions.some(
-          ({ text, code }) => !receipt.omissions.includes(text) && !COUNTING_NOTES.includes(code),
-        ),
-        fingerprint: await sourceFingerprint(census, capture, fences.isAgentRecoveryFenced(receipt.source.agentId)),
-      }
-    } finally {
-      await capture.dispose()
+    return {
+      hasNewOmissions: capture.omissions.some(
+        ({ text, code }) => !receipt.omissions.includes(text) && !VARYING_NOTES.includes(code),
+      ),
+      fingerprint: await sourceFingerprint(census, capture, fences.isAgentRecoveryFenced(receipt.source.agentId)),
     }
   }
 
@@ -102,7 +109,7 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     const isRollback = stage === 'rollback'
     const isCopyDeleted = isRollback && (await whoRemains(receipt)).isCopyDeleted
     const isCopyLocked = isCopyDeleted || fences.isAgentRecoveryFenced(target.agentId)
-    const view = await baseline(system, receipt)
+    const view = await baselineOf(receipt)
     const plan = await planFrom(receipt, view)
     const blockers: string[] = [...ownershipBlockers(receipt)]
     // Without ownership it doesn't matter whether the source has changed.
@@ -147,8 +154,13 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
   }
 
   return {
+    /** Lets go of what the inspections of one request share. */
+    async endRequest(): Promise<void> {
+      known = undefined
+      await sources.forgetSource()
+    },
     isSourceAtRest,
-    plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baseline(system, receipt)),
+    plan: async (receipt: RecoveryReceipt) => planFrom(receipt, await baselineOf(receipt)),
     inspect,
     isSourceGone: async (receipt: RecoveryReceipt) => (await whoIsGone(receipt)).isSourceGone,
     assertSourceExists: async (receipt: RecoveryReceipt) => void (await whoRemains(receipt)),

@@ -96,18 +96,19 @@ export function createAppCutoverAdapter(
 
   async function apply(action: HandoverAction, journal: HandoverJournal, operationId: string): Promise<void> {
     if (logs.read(operationId)) throw new Error('Operation already attempted; reconcile rather than retry')
-    await assertOwned(journal, action)
-    const log: HandoverOperation = { action, entries: [], complete: false }
-    logs.write(operationId, log)
     const isRepeat =
       journal.direction === 'rollback' &&
       journal.steps.some(step => step.action === action && step.outcome === 'not-applied')
     const context = await contextOf(journal)
+    await assertOwned(journal, action)
+    const log: HandoverOperation = { action, entries: [], complete: false }
+    logs.write(operationId, log)
     if (action === 'fence-source') sourcesBefore.write(journal.id, sourceBefore(context))
     const before = sourcesBefore.read(journal.id)
 
     for (const mutation of await mutations(action, context, journal.approvedCapabilities, before)) {
-      await assertOwned(journal, action)
+      // Before the first it was just looked at.
+      if (log.entries.length > 0) await assertOwned(journal, action)
       const entry: HandoverOperation['entries'][number] = { mutation, outcome: 'intent' }
       log.entries.push(entry)
       logs.write(operationId, log)
