@@ -260,9 +260,17 @@ test("an archived chat's schedules wait for its restore, and one that fires once
   expect(await firedBy('2026-05-07T10:00:00')).toBe(1)
 })
 
-test('one that fires once and comes in time says only its prompt', async () => {
-  const scheduled_for = new Date('2026-05-04T09:00:00').toISOString()
-  const { firedBy, take } = await morningSchedule('2026-05-04T08:00:00', { recurring: false, scheduled_for })
-  expect(await firedBy('2026-05-04T09:00:20')).toBe(1)
-  expect(take.mock.lastCall![0].message.content).toBe('Morning')
-})
+test.each([true, false])(
+  'one that comes in time says only its prompt, and after a sleep when it was due',
+  async recurring => {
+    const scheduled_for = recurring ? null : new Date('2026-05-04T09:00:00').toISOString()
+    for (const [time, said] of [
+      ['09:00:20', /^Morning$/],
+      ['17:00:00', /due on Monday, May 4, 2026 at 9:00:00.*\nMorning$/],
+    ] as const) {
+      const { firedBy, take } = await morningSchedule('2026-05-04T08:00:00', { recurring, scheduled_for })
+      expect(await firedBy(`2026-05-04T${time}`)).toBe(1)
+      expect(take.mock.lastCall![0].message.content).toMatch(said)
+    }
+  },
+)

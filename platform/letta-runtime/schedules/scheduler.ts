@@ -19,7 +19,7 @@ import { type OpenRun, type Run, ScheduleFile, type Task } from './schedule-file
 const LOOK_EVERY_MS = 20_000
 /** A clock that is set back by more was wrong; after less, what has just fired mustn't fire again. */
 const CORRECTION_MS = 3 * 3_600_000
-/** What fires once and comes later than this was missed: the computer slept, or its chat was archived. */
+/** What comes later than this was missed: the computer slept, or its chat was archived. */
 const MISSED_MS = 60_000
 /** The other schedules don't wait longer for what the service says of a chat. */
 const ANSWER_MS = 5_000
@@ -197,7 +197,7 @@ export class Scheduler {
   /** `due` is when it should have come; by hand it is never late. */
   private async fire(task: Task, due = Date.now()): Promise<void> {
     const ts = Date.now()
-    const isMissed = !task.recurring && ts - due > MISSED_MS
+    const isMissed = ts - due > MISSED_MS
     const otid = `schedule-${randomUUID()}`
     this.fired.add(otid)
     await this.file.change(({ tasks, open_runs }) => {
