@@ -1,6 +1,8 @@
 // What people do every day on both platforms.
+import { readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { ana, answeredWith, bo } from '../../messengers/fixture/messengers.ts'
+import { STRANGERS_FILE } from '../received-folder.ts'
 import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
@@ -111,6 +113,29 @@ test('polls, dice, places, replies and forwards reach the companion as words', a
     `@wren @Ana and &lt;@${bo.id}> know`,
   ])
     expect(all).toContain(words)
+})
+
+test('a picture that somebody asks about in a group comes along, and a stranger’s lies with the strangers’', async () => {
+  const { gateway, telegram, discord, chat, texts } = await newStage()
+  const [phone, server] = [telegram.newBot(), discord.newBot()]
+  const [plans] = server.join('Garden', 'plans').channels
+  const known = { allowed_users: [`${ana.id}`] }
+  await gateway.addBot('telegram', phone.token, chat, known)
+  const named = await gateway.addBot('discord', server.token, chat, known)
+  await gateway.ask('channel_route_update', { ...named, chat_id: plans, runtime: chat })
+
+  phone.files.set('moss', Buffer.from('A cat'))
+  const from = { id: bo.id, first_name: 'Bo' }
+  const reply_to_message = { message_id: 1, from, photo: [{ file_id: 'moss', file_size: 5 }] }
+  phone.write(ana, '@wren_bot whose is it?', { group: -9, more: { reply_to_message } })
+  await soon(() => texts('user_message')).toHaveLength(1)
+  const file = { name: 'cat.png', type: 'image/png', data: Buffer.from('A cat') }
+  const shown = server.write(ana, 'Look', { channel: plans, file })
+  server.write(ana, `${server.mention} whose is it?`, { channel: plans, answers: shown })
+  await soon(() => texts('user_message')).toHaveLength(2)
+  const paths = (await texts('user_message')).map(text => /local_path="([^"]*)"/.exec(text)![1]!)
+  expect(paths.map(path => readFileSync(path, 'utf8'))).toEqual(['A cat', 'A cat'])
+  expect(paths.map(path => STRANGERS_FILE.test(path))).toEqual([true, false])
 })
 
 test('forwards come with their comment, links with their address, and all of it says when it was written', async () => {

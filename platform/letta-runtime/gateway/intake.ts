@@ -7,7 +7,7 @@ import { MAKER, openerOf } from './groups.ts'
 import type { Route } from './kept/routes.ts'
 import { BotInputs, hears, modeIn } from './listening.ts'
 import { notification, withNames } from './notification.ts'
-import { ANOTHER_CHAT, type Incoming, type Origin, type Platform } from './platforms/platform.ts'
+import { ANOTHER_CHAT, type Incoming, type IncomingFile, type Origin, type Platform } from './platforms/platform.ts'
 import { type ReceivedFile, saveFile } from './received-files.ts'
 import type { RuntimeLink } from './runtime-link.ts'
 import { removeOldest } from './strangers-files.ts'
@@ -86,12 +86,16 @@ export class Intake {
     const { signal } = bot
     const platform = await bot.started
     const ofChat = receivedFolder(this.#stateFolder, route.agentId, route.conversationId)
-    const known = isKnown(arrival, message)
-    const folder = known ? ofChat : strangersFolder(ofChat, { accountId, chatId: message.chatId })
+    const ofStrangers = strangersFolder(ofChat, { accountId, chatId: message.chatId })
+    const isTrusted = ({ ownerId = message.senderId }: IncomingFile) =>
+      isKnown(arrival, message) && isKnown(arrival, placedBy(ownerId, platform))
     const files = await Promise.all(
-      message.files.map((file, index) => saveFile(file, { platform, folder, key: `${otid} ${index}`, signal })),
+      message.files.map((file, index) => {
+        const folder = isTrusted(file) ? ofChat : ofStrangers
+        return saveFile(file, { platform, folder, key: `${otid} ${index}`, signal })
+      }),
     )
-    if (!known) await removeOldest(this.#stateFolder).catch(bot.warn)
+    if (!message.files.every(isTrusted)) await removeOldest(this.#stateFolder).catch(bot.warn)
     return files
   }
 

@@ -55,6 +55,8 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
   if (text === '' && attachments.length === 0) return null
   const isCalled =
     mentions.some(({ id }) => id === self.id) || (message.mention_roles ?? []).some(id => self.roles.includes(id))
+  // People show it a picture by answering that with a question.
+  const shown = guild_id && isCalled && answered && answered.author.id !== self.id ? (answered.attachments ?? []) : []
   return {
     id: message.id,
     chatId: message.channel_id,
@@ -69,13 +71,7 @@ export function fromDiscord(message: DiscordMessage, self: Self): Incoming | nul
     addressed: !guild_id || isCalled || answered?.author.id === self.id,
     text,
     sentAt: Date.parse(message.timestamp) || undefined,
-    files: attachments.map(({ url, filename, content_type, size, waveform }) => ({
-      kind: waveform ? 'voice' : kindOf(content_type),
-      name: filename,
-      mimeType: content_type,
-      size,
-      source: url,
-    })),
+    files: [...attachments.map(fileOf), ...shown.map(file => ({ ...fileOf(file), ownerId: answered!.author.id }))],
     ...(answered && {
       ...(answered.author.id === self.id ? { answeredOwnId: answered.id } : { answeredId: answered.author.id }),
       replyTo: `${answered.author.id === self.id ? 'You' : nameOf(answered.author)}: ${wordsOf(answered, mentions, self) || '(a file)'}`,
@@ -112,6 +108,14 @@ function wordsOf(
 
 const inWords = ({ title, description, url, fields = [] }: NonNullable<Content['embeds']>[number]) =>
   `(A card: ${[title, description, ...fields.map(({ name, value }) => `${name}: ${value}`), url].filter(Boolean).join(' – ')})`
+
+const fileOf = ({ url, filename, content_type, size, waveform }: Content['attachments'][number]): IncomingFile => ({
+  kind: waveform ? 'voice' : kindOf(content_type),
+  name: filename,
+  mimeType: content_type,
+  size,
+  source: url,
+})
 
 const kindOf = (mimeType = ''): IncomingFile['kind'] =>
   (['image', 'video', 'audio'] as const).find(kind => mimeType.startsWith(`${kind}/`)) ?? 'file'

@@ -12,6 +12,8 @@ export interface IncomingFile {
   size?: number | undefined
   /** By what the platform hands it out. */
   source: string
+  /** Who had sent it, when the message only answers it. */
+  ownerId?: string
 }
 
 export interface ChatAddress {

@@ -56,7 +56,7 @@ export function fromTelegram(parts: Message[], me: UserFromGetMe): Incoming | nu
     const words = wordsOf(part, me) ?? inWords(part)
     return before && words ? before + between(parts[index - 1]!, part) + words : before + words
   }, '')
-  const files = parts.flatMap(filesOf)
+  const files = [...parts.flatMap(filesOf), ...(isDirect ? [] : answeredFiles(message, me))]
   if (text === '' && files.length === 0) return null
   return {
     id: String(message.message_id),
@@ -150,6 +150,12 @@ function whoseIsAnswered({ reply_to_message: message }: Message, me: UserFromGet
   return message.from.id === me.id
     ? { answeredOwnId: String(message.message_id) }
     : { answeredId: String(message.from.id) }
+}
+
+/** Of a group the bot hears only what is meant for it: people show it a picture by answering that with a question. */
+function answeredFiles({ reply_to_message: message }: Message, me: UserFromGetMe): IncomingFile[] {
+  if (!message?.from || message.from.id === me.id) return []
+  return filesOf(message as Message).map(file => ({ ...file, ownerId: `${message.from!.id}` }))
 }
 
 function sourceOf(origin: MessageOrigin): string {
