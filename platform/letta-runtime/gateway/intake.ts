@@ -17,7 +17,7 @@ const REMIND_AFTER_MS = 60_000
 const CLOSED_GROUP = 'This bot answers here once its owner, or somebody they approved, has spoken to it here.'
 const UNNAMED_OWNER = ' If you are its owner, first choose “This is me” beside your own chat with it, in Channels.'
 
-const TOO_MANY_ASK = 'Too many people are asking to talk to this bot just now. Please try again in an hour.'
+const TOO_MANY_ASK = 'Too many people are asking to talk to this bot just now. Please try again tomorrow.'
 
 /** `room`: the channel whose settings count. */
 type Placed = Incoming & { room: string; fromMaker: boolean }

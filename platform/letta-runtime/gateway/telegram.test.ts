@@ -22,6 +22,7 @@ test('a stranger gets a code, is answered once approved, and no longer once the 
   const [request, ...more] = await pending()
   expect([request, more]).toMatchObject([{ sender_id: `${ana.id}`, sender_name: 'Ana', chat_id: `${ana.id}` }, []])
   expect(bot.textsIn(ana.id)).toEqual([expect.stringContaining(request.code)])
+  expect(Date.parse(request.expires_at) - Date.now()).toBeGreaterThan(23 * 3_600_000)
 
   await gateway.ask('channel_pairing_bind', { ...named, code: request.code, runtime: chat })
   const known = { name: 'Ana', sender_id: `${ana.id}` }

@@ -4,7 +4,8 @@ import { randomInt } from 'node:crypto'
 import { join } from 'node:path'
 import { KeptList } from './kept-file.ts'
 
-const VALID_MS = 60 * 60 * 1000
+/** Whoever is to approve it may be out for the day. */
+const VALID_MS = 24 * 60 * 60 * 1000
 /** For each bot; whoever comes after them gets no code, so that a flood can't push out a real request. */
 const MOST_WAITING = 50
 /** Without those that look alike. Ten of them are never drawn twice. */
