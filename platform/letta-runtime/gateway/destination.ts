@@ -61,7 +61,8 @@ function botOf(channel: Channel, call: ChannelCallFrame, chatId: string, from: O
   const wanted = given(call.input.account_id ?? call.input.accountId).toLowerCase()
   const isWanted = (account: Account) =>
     [account.accountId, nameOf(account)].some(name => name?.toLowerCase() === wanted)
-  const fitting = wanted ? own.filter(isWanted) : own
+  // The only one may have had another name when a schedule was written.
+  const fitting = wanted && own.length > 1 ? own.filter(isWanted) : own
   const hasChat = fitting.filter(({ accountId }) => channel.routes.ofChat(accountId, chatId).length > 0)
   const chosen =
     fitting.find(({ accountId }) => accountId === from?.accountId) ??

@@ -6,7 +6,7 @@ import { newStage, soon } from './fixture/stage.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 
-const say = (message: string) => answeredWith('telegram', message)
+const say = (message: string, fields?: object) => answeredWith('telegram', message, fields)
 
 test('a message that the runtime took from a gateway that died before it heard so counts once', async () => {
   const stage = await newStage()
@@ -99,6 +99,8 @@ test('a schedule that was to reach the phone and didn’t is no success, and tel
   }
   const morning = say('Good morning')
   expect(await lastRun(morning)).toMatchObject({ status: 'success', error: null, summary: null })
+  // Its only bot was called otherwise once.
+  expect(await lastRun(say('Good evening', { account_id: 'Purse' }))).toMatchObject({ status: 'success' })
   expect(await lastRun('!say Nothing new')).toMatchObject({ status: 'nothing sent', summary: 'Nothing new' })
   await stage.gateway.ask('channel_account_stop', named)
   expect(await lastRun(morning)).toMatchObject({ status: 'error', error: expect.stringContaining('switched off') })
@@ -106,7 +108,7 @@ test('a schedule that was to reach the phone and didn’t is no success, and tel
   const gone = { status: 'error', error: expect.stringContaining('isn’t this companion’s any more') }
   expect(await lastRun(morning)).toMatchObject(gone)
   expect(await lastRun('!say Good morning')).toMatchObject(gone)
-  expect(bot.textsIn(ana.id)).toEqual(['Hello', 'Good morning'])
+  expect(bot.textsIn(ana.id)).toEqual(['Hello', 'Good morning', 'Good evening'])
 })
 
 test('it finds everything in its files, ends with its input, and never takes a damaged file for empty', async () => {

@@ -86,11 +86,13 @@ export class ChannelTool {
     this.#gateway.here?.send({ type: 'guest_state', ...guest } satisfies GuestStateFrame)
   }
 
-  /** `account_id` may also be the bot's name, which is all that a schedule gives. */
+  /** `account_id` may also be the bot's name, which is all that a schedule gives; the only one is always meant. */
   hasBot(agentId: string, { channel, account_id = '' }: { channel: string; account_id?: string }): boolean {
     const wanted = account_id.trim().toLowerCase()
     const own = this.#bots.filter(bot => bot.agent_id === agentId && bot.channel === channel)
-    return own.some(bot => [bot.name, bot.account_id].some(name => name.trim().toLowerCase() === wanted))
+    return (
+      own.length === 1 || own.some(bot => [bot.name, bot.account_id].some(name => name.trim().toLowerCase() === wanted))
+    )
   }
 
   /** The tool for one turn; none for a companion without a bot. */

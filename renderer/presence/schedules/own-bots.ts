@@ -25,7 +25,8 @@ export function useOwnBots(agentId: string | null, round: string | undefined): O
 export function whyUnsent(delivery: ScheduleDelivery, bots: OwnBots): string | null {
   const own = delivery.kind === 'channel' && bots.get(delivery.channelId)
   if (!own) return null
-  const bot = own.find(({ name, accountId }) => [name, accountId].includes(delivery.name))
+  // The only one is meant, whatever it was called then.
+  const bot = own.length === 1 ? own[0] : own.find(({ name, accountId }) => [name, accountId].includes(delivery.name))
   const meant = `It should send to ${channelDisplayName(delivery.channelId)} (${delivery.name})`
   if (!bot) return `${meant}, but this companion doesn’t have that bot any more.`
   // One that is only starting isn't spoken of.
