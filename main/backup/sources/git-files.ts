@@ -1,7 +1,7 @@
 // What git keeps of a history, looked at without starting it: a process takes longer than all the rest of a look.
-import { existsSync } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { breathe } from '../../system/breathe.ts'
 import { readSafe } from '../native/safe-read.ts'
 
 const REFERENCES = ['HEAD', 'refs', 'packed-refs']
@@ -18,18 +18,23 @@ export async function referencesIn(gitDir: string): Promise<Reference[]> {
 
 async function filesAt(gitDir: string, path: string): Promise<Reference[]> {
   const absolute = join(gitDir, path)
-  if (!existsSync(absolute)) return []
-  if (!(await lstat(absolute)).isDirectory()) return [{ path, bytes: await readSafe(absolute) }]
-  const names = (await readdir(absolute)).sort()
-  return (await Promise.all(names.map(name => filesAt(gitDir, join(path, name))))).flat()
+  const status = lstatSync(absolute, { throwIfNoEntry: false })
+  if (!status) return []
+  if (!status.isDirectory()) return [{ path, bytes: await readSafe(absolute) }]
+  const files: Reference[] = []
+  for (const name of readdirSync(absolute).sort()) files.push(...(await filesAt(gitDir, join(path, name))))
+  return files
 }
 
 /** Fails unless the folder holds nothing but plain files; tells by what its objects would show that they changed. */
 export async function objectMarks(gitDir: string, path = ''): Promise<string[]> {
   const marks: string[] = []
-  for (const name of (await readdir(join(gitDir, path))).sort()) {
+  // There may be thousands, and a look that is awaited costs several times as much.
+  for (const name of readdirSync(join(gitDir, path)).sort()) {
+    const pause = breathe()
+    if (pause) await pause
     const inner = join(path, name)
-    const status = await lstat(join(gitDir, inner), { bigint: true })
+    const status = lstatSync(join(gitDir, inner), { bigint: true })
     if (status.isDirectory()) marks.push(...(await objectMarks(gitDir, inner)))
     else if (!status.isFile() || status.nlink !== 1n) throw new Error('Unsafe recovery Git path')
     else if (inner.startsWith('objects')) {

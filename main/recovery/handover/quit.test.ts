@@ -7,10 +7,13 @@ import type { HandoverOperation } from './mutations/app-adapter.ts'
 
 vi.setConfig({ testTimeout: 300_000 })
 
-/** With a schedule and a bot that has one chat, a handover makes twelve changes and its rollback eight at least. */
-const QUITS = Array.from({ length: 12 }, (_, change) => [change, change % 8] as const)
+/**
+ * With a schedule and a bot that has one chat, a handover makes twelve changes and its rollback eight at least. The copy of
+ * the schedule, which is the fourth, is made only once.
+ */
+const QUITS = [3, ...Array.from({ length: 11 }, (_, change) => change)].map((forward, index) => [forward, index % 8])
 
-test.each(QUITS)('a rollback leads out of a quit at change %i forward and change %i back', async (forward, back) => {
+test('a rollback leads out of a quit at any change of the handover, and at any of the rollback itself', async () => {
   const f = await handoverFixture()
   const { source, channels, schedules, fences, settings, live } = f
   await f.addPhone()
@@ -47,18 +50,21 @@ test.each(QUITS)('a rollback leads out of a quit at change %i forward and change
   onTestFinished(reopen)
 
   const { copy, preview } = await f.makeCopy()
-  const { id, token } = await preview()
-  left = forward
-  await expect(f.confirmRecoveryHandover(token, EVERYTHING)).rejects.toThrow('Tallowmere was closing')
-  reopen()
-  const { state, steps } = f.getRecoveryHandover(id)
-  expect([state, steps.at(-1)!.outcome]).toEqual(['running', 'intent'])
-  left = back
-  await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Tallowmere was closing')
-  reopen()
-  await live.connection.reconnect()
-  expect(await f.rollbackRecoveryHandover(id)).toMatchObject({ state: 'rolled-back' })
-  expect(await f.dutiesOf(source)).toEqual(before)
-  expect(await f.dutiesOf(copy)).toMatchObject({ locked: true, bots: [], routes: [] })
-  expect(withoutIntent).toEqual([])
+  for (const [forward, back] of QUITS) {
+    const at = `at change ${forward} forward and ${back} back`
+    const { id, token } = await preview()
+    left = forward!
+    await expect(f.confirmRecoveryHandover(token, EVERYTHING), at).rejects.toThrow('Tallowmere was closing')
+    reopen()
+    const { state, steps } = f.getRecoveryHandover(id)
+    expect([state, steps.at(-1)!.outcome], at).toEqual(['running', 'intent'])
+    left = back!
+    await expect(f.rollbackRecoveryHandover(id), at).rejects.toThrow('Tallowmere was closing')
+    reopen()
+    await live.connection.reconnect()
+    expect(await f.rollbackRecoveryHandover(id), at).toMatchObject({ state: 'rolled-back' })
+    expect(await f.dutiesOf(source), at).toEqual(before)
+    expect(await f.dutiesOf(copy), at).toMatchObject({ locked: true, bots: [], routes: [] })
+    expect(withoutIntent, at).toEqual([])
+  }
 })

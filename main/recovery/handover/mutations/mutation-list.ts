@@ -47,7 +47,7 @@ export async function mutations(
         ...turned(plan.accounts, false),
       ]
     case 'configure-target':
-      return configureTarget(context)
+      return configureTarget(context, await readLiveState(system, plan.accounts))
     case 'select-target':
       return [{ kind: 'select', agentId: receipt.target.agentId }]
     case 'enable-target':
@@ -59,14 +59,13 @@ export async function mutations(
   }
 }
 
-function configureTarget({ receipt, plan }: StepContext): HandoverMutation[] {
+function configureTarget(context: StepContext, state: LiveState): HandoverMutation[] {
+  const { receipt, plan } = context
   const list: HandoverMutation[] = []
   for (const { sourceId } of plan.scheduleCopies) {
-    list.push(
-      { kind: 'stage-schedule', sourceId },
-      { kind: 'copy-schedule-state', sourceId, paused: true },
-      { kind: 'configure-schedule', sourceId },
-    )
+    // A rollback has left what an earlier handover made.
+    if (!copyOf(context, state, sourceId)) list.push({ kind: 'stage-schedule', sourceId })
+    list.push({ kind: 'copy-schedule-state', sourceId, paused: true }, { kind: 'configure-schedule', sourceId })
   }
   for (const bot of plan.accounts) list.push({ kind: 'binding', ...botIdOf(bot), ...bot.targetBinding })
   for (const route of plan.routes) {
