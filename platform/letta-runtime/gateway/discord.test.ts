@@ -36,6 +36,22 @@ test('a channel and a thread each get a chat, and a thread listens as its parent
   await soon(() => bot.sent.slice(2).map(({ text }) => text.length)).toEqual([2000, 1])
 })
 
+test('in a busy channel one answer goes to all that was said meanwhile, and each question has its own', async () => {
+  const { gateway, discord, chat, texts } = await newStage()
+  const bot = discord.newBot()
+  const [channel] = bot.join('Garden', 'cats').channels
+  const named = await gateway.addBot('discord', bot.token, chat, { config: { allowed_channels: { '*': 'open' } } })
+  await gateway.ask('channel_route_update', { ...named, chat_id: channel, runtime: chat })
+  bot.write(ana, `${bot.mention}\n!pause 2000${say('Here')}`, { channel })
+  await soon(() => texts('user_message')).toHaveLength(1)
+  for (const talk of ['One', 'Two', 'Three']) bot.write(bo, say(talk), { channel })
+  bot.write(bo, `${bot.mention}${say('Asked')}`, { channel })
+  for (const talk of ['Four', 'Five']) bot.write(bo, say(talk), { channel })
+  for (const talk of ['Six', 'Seven']) bot.write(ana, say(talk), { channel })
+  await soon(() => bot.textsIn(channel)).toEqual(['Here', 'Seven', 'Asked', 'Five'])
+  expect(await texts('user_message')).toHaveLength(9)
+})
+
 test('other bots are noticed by the policy, and only twelve times in a row', async () => {
   const { gateway, discord, chat, texts } = await newStage()
   const bot = discord.newBot()
@@ -49,9 +65,7 @@ test('other bots are noticed by the policy, and only twelve times in a row', asy
   bot.write(other, bot.mention + say('mentioned'), { channel })
   for (let count = 1; count <= 15; count++) bot.write(other, say(`${count}`), { channel })
 
-  await soon(() => bot.textsIn(channel)).toHaveLength(13)
-  const ofBots = bot.textsIn(channel).filter(text => text !== 'Ana')
-  expect(ofBots.join(' ')).toBe('1 2 3 4 5 6 7 8 9 10 11 12')
+  await soon(() => bot.textsIn(channel).at(-1)).toBe('12')
   expect(await texts('user_message')).toHaveLength(13)
   const inputs = new BotInputs()
   const admitted = (times: number[]) => times.filter(time => inputs.admits('room', time * 1000)).length

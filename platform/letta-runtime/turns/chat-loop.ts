@@ -14,6 +14,7 @@ import type {
 } from '../protocol/pushed-frames.ts'
 import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
 import type { UserMessage } from '../store/store.ts'
+import { quotesStrangers } from '../stranger-mark.ts'
 import { failureText } from '../system/failure-text.ts'
 import { FewAtATime } from '../system/few-at-a-time.ts'
 import { SeenFiles } from '../tools/seen-files.ts'
@@ -157,6 +158,12 @@ export class ChatLoop {
   /** Whether the message is answered now, or waits for it. */
   holds(otid: string): boolean {
     return this.turn?.input.message.otid === otid || this.unstored().some(message => message.otid === otid)
+  }
+
+  /** Talk beside a bot that more of it has followed: an answer to the last is one to all, and comes while it matters. */
+  isOvertaken({ message, guest }: Input): boolean {
+    if (guest?.origin.isQuestion !== false || quotesStrangers(message)) return false
+    return this.queue.some(({ input }) => input.guest?.mode === guest.mode && roomOf(input.guest) === roomOf(guest))
   }
 
   answers = (otid: string | undefined) => this.turn?.input.message.otid === otid
@@ -530,11 +537,13 @@ export class ChatLoop {
   }
 }
 
+/** A chat on Telegram or Discord, in which strangers and others are apart. */
+const roomOf = ({ known, origin: { accountId, chatId, threadId } }: Guest) =>
+  JSON.stringify([known, accountId, chatId, threadId])
+
 /** Each chat of strangers is one of its own, and so is everybody who uses the server. */
-function audienceOf({ client, guest }: Pick<Rights, 'client' | 'guest'> = { client: '' }): string {
-  const { accountId, chatId, threadId } = guest?.origin ?? {}
-  return guest?.known === false ? JSON.stringify([accountId, chatId, threadId]) : client
-}
+const audienceOf = ({ client, guest }: Pick<Rights, 'client' | 'guest'> = { client: '' }) =>
+  guest?.known === false ? roomOf(guest) : client
 
 /** Whether nobody else keeps what waits. */
 const isOurs = ({ input }: Waiting) => !input.begins

@@ -44,6 +44,7 @@ export async function runTurn(runtime: Runtime, loop: ChatLoop, turn: Turn, take
     exchange.start = messages.length
     await append(exchange, [tellingOfQuestion(turn.input.message, messages)])
     taken()
+    if (loop.isOvertaken(turn.input)) return { stopReason: 'end_turn' }
     begun = exchange
     await runtime.models.refresh()
     if (estimateMessages(messages) >= LATEST)
