@@ -65,8 +65,9 @@ test("a skill's texts go into the companion's memory, and leave it again", async
   })
 
   played.push('o/r', { 'pdf/SKILL.md': `\uFEFF${skillText('PDF Tools!', 'Newer.')}` })
+  await memory.writeMemoryFile(agentId, 'skills/pdf-tools/learned.md', 'By the companion')
   await install('agent')
-  expect((await kept()).sort()).toEqual(['skills/pdf-tools-2/notes.md', 'skills/pdf-tools/SKILL.md'])
+  expect(await kept()).toContain('skills/pdf-tools/learned.md')
   expect((await added()).map(({ description }) => description)).toEqual(['All about PDF Tools!'])
 
   const paused = vi.spyOn(memory, 'listMemory').mockResolvedValue({ enabled: true, files: [], syncPaused: true })

@@ -1,6 +1,7 @@
 // A skill is a folder with a SKILL.md, kept in one companion's memory or on this computer for all.
 import { isUtf8 } from 'node:buffer'
 import { mainChatId } from '../../../bridge/chat/main-chat.ts'
+import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import type { NewSkill, SkillSummary } from '../../../bridge/requests/skills.ts'
 import { runtimeScope } from '../../live/runtime-scope.ts'
 import type { ControlConnection } from '../../runtime/control-connection.ts'
@@ -56,32 +57,27 @@ export class Skills {
   async removeSkill({ agentId, skill }: { agentId: string; skill: SkillSummary }): Promise<void> {
     if (skill.source === 'global') return this.#computer.remove(skill)
     if (skill.source !== 'agent') throw new Error("Built-in skills come with the runtime and can't be removed.")
-    await this.#deleteFromMemory(agentId, await this.#pathsInMemory(agentId, skill.name))
+    const paths = (await this.#writableMemory(agentId))
+      .map(({ path }) => path)
+      .filter(path => path.startsWith(`skills/${skill.name}/`))
+    for (const path of paths.sort((a, b) => b.length - a.length)) await this.#memory.deleteMemoryFile(agentId, path)
   }
 
-  /** Memory holds text only. */
+  /** Memory holds text only. Whatever else lies in the skill's folder stays: the companion may have written it. */
   async #writeIntoMemory(agentId: string, { name, files }: DownloadedSkill): Promise<void> {
     const texts = files.filter(({ path, bytes }) => !bytes.includes(0) && (path === 'SKILL.md' || isUtf8(bytes)))
     if (!texts.some(({ path }) => path === 'SKILL.md')) {
       throw new Error("This skill's SKILL.md isn't text, so nothing was installed.")
     }
-    const former = new Set(await this.#pathsInMemory(agentId, name))
+    await this.#writableMemory(agentId)
     for (const { path, bytes } of texts) {
-      const place = `skills/${name}/${path}`
-      await this.#memory.writeMemoryFile(agentId, place, bytes.toString())
-      former.delete(place)
+      await this.#memory.writeMemoryFile(agentId, `skills/${name}/${path}`, bytes.toString())
     }
-    await this.#deleteFromMemory(agentId, [...former])
   }
 
-  /** The files of a skill that may be changed now. */
-  async #pathsInMemory(agentId: string, skill: string): Promise<string[]> {
+  async #writableMemory(agentId: string): Promise<MemoryFile[]> {
     const { files, syncPaused } = await this.#memory.listMemory(agentId)
     if (syncPaused) throw new Error('Memory is read-only while sync is paused.')
-    return files.map(({ path }) => path).filter(path => path.startsWith(`skills/${skill}/`))
-  }
-
-  async #deleteFromMemory(agentId: string, paths: string[]): Promise<void> {
-    for (const path of paths.sort((a, b) => b.length - a.length)) await this.#memory.deleteMemoryFile(agentId, path)
+    return files
   }
 }
