@@ -6,17 +6,36 @@ import { temporaryFolder } from '../../temporary-folder.fixture.ts'
 import { callService } from '../store/account-service.ts'
 import { openCloudStore } from '../store/cloud-store.ts'
 import { openStore } from '../store/store.fixture.ts'
-import type { Memory } from '../store/store.ts'
+import type { Memory, StoredMessage } from '../store/store.ts'
 import { compilePrompt } from '../turns/prompt.ts'
 import { HiddenSecrets } from './hidden-secrets.ts'
 import { memoryTools } from './memory.ts'
+import { SeenFiles } from './seen-files.ts'
 import { Skills, skillTool } from './skill.ts'
 import type { Input, ToolContext } from './tool.ts'
 
 const secrets = async () => new HiddenSecrets({ KEY: 'tok-4711-green' })
 
-const lookInto = (memory: Memory) => async (input: Input) =>
-  String(await memoryTools[0]!.run(input, { memory, signal: new AbortController().signal } as ToolContext))
+const contextOf = (memory: Memory) =>
+  ({
+    memory,
+    signal: new AbortController().signal,
+    commitPrefix: '',
+    secrets,
+    seen: new SeenFiles(),
+    window: 128_000,
+    callId: 'call',
+    isInPrompt: async () => false,
+  }) as unknown as ToolContext
+
+/** A call with its result, as a model is asked with them. */
+const told = (id: string) =>
+  [
+    { role: 'assistant', content: [{ type: 'toolCall', id, name: '', arguments: {} }] },
+    { role: 'toolResult', toolCallId: id, content: [] },
+  ] as unknown as StoredMessage[]
+
+const lookInto = (memory: Memory) => async (input: Input) => String(await memoryTools[0]!.run(input, contextOf(memory)))
 
 async function localCompanion() {
   const store = openStore(temporaryFolder())
@@ -89,7 +108,7 @@ test('a note is found by its name, its headings and the words of a question', as
 
 test('a note gets its ending, goes only on purpose, and stands as it was after a refusal', async () => {
   const { memory } = await localCompanion()
-  const context = { memory, signal: new AbortController().signal, commitPrefix: '', secrets } as ToolContext
+  const context = contextOf(memory)
   const call = (name: string, input: Input) =>
     Promise.resolve(memoryTools.find(tool => tool.name === name)!.run(input, context)).catch(error => error.message)
   expect(await call('memory_insert', { path: 'facts', text: 'Ana sails.' })).toBe('Saved facts.md.')
@@ -116,9 +135,37 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
   expect(await call('Memory', { path: 'facts' })).toBe('There is no file facts.md in the memory.')
 })
 
+test('a note is written anew only by who has the whole of it before them', async () => {
+  const { memory, put } = await localCompanion()
+  const startChat = () => {
+    const context = contextOf(memory)
+    const calls: string[] = []
+    return async (name: string, input: Input) => {
+      context.seen.asksWith(calls.flatMap(told))
+      const callId = `call-${calls.length}`
+      calls.push(callId)
+      return await memoryTools.find(tool => tool.name === name)!.run({ path: 'ana', ...input }, { ...context, callId })
+    }
+  }
+  const [one, other] = [startChat(), startChat()]
+  const content = '---\nname: ana\ndescription: A friend\n---\nAna rows.'
+  await one('memory_insert', { text: 'Ana sails.' })
+  await other('memory_insert', { text: 'Nuts make her ill.' })
+  await one('memory_insert', { text: 'She has a boat.' })
+  await expect(one('memory_rethink', { content })).rejects.toThrow('the whole of it before you')
+  expect(await memory.read('ana.md')).toContain('Nuts')
+  await one('Memory', {})
+  await one('memory_rethink', { content })
+  await one('memory_replace', { old_string: 'rows', new_string: 'dives' })
+  await one('memory_rethink', { content })
+  expect(await memory.read('ana.md')).toBe(content)
+  put('people/leo.md', 'Leo.')
+  expect(await one('Memory', { path: 'leo' })).toBe('There is no file leo.md in the memory. There is people/leo.md.')
+})
+
 test('a text that brings its own front matter gets no second one', async () => {
   const { memory } = await localCompanion()
-  const context = { memory, signal: new AbortController().signal, commitPrefix: '', secrets } as ToolContext
+  const context = contextOf(memory)
   const insert = async (path: string, text: string, description?: string) => {
     await memoryTools.find(({ name }) => name === 'memory_insert')!.run({ path, text, description }, context)
     return await memory.read(path)

@@ -1,14 +1,16 @@
 // The companion's own memory: Markdown files in a git repository, each change a commit.
 import { lstatSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, isAbsolute, join, relative } from 'node:path'
 import { messageOf } from '../../../ground/message-of.ts'
 import { OneAtATime } from '../../../ground/one-at-a-time.ts'
 import { type FrontMatter, frontMatter, isIndex, kindOf } from '../store/memory/memory-files.ts'
-import type { Memory, Note } from '../store/store.ts'
+import type { Memory, Note, NoteFile } from '../store/store.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
+import { isInside, withoutVariables } from './places.ts'
 import { replaceText } from './replace-text.ts'
-import { type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
+import { changedNote, knowsNote, sawNote } from './seen-notes.ts'
+import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const path = string('Path of the file in the memory, such as "facts.md" or "people/ana.md"')
 const reason = string('Why, in a few words')
@@ -31,9 +33,14 @@ const look: Tool = {
     if (wanted) {
       const file = fileIn(input, context)
       const note = await existing(file, context)
-      // Looking for what isn't there yet is no failure.
       const found = note ?? (await readAttached(context.memory, wanted))
-      return found === null ? noSuchFile(file) : pageOf(found, Math.max(1, Math.floor(Number(input.character) || 1)))
+      // Looking for what isn't there yet is no failure.
+      if (found === null) return await missing(file, context)
+      const start = Math.max(1, Math.floor(Number(input.character) || 1)) - 1
+      // Its model would get less of a longer one.
+      const page = pageOf(found, start + 1, Math.min(PAGE, context.window))
+      if (note !== null) await sawNote(file, note, { start, end: page.end }, context)
+      return page.text
     }
     const query = optional(input, 'query')
     const lines = await (query === undefined ? listFiles(context.memory) : search(query, context))
@@ -41,17 +48,29 @@ const look: Tool = {
   },
 }
 
+/** A note is easily taken for missing when its folder was left out. */
+async function missing(file: string, { memory }: ToolContext): Promise<string> {
+  const name = (path: string) => basename(path).toLowerCase()
+  const isNamesake = ({ relative_path: path }: NoteFile) => name(path) === name(file) && !isIndex(path)
+  const others = await memory.notes(files => files.filter(isNamesake).slice(0, 5))
+  const places = others.map(({ relative_path }) => relative_path).join(', ')
+  return places ? `${noSuchFile(file)} There is ${places}.` : noSuchFile(file)
+}
+
 const PAGE = 50_000
 
 /** It ends with a line, where lines aren't as long as pages. */
-function pageOf(text: string, character: number): string {
-  if (character === 1 && text.length <= PAGE) return text
-  if (character > text.length) return `(The file ends before character ${character}: it has ${text.length}.)`
+function pageOf(text: string, character: number, most: number): { text: string; end: number } {
+  if (character === 1 && text.length <= most) return { text, end: Infinity }
+  if (character > text.length)
+    return { text: `(The file ends before character ${character}: it has ${text.length}.)`, end: 0 }
   const rest = text.slice(character - 1)
-  if (rest.length <= PAGE) return rest
-  const lineEnd = rest.lastIndexOf('\n', PAGE - 1) + 1
-  const page = rest.slice(0, lineEnd > PAGE / 2 ? lineEnd : PAGE)
-  return `${page.trimEnd()}\n(This is a part of the file, which has ${text.length} characters. It goes on with character ${character + page.length}.)`
+  if (rest.length <= most) return { text: rest, end: Infinity }
+  const lineEnd = rest.lastIndexOf('\n', most - 1) + 1
+  const page = rest.slice(0, lineEnd > most / 2 ? lineEnd : most)
+  const end = character - 1 + page.length
+  const remark = `(This is a part of the file, which has ${text.length} characters. It goes on with character ${end + 1}.)`
+  return { text: `${page.trimEnd()}\n${remark}`, end }
 }
 
 async function listFiles(memory: Memory): Promise<string[]> {
@@ -175,7 +194,15 @@ const rewrite: Tool = {
   besides: ['reason'],
   async run(input, context) {
     const file = fileIn(input, context)
-    if (input.delete !== true) return await save(file, text(input, 'content'), input, context)
+    if (!flag(input, 'delete')) {
+      const content = text(input, 'content')
+      const old = await existing(file, context)
+      if (old?.trim() && !(await knowsNote(file, old, context)))
+        throw new Error(
+          `${file} would be replaced, and you don’t have the whole of it before you as it is now. Look at it with Memory first, and write it in the answer after that; or change a part of it with memory_replace.`,
+        )
+      return await save(file, content, input, context, true)
+    }
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
     await context.memory.delete(file, message(input, `Delete ${file}`, context))
     return `Deleted ${file}.`
@@ -184,7 +211,9 @@ const rewrite: Tool = {
 
 /** A note whose name was given without its ".md" has one all the same: without it no search would find it. */
 export function fileIn(input: Input, { memory }: Pick<ToolContext, 'memory'>): string {
-  const file = text(input, 'path').replace(/\/$/, '/MEMORY.md')
+  const given = withoutVariables(text(input, 'path'), { memory })
+  const inside = isAbsolute(given) && isInside(memory.folder, given) ? relative(memory.folder, given) : given
+  const file = inside.replace(/^(?:\.?[\\/])+/, '').replace(/\/$/, '/MEMORY.md') || 'MEMORY.md'
   // "node.js" and "Mr.Smith" are names of notes.
   if (/\.(?:md|txt|json|ya?ml|csv|png|jpe?g|gif|webp|svg)$/i.test(file) || /^(?:skills|mods)\//.test(file)) return file
   try {
@@ -224,8 +253,9 @@ const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext)
   commitPrefix + (optional(input, 'reason') ?? otherwise).split('\n')[0]!.slice(0, 200)
 
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
-async function save(file: string, text: string, input: Input, context: ToolContext): Promise<string> {
+async function save(file: string, text: string, input: Input, context: ToolContext, isWhole = false): Promise<string> {
   const before = await existing(file, context)
+  const knowledge = isWhole || before === null ? 'whole' : await knowsNote(file, before, context)
   const secrets = await context.secrets()
   // From one note to another a secret gets nowhere new.
   const others = text.includes('[secret ') ? await context.memory.notes() : []
@@ -238,6 +268,7 @@ async function save(file: string, text: string, input: Input, context: ToolConte
     await (before === null ? context.memory.delete(file) : context.memory.write(file, before)).catch(() => {})
     throw new Error(`${messageOf(error).split('\n\n')[0]}\n\nNothing was changed.`)
   }
+  await changedNote(file, content, knowledge, context)
   return `Saved ${file}.`
 }
 

@@ -43,6 +43,12 @@ function namesIn(folder: string): string[] {
   }
 }
 
+/** Models write the memory's folder as their commands find it, in any shell. */
+export const withoutVariables = (path: string, { memory }: Pick<ToolContext, 'memory'>) =>
+  path
+    .replace(/^(?:\$MEMORY_DIR|\$\{MEMORY_DIR\}|\$env:MEMORY_DIR|%MEMORY_DIR%)(?=$|[\\/])/i, () => memory.folder)
+    .replace(/^(?:\$HOME|\$\{HOME\}|\$env:USERPROFILE|%USERPROFILE%)(?=$|[\\/])/i, '~')
+
 /** Whether a text is a name on the way to the working folder or the home, or leads to a file from there. */
 export function isNameOfPlace(text: string, cwd: string): boolean {
   const names = (path: string) => `/${path}/`.replace(/[\\/]+/g, '/')

@@ -38,6 +38,8 @@ export interface ToolContext {
   heardStrangers?: boolean
   /** The files that the companion has read in this chat. */
   seen: SeenFiles
+  /** Whether the whole note stands in what its model is always told. */
+  isInPrompt(path: string, text: string): Promise<boolean>
   /** How much its model reads at most, in tokens. */
   window: number
   callId: string

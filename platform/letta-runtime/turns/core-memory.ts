@@ -59,6 +59,9 @@ export function coreMemory(notes: Note[], window: number, coreOnly = false): str
 const tooMuch = (budget: number) =>
   `These notes belong here too, but there is room for about ${budget * 4} characters. Read them when you need them, and make room when you can: shorten notes, or move what you seldom need into a folder.`
 
+export const noteOfPrompt = (path: string, content: string) =>
+  `<memory_file path="${path}">\n${content.trim()}\n</memory_file>`
+
 /** As many as fit, the small ones first: so most of them are there. */
 function shownOf(core: Note[], budget: number): Map<Note, string> {
   const shown = new Map<Note, string>()
@@ -67,7 +70,7 @@ function shownOf(core: Note[], budget: number): Map<Note, string> {
   for (const note of core.toSorted((one, other) => weigh(one) - weigh(other))) {
     const whole = note.content.slice(0, MOST_OF_A_FILE).trim()
     const content = IDENTITY.test(note.relative_path) ? shortenedText(whole, budget / 4) : whole
-    const text = `<memory_file path="${note.relative_path}">\n${content}\n</memory_file>`
+    const text = noteOfPrompt(note.relative_path, content)
     const size = estimateTokens(text)
     if (size > left) continue
     left -= size

@@ -19,6 +19,7 @@ import { estimateMessages } from '../store/message-size.ts'
 import type { AssistantMessage, Chat, Store, StoredMessage, ToolCallPart } from '../store/store.ts'
 import { failureText } from '../system/failure-text.ts'
 import { type KnownInput, knownInput } from '../tools/arguments.ts'
+import { withoutVariables } from '../tools/places.ts'
 import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
@@ -588,7 +589,10 @@ async function withWholePaths(tool: Tool, input: Input, context: ToolContext): P
   const whole = Object.entries(input).map(([argument, value]) => {
     if (typeof value !== 'string') return [argument, value]
     if (isPattern(argument)) return [argument, secrets.restorePattern(value)]
-    return [argument, /^(?:file_path|path)$/.test(argument) ? secrets.restorePath(value) : value]
+    return [
+      argument,
+      /^(?:file_path|path)$/.test(argument) ? secrets.restorePath(withoutVariables(value, context)) : value,
+    ]
   })
   return Object.fromEntries(whole)
 }

@@ -5,6 +5,7 @@ import { ASSUMED_WINDOW } from '../models/listing/model-facts.ts'
 import { type Model, ModelFailure } from '../models/model.ts'
 import type { Scope } from '../protocol/frames.ts'
 import type { Runtime } from '../runtime.ts'
+import { frontMatter } from '../store/memory/memory-files.ts'
 import type { Agent, Conversation, ToolCallPart } from '../store/store.ts'
 import { holdsStrangers, quotesStrangers } from '../stranger-mark.ts'
 import { HiddenSecrets } from '../tools/hidden-secrets.ts'
@@ -18,6 +19,7 @@ import { toolsOf } from '../tools/toolset.ts'
 import { CHANNEL_TOOL } from './channel-tool.ts'
 import type { ChatLoop } from './chat-loop.ts'
 import { ContextRoom, contextWindow } from './context-window.ts'
+import { noteOfPrompt } from './core-memory.ts'
 import { append, type Exchange } from './exchange.ts'
 import type { OpenTurn } from './open-turns.ts'
 import { permit } from './permit.ts'
@@ -87,6 +89,8 @@ export async function newExchange(
     withoutStrangers: place.unseen,
     heardStrangers: exchange.heardStrangers(),
     seen,
+    isInPrompt: async (path, text) =>
+      (await exchange.system()).includes(noteOfPrompt(path, frontMatter(text)?.body ?? text)),
     window: exchange.window,
     callId: call.id,
     signal,

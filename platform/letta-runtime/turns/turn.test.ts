@@ -58,6 +58,15 @@ test('tools work in the folder, and a mode decides which of them ask', async () 
     '!call Write {"file_path":"~/list.txt","content":"milk"}\n!call Bash {"command":"cp ~/list.txt ~/copy"}',
   )
   expect(readFileSync(join(home, 'copy'), 'utf8')).toBe('milk')
+  const note = '{"file_path":"$MEMORY_DIR/tea.md","content":"Green."}'
+  expect(textOf(await client.say(chat, `!call Write ${note}\n!call Memory {"path":"tea.md"}\n!say $result`))).toBe(
+    'Green.',
+  )
+  // Its prompt has it before the model.
+  const written = { path: 'human.md', content: '---\nname: human\ndescription: The person\n---\nLikes tea.' }
+  await client.request('write_memory_file', { agent_id: chat.agent_id, ...written })
+  const anew = JSON.stringify({ ...written, content: written.content.replace('tea', 'mate') })
+  expect(textOf(await client.say(chat, `!call memory_rethink ${anew}\n!say $result`))).toBe('Saved human.md.')
   await client.open(chat, { mode: 'unrestricted', cwd: '/gone' })
   expect(textOf(await client.say(chat, '!call Bash {"command":"ls"}\n!say $result'))).toBe(
     'The working folder /gone is missing.',

@@ -89,7 +89,7 @@ function* keepFacts(wish: Parameters<typeof fulfil>[0], [look, write]: ToolResul
   }
   const refused = [write, look].find(result => result?.isError)
   if (refused) return yield* speak(failed(refused))
-  const old = plainText(look) === noSuchFile(FACTS) ? NEW_FILE : plainText(look)
+  const old = plainText(look).startsWith(noSuchFile(FACTS)) ? NEW_FILE : plainText(look)
   const { file, reply } = fulfil(wish, old)
   if (write || file === old) yield* speak(reply)
   else yield callTo('memory_rethink', { path: FACTS, content: file, reason: `I was asked to ${wish.kind} this` })

@@ -1,0 +1,42 @@
+// What a companion has before it of its own notes. Another chat may have added to one since, and whoever writes it anew from
+// what it was would lose that.
+import { join } from 'node:path'
+import { realPath } from './places.ts'
+import { markOfFile } from './plain-file.ts'
+import type { ToolContext } from './tool.ts'
+
+const placeOf = (file: string, { memory }: ToolContext) => realPath(join(memory.folder, file))
+
+/** From one character of the text to another; endless when it goes to its end. */
+export async function sawNote(
+  file: string,
+  text: string,
+  part: { start: number; end: number },
+  context: ToolContext,
+): Promise<void> {
+  const path = placeOf(file, context)
+  const mark = await markOfFile(path)
+  if (mark) context.seen.read(path, mark, Buffer.from(text), part, context.callId)
+}
+
+/** How the model knows the whole note as it is now. */
+export async function knowsNote(file: string, text: string, context: ToolContext): Promise<'prompt' | 'calls' | null> {
+  if (await context.isInPrompt(file, text)) return 'prompt'
+  const path = placeOf(file, context)
+  const mark = await markOfFile(path)
+  return mark && context.seen.state(path, mark, Buffer.from(text)) === 'known' ? 'calls' : null
+}
+
+/** `known`: how it was before; "whole" when the model has written all of it. */
+export async function changedNote(
+  file: string,
+  text: string,
+  known: Awaited<ReturnType<typeof knowsNote>> | 'whole',
+  context: ToolContext,
+): Promise<void> {
+  const path = placeOf(file, context)
+  const mark = await markOfFile(path)
+  if (!mark || !known) return
+  const change = known === 'calls' ? 'edited' : 'wrote'
+  context.seen[change](path, mark, [Buffer.from(text)], context.callId)
+}
