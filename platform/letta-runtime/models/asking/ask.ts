@@ -12,7 +12,7 @@ import type { ModelList } from '../listing/model-list.ts'
 import { CutOff, type ModelEvent, ModelFailure, type ModelRequest, plainText, TooLong, titleOf } from '../model.ts'
 import { cutOffCalls, piecesOf, storedParts, untold } from './answer-pieces.ts'
 import { ChatPieces, type ChatRequest, type Chunk, mendRequest } from './chat-dialects.ts'
-import { EndWatch } from './endless.ts'
+import { EndWatch, LONGEST_SILENCE } from './endless.ts'
 import { explanation, sentence } from './explanation.ts'
 import { interfaceOf, levelFor, libraryMessages, libraryModel } from './library-model.ts'
 import {
@@ -157,8 +157,12 @@ async function* askOnce(question: Question): AsyncGenerator<ModelEvent, { refusa
     ...(isNearby(list.address) && { timeoutMs: LONGEST_TIMER_MS }),
     ...(reasoning && { reasoning }),
     onProviderStreamEvent(event: unknown) {
-      if (chat) chat.mend(event as Chunk)
-      else if (model.api === 'anthropic-messages') calls.read(event as object)
+      if (chat) {
+        chat.mend(event as Chunk)
+        if (chat.silent < LONGEST_SILENCE) return
+        endless ??= 'went on without a word'
+        ending.abort()
+      } else if (model.api === 'anthropic-messages') calls.read(event as object)
     },
     onPayload(payload) {
       if (chat) sent.fields = mendRequest(payload as ChatRequest, messages, name, lessons.without ?? [])

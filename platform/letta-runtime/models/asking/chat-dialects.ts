@@ -45,11 +45,15 @@ export interface Chunk {
 const textIn = (parts: string | ContentPart[] = []): string =>
   typeof parts === 'string' ? parts : parts.map(part => part.text ?? '').join('')
 
+const isEmpty = (part: unknown) => String(part ?? '') === ''
+
 /** Reads the pieces of one answer. */
 export class ChatPieces {
   private readonly tags: ThinkTags
   private readonly calls: { index: number | undefined; id: string | undefined; signature?: string }[] = []
   private cameInParts = false
+  /** So many pieces in a row had nothing that anybody could read. */
+  silent = 0
 
   constructor(thinksFirst = false) {
     this.tags = new ThinkTags(thinksFirst)
@@ -74,6 +78,8 @@ export class ChatPieces {
     const { thinking, text } = this.tags.take(textIn(delta.content ?? '') + refusal, Boolean(reason))
     delta.content = text
     if (inParts || thinking) delta.reasoning_content = inParts + thinking
+    const isSilent = [text, delta.tool_calls, ...REASONING_FIELDS.map(field => delta[field])].every(isEmpty)
+    this.silent = isSilent ? this.silent + 1 : 0
     for (const call of delta.tool_calls ?? []) this.mendCall(call)
   }
 
