@@ -5,6 +5,9 @@ import { expect, test } from 'vitest'
 import { startModelServer } from '../../model-server.fixture.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer } from '../server.fixture.ts'
+import { shellTool } from '../tools/shell.ts'
+import type { ToolContext } from '../tools/tool.ts'
+import { Repeats } from './repeats.ts'
 
 interface Call {
   tool: string
@@ -19,6 +22,7 @@ const dentist = call('calendar_add', { title: 'Dentist', start: '2027-01-04T09:0
 const barber = call('calendar_add', { title: 'Barber', start: '2027-01-05T09:00' })
 const append = (content: string) => call('obsidian_write', { path: 'Log', content, mode: 'append' })
 
+const turnPage = call('turn_page', { button: 'Next page' })
 const mail = call('send_email', { to: 'bo@example.org', body: 'Dinner at 8' })
 
 /** The application's own say what they leave; all others are a connector's. */
@@ -28,7 +32,15 @@ const LEAVES: Json = {
   calendar_list: 'nothing',
   obsidian_write: 'text',
 }
-const CLIENT_TOOLS = [...Object.keys(LEAVES), 'calendar_update', 'add_slide', 'set_text', 'press_key', 'send_email']
+const CLIENT_TOOLS = [
+  ...Object.keys(LEAVES),
+  'calendar_update',
+  'add_slide',
+  'set_text',
+  'press_key',
+  'send_email',
+  'turn_page',
+]
 
 const REFUSED = /^(?:You have (?:done|made) this very .* so it wasn’t |This wasn’t )/
 
@@ -56,7 +68,10 @@ async function play(answer: (step: number) => Call[] | undefined, mode = 'unrest
       client.send('input', { runtime: chat, payload })
     }
     if (frame.type !== 'external_tool_call') return
-    const content = [{ type: 'text', text: `Done (id ${++results}).` }]
+    results++
+    const page = ['a', 'b', 'c', 'd', 'e'].map(letter => letter.repeat(results + 2)).join(' ')
+    const text = frame.tool_name === turnPage.tool ? page : `Done (id ${results}).`
+    const content = [{ type: 'text', text }]
     const answer = { ...frame, type: 'external_tool_result', content, is_error: false }
     // A slow server isn't waited for.
     setTimeout(
@@ -90,6 +105,7 @@ test.each<[string, (Call | Call[])[]]>([
     [insert('Milk'), call('memory_rethink', { path: 'notes.md', delete: true }), insert('Milk')],
   ],
   ['draws the same line between others', [append('---'), append('One'), append('---'), [append('Two'), append('---')]]],
+  ['turns forty pages', times(40, turnPage)],
   ['compares two ways', times(6, [edit('# List', '# Lust'), bash('cat list.md'), edit('# Lust', '# List')]).flat()],
   [
     'makes an edit again that a program took back',
@@ -146,4 +162,19 @@ test('nobody is asked more than three times about the call that they denied', as
   const { client, end } = await play(() => [failing], 'strict')
   expect(end).toMatchObject({ success: false })
   expect(client.frames.filter(({ type }) => type === 'control_request')).toHaveLength(3)
+})
+
+test.each([
+  ['python3 mail.py', 31],
+  ['sleep 4; cat build.log', 99],
+])('%s, which takes seconds each time, is made %i times', (command, most) => {
+  const repeats = new Repeats()
+  const context = {} as ToolContext
+  let made = 0
+  for (; made < 99; made++) {
+    const next = { type: 'toolCall', id: `${made}`, name: 'Bash', arguments: { command } } as const
+    if (repeats.refusal(next, shellTool, context)) break
+    repeats.note(next, shellTool, context, { content: [] }, 4_000)
+  }
+  expect(made).toBe(most)
 })

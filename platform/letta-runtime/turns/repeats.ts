@@ -1,9 +1,9 @@
 // Keeps a model that goes in circles from doing the same again and again: small ones have made hundreds of equal entries,
 // lines and messages for one request.
 //
-// What counts is whether anything is new, never what a tool is called or what it answers, since most answers have a new id
-// or time in them. News is a call that succeeds in words that had not succeeded in this turn. Seconds that pass within a
-// call that changes nothing are as good: then somebody waits.
+// What counts is whether anything is new, never what a tool is called. News is a call that succeeds in words that had not
+// succeeded in this turn, or whose result has words that no result had, as the next page has; most have a new id or time.
+// Seconds that pass within a call that only waits are as good.
 // - What our own tools have added isn't added again unless it was removed since, and no file is changed again in the same
 //   way unless something else was changed there since. In a chat the same words aren't said again before others.
 // - Every other call is made as the model wishes. When the same has come very often without news it is told so, and later
@@ -12,6 +12,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { SENT_IN_PART } from '../channel-reminder.ts'
+import { textOf } from '../store/message-records.ts'
 import type { ToolCallPart } from '../store/store.ts'
 import { fileIn } from '../tools/memory.ts'
 import { pathFrom } from '../tools/places.ts'
@@ -28,6 +29,11 @@ const HEAVY = 10
 /** The same for text that an unknown tool may pass on to people. */
 const WORDS = 3
 const WAITED_MS = 3_000
+/** A command that is only slow may be sending something. */
+const WAITS = /\b(?:sleep|wait|watch|until|timeout|tail)\b/i
+/** So many new words in a result are news; ids and times aren't words. */
+const NEWS = 5
+const WORD = /(?<![\p{L}\p{N}_+/=-])\p{L}{3,}(?![\p{L}\p{N}_+/=-])/gu
 /** Answers in a row. */
 const MOST_IN_VAIN = 3
 /** To one chat on Telegram or Discord: a long answer in pieces, but no flood. Long work may report as it goes on. */
@@ -64,6 +70,8 @@ export class Repeats {
   private readonly words = new WeakMap<ToolCallPart, string>()
   private readonly made = new Map<string, Made>()
   private readonly succeeded = new Set<string>()
+  /** The words of all results. */
+  private readonly read = new Set<string>()
   /** How often each call came since the last news. */
   private readonly again = new Map<string, number>()
   /** How much was new, by the place: a chat, or what a tool `leaves`. */
@@ -182,15 +190,21 @@ export class Repeats {
     const made = this.made.get(words)
     if (result.isError) this.forget(words, call, told)
     else if (made && tool?.leaves === 'entry') made.told = told
-    const isNew = !result.isError && !this.succeeded.has(words)
+    const isNew = !result.isError && (this.tellsNews(result) || !this.succeeded.has(words))
     if (isNew) this.succeeded.add(words)
-    if (isNew || ((ms ?? 0) >= WAITED_MS && mayWait(tool))) {
+    if (isNew || ((ms ?? 0) >= WAITED_MS && mayWait(call, tool))) {
       this.again.clear()
       return this.withRoomLeft(call, result)
     }
     const times = this.timesOf(words) + (ms === undefined || leavesMore ? HEAVY - 1 : 0)
     this.again.set(words, times)
     return times < TOLD ? this.withRoomLeft(call, result) : withNote(result, TOLD_OFTEN)
+  }
+
+  private tellsNews({ content }: ToolResult): boolean {
+    const known = this.read.size
+    for (const [word] of textOf(content).matchAll(WORD)) this.read.add(word)
+    return this.read.size >= known + NEWS
   }
 
   /** Gives whether the call has made its file longer once more. */
@@ -287,11 +301,14 @@ const mayTellPeople = ({ name, arguments: input }: ToolCallPart, tool: Tool | un
 
 const textIn = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
 
-/** A call that changes something may take long as well; a command may only sleep. */
-const mayWait = (tool: Tool | undefined) =>
+/** A call that changes something may take long as well. */
+const mayWait = ({ arguments: input }: ToolCallPart, tool: Tool | undefined) =>
   tool !== undefined &&
   !isOpaque(tool) &&
-  (['look', 'run'].includes(tool.kind) || tool.leaves === 'nothing' || tool.leaves === 'question')
+  (tool.kind === 'look' ||
+    (tool.kind === 'run' && WAITS.test(String(input.command))) ||
+    tool.leaves === 'nothing' ||
+    tool.leaves === 'question')
 
 /** The one file that a call of ours changes. */
 function fileOf({ arguments: input }: ToolCallPart, { kind, path }: Tool, context: ToolContext): string | undefined {
