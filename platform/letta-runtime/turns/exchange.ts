@@ -208,7 +208,8 @@ export function closeOpenCalls(messages: StoredMessage[], store: Store, reason: 
  * never given an empty answer.
  */
 export function closeUnanswered(messages: StoredMessage[], store: Store, errorMessage: string): StoredMessage[] {
-  if (messages.length === 0 || messages.at(-1)!.role === 'assistant') return []
+  const last = messages.at(-1)
+  if (!last || (last.role === 'assistant' && (last.errorMessage || !isThoughtAlone(last)))) return []
   const unnamed = { api: 'none', provider: 'none', model: 'none', usage: {} }
   const failed = { stopReason: 'error', errorMessage, timestamp: Date.now() }
   return [{ id: store.newMessageId(), role: 'assistant', content: [], ...unnamed, ...failed }]
@@ -222,6 +223,10 @@ function forgotToSend({ isAwaited, model, messages, start }: Exchange): boolean 
   if (!isAwaited || !model.limits || answers.some(({ content }) => content.some(isCall))) return false
   return answers.length > 0 && plainText(answers.at(-1)!).trim() !== ''
 }
+
+const isThoughtAlone = ({ content }: AssistantMessage) =>
+  content.length > 0 &&
+  content.every(part => part.type === 'thinking' || (part.type === 'text' && part.text.trim() === ''))
 
 /** These say something to the person themselves, as those of an application may. */
 const SPEAKS = [CHANNEL_TOOL, 'AskUserQuestion', 'ask_user_question']

@@ -8,6 +8,8 @@ import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
 import { processExists } from '../../../ground/process-tree.ts'
 import { startModelServer } from '../../model-server.fixture.ts'
+import { listOf, playProvider } from '../models/fixture/played-provider.ts'
+import { chunks, piece } from '../models/fixture/wire-formats.ts'
 import type { Json } from '../protocol/frames.ts'
 import { TestServer, textOf } from '../server.fixture.ts'
 
@@ -34,6 +36,29 @@ test('a question that ends without a word after a tool says so', async () => {
   words = 'Nothing.'
   await client.say(chat, 'And now?')
   expect(await last()).toBe('Nothing.')
+})
+
+test('of an answer that was only thought of, the chat says later that none came', async () => {
+  const { client, chat } = await chatWith(() => '<think>Shall I greet them?</think>')
+  expect((await client.say(chat, 'Hello')).at(-1)).toMatchObject({ success: false })
+  expect((await client.history(chat)).slice(1)).toMatchObject([
+    { reasoning: 'Shall I greet them?' },
+    { content: expect.stringContaining('No answer came') },
+  ])
+})
+
+test.each(['\n', ''])('an answer that is nothing but %j, and has no end, is ended', async content => {
+  const silence = chunks(...Array(2_000).fill(piece({ content })))
+  const { url } = await playProvider({
+    '/v1/models': listOf('large'),
+    '/chat/completions': () => ({ ...silence, end: 'again' }),
+  })
+  const client = await (await TestServer.start()).connect()
+  await client.request('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url } })
+  const chat = await client.newChat({ execution_settings: { model: 'openai-compatible/large' } })
+  expect((await client.say(chat, 'Hello')).at(-1)).toMatchObject({
+    error: 'large went on without a word, and was stopped.',
+  })
 })
 
 test('an answer whose provider is disconnected while it is written stays whole', async () => {
