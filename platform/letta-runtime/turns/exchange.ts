@@ -23,7 +23,7 @@ import { withoutVariables } from '../tools/places.ts'
 import type { SeenFiles } from '../tools/seen-files.ts'
 import { withSmallerPictures } from '../tools/smaller-pictures.ts'
 import type { Input, Tool, ToolContext, ToolResult } from '../tools/tool.ts'
-import { CallOrder, changesSomething } from './call-order.ts'
+import { CallOrder, changesSomething, type PlaceInOrder } from './call-order.ts'
 import { CHANNEL_TOOL, STOPPED, UNCONFIRMED } from './channel-tool.ts'
 import { waitedForLoading } from './loading.ts'
 import { placesMeant } from './named-places.ts'
@@ -59,8 +59,17 @@ export interface Exchange {
   signal: AbortSignal
   contextFor(call: ToolCallPart): ToolContext
   seen: SeenFiles
-  /** Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. */
-  permit(tool: Tool, call: ToolCallPart, context: ToolContext, asksAnyway: boolean): Promise<ApprovalDecision | null>
+  /**
+   * Null: the call may run as it is. `asksAnyway` for calls that need a permission whatever they do. `hasAsked` is told as
+   * soon as the person is asked.
+   */
+  permit(
+    tool: Tool,
+    call: ToolCallPart,
+    context: ToolContext,
+    asksAnyway: boolean,
+    hasAsked: () => void,
+  ): Promise<ApprovalDecision | null>
   say(delta: Delta): void
   phase(state: LoopState): void
   executing(callId: string, name: string, running: boolean): void
@@ -148,7 +157,7 @@ export async function converse(exchange: Exchange): Promise<void> {
           const tool = exchange.tools.find(({ name }) => name === call.name)
           // People read a companion's messages in the order in which they are sent.
           const place = order.next(call.name === CHANNEL_TOOL || (tool !== undefined && changesSomething(tool)))
-          return runCall(exchange, call, given.get(call.id), repeats, place.reached).finally(place.leave)
+          return runCall(exchange, call, given.get(call.id), repeats, place).finally(place.leave)
         }),
       )
       const broken = outcomes.find(outcome => outcome.status === 'rejected')
@@ -478,7 +487,7 @@ async function runCall(
   call: ToolCallPart,
   given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
   repeats: Repeats,
-  reached: Promise<unknown>,
+  place: PlaceInOrder,
 ): Promise<void> {
   const asked = exchange.tools.find(({ name }) => name === call.name)
   const ownContext = exchange.contextFor(call)
@@ -492,7 +501,7 @@ async function runCall(
   }
   let ready: ReadyCall | Refusal
   try {
-    ready = await readyCall(exchange, call, given, reached)
+    ready = await readyCall(exchange, call, given, place)
   } catch (error) {
     // Said here, since whoever closes open calls can't know that this one never began.
     await append(exchange, [toolResult(exchange.store, call, failed(NOT_BEGUN))])
@@ -539,7 +548,7 @@ async function readyCall(
   exchange: Exchange,
   call: ToolCallPart,
   given: Extract<ModelEvent, { type: 'toolCall' }> | undefined,
-  reached: Promise<unknown>,
+  { reached, mayAsk, hasAsked }: PlaceInOrder,
 ): Promise<ReadyCall | Refusal> {
   if (call.arguments[UNREADABLE]) return failed(`The arguments can’t be read: ${call.arguments[UNREADABLE]}`)
   const found = exchange.tools.find(({ name }) => name === call.name)
@@ -559,13 +568,19 @@ async function readyCall(
     return failed(failureText(error))
   }
   // Where its paths lead may be changed by the calls before it, and the program looks for itself.
-  if (tool.changesFiles) await unlessAborted(reached, exchange.signal)
+  if (tool.changesFiles) {
+    // Those behind it ask meanwhile.
+    hasAsked()
+    await unlessAborted(reached, exchange.signal)
+  }
+  await unlessAborted(mayAsk, exchange.signal)
   const leadsTo = () => placesMeant(tool, known.input, context)
   const asked = leadsTo()
   const decision =
     given?.result && !given.asks
       ? null
-      : await exchange.permit(tool, { ...call, arguments: known.input }, context, given?.asks === true)
+      : await exchange.permit(tool, { ...call, arguments: known.input }, context, given?.asks === true, hasAsked)
+  hasAsked()
   if (decision?.behavior === 'deny')
     return { ...failed(decision.message || 'Denied by the user.'), endsTurn: decision.interrupt === true }
   await unlessAborted(reached, exchange.signal)

@@ -158,11 +158,11 @@ export async function newExchange(
     },
     notify: text => loop.notify(text),
     interrupt: () => place.stop.abort(),
-    async permit(tool, call, context, asksAnyway) {
+    async permit(tool, call, context, asksAnyway, hasAsked) {
       if (context.heardStrangers && changesMemory(tool, call.arguments, context)) {
         return { behavior: 'deny', message: NOTES_CLOSED }
       }
-      return permit({ runtime, loop, place, context }, tool, call, asksAnyway)
+      return permit({ runtime, loop, place, context }, tool, call, asksAnyway, hasAsked)
     },
     async beforeStep() {
       if (own) await append(exchange, loop.takeNotices(place))

@@ -32,6 +32,7 @@ export async function permit(
   tool: Tool,
   call: ToolCallPart,
   asksAnyway: boolean,
+  hasAsked: () => void,
 ): Promise<ApprovalDecision | null> {
   const { runtime, loop, place } = asking
   const { agentId, signal } = asking.context
@@ -51,7 +52,7 @@ export async function permit(
   // Said here and not by the gateway: a question that a dying gateway left open would keep the chat busy for ever.
   if (place.guest) return { behavior: 'deny', message: NOBODY_TO_ASK }
   if (place.unseen) return { behavior: 'deny', message: NOBODY_LOOKS }
-  const decision = await loop.approvals.ask(
+  const answer = loop.approvals.ask(
     {
       tool_name: tool.name,
       tool_call_id: call.id,
@@ -63,6 +64,8 @@ export async function permit(
     signal,
     async () => isAllowed(await suggestionsFor(asking, tool, call)),
   )
+  hasAsked()
+  const decision = await answer
   if (decision.behavior === 'allow') {
     const chosen = new Set(decision.selected_permission_suggestion_ids)
     runtime.permissions.grant(agentId, suggestions?.filter(({ id }) => chosen.has(id)) ?? [])

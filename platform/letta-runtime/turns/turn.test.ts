@@ -105,6 +105,24 @@ test('the calls of one answer run in their order, each as it was asked for', asy
   expect(readdirSync(join(server.home, 'other'))).toEqual([])
 })
 
+test('the person is asked about the calls of one answer in their order', async () => {
+  const home = temporaryFolder()
+  const mods = join(home, '.letta', 'mods')
+  mkdirSync(mods, { recursive: true })
+  // It looks longest at the first.
+  const rule = '({ input }) => new Promise(seen => setTimeout(seen, input.command === "true 1" ? 300 : 0))'
+  writeFileSync(join(mods, 'slow.js'), `export default mod => mod.permission(${rule})`)
+  const server = await TestServer.start({ home })
+  const client = await server.connect()
+  const commands = ['true 1', 'true 2', 'true 3']
+  const calls = commands.map(command => `!call Bash ${JSON.stringify({ command })}`)
+  await begin(client, await client.newChat(), calls.join('\n'))
+  const asked = () =>
+    client.frames.flatMap(({ type, request }) => (type === 'control_request' ? [request as Json] : []))
+  await eventually(() => expect(asked()).toHaveLength(commands.length))
+  expect(asked().map(({ input }) => (input as Json).command)).toEqual(commands)
+})
+
 test('an approval outlives its socket, comes back under its id, and the next message waits behind it', async () => {
   const server = await TestServer.start()
   const first = await server.connect()
