@@ -74,7 +74,7 @@ test.each([
 })
 
 test('one move at a time, and the same place again when its move went wrong', async () => {
-  const { get, chat, calls, replies, emit, resumeAfterDestination } = await chatRunning({})
+  const { get, store, chat, calls, replies, emit, resumeAfterDestination } = await chatRunning({})
   const move = (phase: string, revision: number) => ({
     conversationId: 'c1',
     moveId: 'x',
@@ -95,6 +95,11 @@ test('one move at a time, and the same place again when its move went wrong', as
   await get().moveConversation('c1', 'cloud')
   // What was written meanwhile was meant for that place.
   expect(chat()).toMatchObject({ moveError: 'Not now.', moveSending: false, queuePauseReason: 'failed-send' })
+
+  store.setState({ chats: { c1: { ...chat(), queuePauseReason: null } } })
+  emit({ type: 'conversation.move', state: move('starting', 3) })
+  emit({ type: 'conversation.move', state: move('failed', 4) })
+  expect(chat().queuePauseReason).toBe('failed-send')
 
   replies.moveConversation = () => ({ kind: 'destination', execution: sampleExecution('c1', { revision: 5 }) })
   await get().moveConversation('c1', 'cloud')

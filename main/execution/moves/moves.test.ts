@@ -153,6 +153,20 @@ test('a message that is written while its idle chat moves runs where the chat go
   expect(said().at(-1)).toBe(attic.home)
 })
 
+test('a message that was written for a place which goes away runs nowhere else', async () => {
+  const { agentId, desk, move, send, allow, ended } = await running()
+  await move(desk.placeId)
+  await desk.end()
+  await allow()
+  await ended(1)
+  expect(await send(agentId, '!say Here?')).toMatchObject({
+    kind: 'not-submitted',
+    error: "This chat couldn't be moved to Desk. Nothing was sent.",
+  })
+  sent(await send(agentId, '!say Here.'))
+  await ended(2)
+})
+
 test('a destination that was lost is news only until the chat has gone on', async () => {
   const { agentId, chatId, desk, computer, reaches, say, execution } = await moved()
   await say(agentId, '!say There.')

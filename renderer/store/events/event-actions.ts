@@ -101,7 +101,14 @@ export function eventActions(tools: StoreTools): EventActions {
       if (execution.requiresDestination) get().recheckExecutionGate(id)
     },
     'conversation.move': ({ state: move }) => {
-      if (!isOlder(move, chat(move.conversationId).move)) changeChat(move.conversationId, { move })
+      const { move: before } = chat(move.conversationId)
+      if (isOlder(move, before)) return
+      const hasFailed = move.phase === 'failed' && moveInFlight(before)
+      // What waits was written for the place that wasn't reached.
+      changeChat(move.conversationId, ({ queue, queuePauseReason }) => ({
+        move,
+        ...(hasFailed && queue.length > 0 && { queuePauseReason: queuePauseReason ?? 'failed-send' }),
+      }))
     },
     'channels.service': ({ status }) =>
       set(({ channelService }) => (isOlder(status, channelService) ? {} : { channelService: status })),
