@@ -113,6 +113,15 @@ test.each<[string, Buffer, Input, Buffer]>([
   expect(readlinkSync(join(cwd, 'link'))).toBe('a.txt')
 })
 
+test('a piece is found by what it looks like, and what isn’t changed stays as it is', async () => {
+  const { cwd, run } = folder({ 'a.md': 'Ça va\u00a0? “Oui”, dit l’U\u0308ber-Chef.\r\n' })
+  const edit = { file_path: 'a.md', old_string: `va ? "Oui", dit l'Über`, new_string: `va ? "Non", dit l'Über` }
+  await run('Edit', edit)
+  expect(readFileSync(join(cwd, 'a.md'), 'utf8')).toBe('Ça va\u00a0? “Non”, dit l’U\u0308ber-Chef.\r\n')
+  expect(await run('Grep', { pattern: `va \\? "Non", dit l'Über` })).toMatch(/^a\.md:1:/)
+  await expect(run('Edit', { ...edit, old_string: 'Chef', new_string: 'Chef' })).rejects.toThrow('Nothing was changed')
+})
+
 test('what a form can’t hold is refused, and a rewritten file keeps its form', async () => {
   const { cwd, run } = folder({ 'windows.txt': '\uFEFFa\r\nb' })
   const path = join(cwd, 'a.txt')
@@ -286,6 +295,7 @@ test('a search looks into hidden and older files, and names what it left out', a
     /^Nothing matches\..*to the end: data\.bin\.\)$/s,
   )
   await expect(run('Grep', { pattern: 'f(' })).rejects.toThrow('unclosed group')
+  await expect(run('Grep', { pattern: 'a\\nb' })).rejects.toThrow('one line')
   await expect(run('Grep', { pattern: 'f', glob: '[*' })).rejects.toThrow('error parsing glob')
 })
 
@@ -297,8 +307,12 @@ test('a pattern means what people mean by it', async () => {
     'd.log': 'one',
     '.gitignore': '*.log',
     '.git/HEAD': '',
+    'My Photos/Rome/IMG 1.JPG': '',
   })
   const left = '(Not searched: .git.)'
+  expect(await run('Glob', { pattern: '*.jpg' })).toBe(`My Photos/Rome/IMG 1.JPG\n${left}`)
+  expect(await run('Glob', { pattern: 'my\\ photos/*' })).toBe(`My Photos/Rome/\n${left}`)
+  expect(await run('Glob', { pattern: '*photos*' })).toBe(`My Photos/\n${left}`)
   const inFolder = 'app/[id]/a.txt'
   expect(await run('Glob', { pattern: './*.txt' })).toBe(`c.txt\n${left}`)
   expect(await run('Glob', { pattern: './**/*.txt' })).toBe(`${inFolder}\napp/b.txt\nc.txt\n${left}`)
@@ -351,8 +365,9 @@ test('a secret in a file stays hidden, also across a cut, and a change leaves it
   expect(await run('Read', { file_path: 'long' })).toMatch(/a\[secret TOKEN\]\n\(Line 1 is cut/)
   expect(await run('Read', { file_path: 'long', character: 100_001 })).toBe('1\t[secret TOKEN] end')
   expect(await run('Grep', { pattern: 'TOKEN|a{9}', path: '.' })).toMatch(
-    /^env:1: TOKEN=\[secret TOKEN\]\nlong:1: a+ \[.*\]\nwide:1: a+\[secret TOKEN\] \[\.\.\./,
+    /^env:1: TOKEN=\[secret TOKEN\]\nlong:1: a+ \[.*\]\nwide:1: a+\[secret TOKEN\] \[… a long line\]$/,
   )
+  expect(await run('Grep', { pattern: 'end', path: 'long' })).toContain('the match is near character 100010')
   await run('Edit', { file_path: 'env', old_string: '[secret TOKEN]\nPORT=1', new_string: '[secret TOKEN]\nPORT=2' })
   expect(text()).toBe(`TOKEN=${value}\nPORT=2\n`)
   expect(await run('Write', { file_path: 'env', content: 'A=[secret TOKEN]' })).toBe(

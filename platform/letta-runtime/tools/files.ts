@@ -5,7 +5,7 @@ import type { HiddenSecrets } from './hidden-secrets.ts'
 import { pathFrom, realPath } from './places.ts'
 import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
 import { readPage } from './read-page.ts'
-import { replaceText, type Text } from './replace-text.ts'
+import { asItStands, replaceText, type Text } from './replace-text.ts'
 import { type TextForm, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -117,9 +117,9 @@ const write: Tool = {
     const before = (await markOfFile(path)) && (await readWhole(path))
     if (before) refuseUnseen(path, before, context, true)
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
-    const secrets = await context.secrets()
     const given = text(input, 'content')
     const old = before && form ? textIn(before.bytes, form, given) : ''
+    const secrets = await context.secrets()
     const content = secrets.restore(given, old)
     secrets.refuseNames(content, words => old.includes(words))
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
@@ -140,15 +140,14 @@ function inFormOf(before: Buffer, form: TextForm, content: string): Buffer {
   }
 }
 
-/** Looking for secrets in more of it would hold up everybody. */
-const MOST_WITH_SECRETS = 4 * 1024 * 1024
+/** Looking through more of it at once would hold up everybody. */
+const MOST_COMPARED = 4 * 1024 * 1024
 
-/** As it is needed where these pieces of it, written by a model, may name secrets. */
+/** What these pieces, written by a model, are held against; "" for a huge file, where they may name no secret. */
 function textIn(bytes: Buffer, { encoding }: TextForm, ...pieces: string[]): string {
+  if (bytes.length <= MOST_COMPARED) return new TextDecoder(encoding).decode(bytes)
   if (!pieces.some(piece => piece.includes('[secret '))) return ''
-  if (bytes.length > MOST_WITH_SECRETS)
-    throw new Error('The file is too large for a change that names a secret. Leave its line out, or use a command.')
-  return new TextDecoder(encoding).decode(bytes)
+  throw new Error('The file is too large for a change that names a secret. Leave its line out, or use a command.')
 }
 
 const edit: Tool = {
@@ -174,12 +173,14 @@ const edit: Tool = {
     if (!form) throw new Error(`${path} is a binary file, not a text.`)
     if (before.bytes.length % form.unit !== 0)
       throw new Error(`${path} ends in the middle of a character, and an edit would damage it. Nothing was changed.`)
-    const secrets = await context.secrets()
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
+    if (piece === given) throw new Error('The new text is the same as the old one. Nothing was changed.')
     const whole = textIn(before.bytes, form, piece, given)
-    const old = secrets.original(piece, whole)
-    const next = secrets.restore(given, old, whole)
-    secrets.refuseNames(next, words => whole.includes(words))
+    const secrets = await context.secrets()
+    const original = secrets.original(piece, whole)
+    const restored = secrets.restore(given, original, whole)
+    secrets.refuseNames(restored, words => whole.includes(words))
+    const [old, next] = asItStands(whole, original, restored)
     const file = opened(before.bytes, form)
     const pieces = await replaceText(file, form.written(old), form.written(next), flag(input, 'replace_all'))
     const bytes = pieces.map(piece =>

@@ -1,6 +1,7 @@
 // Links to folders, which no search follows. The search program names linked files, but not these.
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { looksOf } from './lookalikes.ts'
 import type { Search } from './search-program.ts'
 
 /** So many files and folders are looked at, and so many links; the highest first. */
@@ -8,12 +9,13 @@ const MOST = 50_000
 const MOST_LINKS = 1_000
 const AT_ONCE = 64
 
-/** Those below the folder behind which more may lie that fits the pattern. */
+/** Those below the folder behind which more may lie that fits the pattern. `pass` is told the plain ones on the way. */
 export async function linkedFolders(
   folder: string,
   { leftOut, ended }: Search,
   signal: AbortSignal,
   pattern = '*',
+  pass: (folder: string) => void = () => {},
 ): Promise<string[]> {
   if (ended !== 'whole') return []
   const ignored = new Set(leftOut.ignored)
@@ -25,8 +27,10 @@ export async function linkedFolders(
     for (const { path, entry } of found.flat()) {
       looks++
       if (ignored.has(path) || !isOnTheWay(path, pattern)) continue
-      if (entry.isDirectory()) ahead.push(path)
-      else if (entry.isSymbolicLink()) links.push(path)
+      if (entry.isDirectory()) {
+        ahead.push(path)
+        pass(path)
+      } else if (entry.isSymbolicLink()) links.push(path)
     }
   }
   const targets = await Promise.all(links.map(link => stat(join(folder, link)).catch(() => null)))
@@ -39,11 +43,13 @@ async function entriesOf(folder: string, place: string) {
   return entries.map(entry => ({ path: join(place, entry.name), entry }))
 }
 
+const looksAlike = (one: string, other: string) => looksOf(one).toLowerCase() === looksOf(other).toLowerCase()
+
 /** By the folders that the pattern names without a doubt. */
 function isOnTheWay(path: string, pattern: string): boolean {
   const folders = pattern.replace(/^\//, '').split('/').slice(0, -1)
   const unclear = folders.findIndex(name => /[*?[{!\\]/.test(name))
   const known = unclear < 0 ? folders : folders.slice(0, unclear)
   const names = path.split(/[\\/]/)
-  return known.every((name, index) => index >= names.length || name === names[index])
+  return known.every((name, index) => index >= names.length || looksAlike(name, names[index]!))
 }

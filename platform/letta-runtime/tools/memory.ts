@@ -8,7 +8,7 @@ import type { Memory, Note, NoteFile } from '../store/store.ts'
 import { listAttached, readAttached, searchArchives } from './archives.ts'
 import { closestLines, type PlacedLine } from './closest-lines.ts'
 import { isInside, withoutVariables } from './places.ts'
-import { replaceText } from './replace-text.ts'
+import { asItStands, replaceText } from './replace-text.ts'
 import { changedNote, knowsNote, sawNote } from './seen-notes.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
@@ -171,8 +171,8 @@ const replace: Tool = {
     const file = fileIn(input, context)
     const old = await context.memory.read(file)
     const secrets = await context.secrets()
-    const piece = secrets.original(text(input, 'old_string'), old)
-    const pieces = await replaceText(old, piece, text(input, 'new_string'))
+    const original = secrets.original(text(input, 'old_string'), old)
+    const pieces = await replaceText(old, ...asItStands(old, original, text(input, 'new_string')))
     const content = pieces.map(piece => (typeof piece === 'string' ? piece : old.slice(piece.from, piece.to))).join('')
     return await save(file, content, input, context)
   },

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'n
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { receivedFolder, strangersFolder } from '../received-folder.ts'
+import { looksOf } from './lookalikes.ts'
 import type { ToolContext } from './tool.ts'
 
 /** The runtime may have a home of its own. */
@@ -17,10 +18,7 @@ const resolved = (cwd: string, path: string) =>
 /** A path as a tool is given it: "~" is the person's home, as in a shell. */
 export const pathFrom = (cwd: string, path: string) => asOnDisk(resolved(cwd, path))
 
-/**
- * Models write the usual characters where a name has others that look the same: a Mac puts a narrow blank before "AM", and
- * its "Ü" may have two parts.
- */
+/** A Mac puts a narrow blank before "AM", and its "Ü" may have two parts. */
 function asOnDisk(path: string): string {
   if (!/[^\0-\x7f]|[ ']/.test(path) || existsSync(path) || dirname(path) === path) return path
   const folder = asOnDisk(dirname(path))
@@ -28,12 +26,6 @@ function asOnDisk(path: string): string {
   const alike = namesIn(folder).filter(other => looksOf(other) === looksOf(name))
   return join(folder, alike.length === 1 ? alike[0]! : name)
 }
-
-const looksOf = (name: string) =>
-  name
-    .normalize()
-    .replace(/\p{Zs}/gu, ' ')
-    .replace(/[‘’]/g, "'")
 
 function namesIn(folder: string): string[] {
   try {

@@ -1,4 +1,31 @@
 import { setImmediate as breathe } from 'node:timers/promises'
+import { anyLike, inStyleOf } from './lookalikes.ts'
+
+export const NOT_FOUND = 'The text to replace was not found. Read the file again and copy it exactly.'
+
+/**
+ * The piece as it stands in the text, where some of its characters only look the same, and the new text with what both have
+ * in common left as it is there.
+ */
+export function asItStands(whole: string, piece: string, given: string): [old: string, next: string] {
+  const [text, old, next] = [whole, piece, given].map(plainBreaks) as [string, string, string]
+  if (old === '' || text.includes(old)) return [piece, given]
+  const same = sameEnds(old, next)
+  const parts = [
+    old.slice(0, same.start),
+    old.slice(same.start, old.length - same.end),
+    old.slice(old.length - same.end),
+  ]
+  const found = new RegExp(parts.map(part => `(${anyLike(part)})`).join(''), 'g')
+  const [from, to] = [same.start, next.length - same.end]
+  const inserted = { before: next[from - 1], text: next.slice(from, to), after: next[to] }
+  const standing = new Map(
+    Array.from(text.matchAll(found), ([all, start, , end]) => [all, start + inStyleOf(all, old, inserted) + end]),
+  )
+  if (standing.size > 1)
+    throw new Error('The text to replace stands there several times. Give more of what surrounds it.')
+  return [...standing][0] ?? [piece, given]
+}
 
 /** A string, or a file that is read as one. */
 export interface Text {
@@ -57,7 +84,7 @@ export async function replaceText(text: Text, old: string, next: string, all = f
     lineBreak = breakBefore(end - start)
     await breathe()
   }
-  if (count === 0) throw new Error('The text to replace was not found. Read the file again and copy it exactly.')
+  if (count === 0) throw new Error(NOT_FOUND)
   if (count > 1 && !all)
     throw new Error(`The text to replace stands there ${count} times. Give more of what surrounds it.`)
   return pieces

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join, matchesGlob } from 'node:path'
 import { messageOf } from '../../../ground/message-of.ts'
+import { lookalikes, looksOf } from './lookalikes.ts'
 
 const MOST_MS = 60_000
 
@@ -53,7 +54,7 @@ async function searchThose(
 ): Promise<Search> {
   const enough = new AbortController()
   const signal = AbortSignal.any([wish.signal, enough.signal])
-  const places = ['--glob', inAllForms(only), ...PLACES]
+  const places = ['--iglob', inAllForms(only), ...PLACES]
   // What fails here fails in the search as well.
   const beside = (args: string[], most: number) => run(folder, args, { most, signal }).catch(() => null)
   const looking = beside(['--debug', ...PLACES, '--files', '.'], 0)
@@ -75,20 +76,23 @@ async function searchThose(
   }
 }
 
-/** A folder may be called "[id]", which is a set of letters here; and names from a Mac are given as others look. */
+/** A folder may be called "[id]", which is a set of letters here; and what looks the same counts as the same. */
 const inAllForms = (pattern: string) =>
   pattern
     .replace(/\[+[\w.-]+\]+/g, name => `{${name},${name.replace(/[[\]]/g, '[$&]')}}`)
     .normalize()
-    .replace(/[^\0-\x7f]/gu, letter => {
-      const inParts = letter.normalize('NFD')
-      return letter === inParts ? letter : `{${letter},${inParts}}`
+    .replace(/\[[^\]]*\]|[ '"]|[^\0-\x7f]/gu, part => {
+      if (part.startsWith('[')) return part
+      const forms = lookalikes(part)
+      return forms.length > 1 ? `{${forms.join(',')}}` : part
     })
-    .replaceAll(' ', '[ \u00a0\u202f]')
 
-const fits = (path: string, pattern: string) =>
-  pattern.startsWith('!') ||
-  (pattern.includes('/') ? matchesGlob(path, pattern.replace(/^\//, '')) : matchesGlob(basename(path), pattern))
+/** As the search program sees it, which knows no difference between large and small letters here. */
+export function fits(path: string, pattern: string): boolean {
+  const [name, wanted] = [path, pattern.replace(/^\//, '')].map(text => looksOf(text).toLowerCase()) as [string, string]
+  if (pattern.startsWith('!') || name === wanted) return true
+  return matchesGlob(pattern.includes('/') ? name : basename(name), wanted)
+}
 
 async function run(folder: string, args: string[], { most, signal }: Wish): Promise<Search> {
   const program = await programPath()

@@ -3,9 +3,10 @@ import { stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import type { HiddenSecrets } from './hidden-secrets.ts'
 import { linkedFolders } from './linked-folders.ts'
+import { lookalikes } from './lookalikes.ts'
 import { pathFrom, realPath } from './places.ts'
-import { listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
-import { textForm } from './text-form.ts'
+import { fits, listFiles, plainPath, type Search, searchFiles } from './search-program.ts'
+import { byteOf, textForm } from './text-form.ts'
 import { flag, type Input, optional, record, string, type Tool, type ToolContext, text } from './tool.ts'
 
 const MAX_HITS = 200
@@ -16,7 +17,8 @@ const path = (input: Input) => optional(input, 'path') ?? '.'
 
 const find: Tool = {
   name: 'Glob',
-  description: 'Finds files by a pattern such as "src/**/*.ts"; one without a slash finds names in every folder below.',
+  description:
+    'Finds files and folders by a pattern such as "src/**/*.ts"; one without a slash finds names in every folder below.',
   parameters: record(
     { pattern: string('The pattern'), path: string('Where to look; the working folder when absent') },
     ['pattern'],
@@ -29,10 +31,22 @@ const find: Tool = {
     if (!(await stat(folder)).isDirectory()) throw new Error(`${folder} is no folder.`)
     const pattern = below(text(input, 'pattern'))
     const search = await listFiles(folder, pattern, { most: MAX_FILES, signal })
-    search.leftOut.links.push(...(await linkedFolders(folder, search, signal, pattern)))
-    const found = search.lines.map(line => plainPath(line.toString().replace(/\r$/, ''))).sort()
+    const folders: string[] = []
+    const pass = (path: string) => fits(path, pattern) && folders.push(path)
+    search.leftOut.links.push(...(await linkedFolders(folder, search, signal, pattern, pass)))
+    const files = search.lines.map(line => plainPath(line.toString().replace(/\r$/, '')))
+    const found = [...files, ...withoutFiles(folders, files)].sort()
     return [found.join('\n') || 'No file matches.', ...remarks(search, 'files')].join('\n')
   },
+}
+
+/** The others show in the paths of their files. */
+function withoutFiles(folders: string[], files: string[]): string[] {
+  const shown = new Set(files.flatMap(file => Array.from(file.matchAll(/[\\/]/g), ({ index }) => file.slice(0, index))))
+  return folders
+    .filter(folder => !shown.has(folder))
+    .slice(0, MAX_FILES)
+    .map(folder => `${folder}/`)
 }
 
 const grep: Tool = {
@@ -57,10 +71,15 @@ const grep: Tool = {
     const folder = found.isFile() ? dirname(start) : start
     const glob = optional(input, 'glob')
     const only = glob && found.isDirectory() ? below(glob) : undefined
+    if (holdsLineBreak(text(input, 'pattern')))
+      throw new Error(
+        'Every line is searched by itself: give a pattern for one line, and read what surrounds its matches.',
+      )
     const { pattern, secrets } = (await context.secrets()).restoreSearch(text(input, 'pattern'))
     const args = [
       ...[
         '--line-number',
+        '--column',
         '--with-filename',
         '--no-heading',
         '--color',
@@ -72,7 +91,7 @@ const grep: Tool = {
       ],
       ...['--max-columns', String(MAX_LINE), '--max-columns-preview'],
       ...(flag(input, 'ignore_case') ? ['--ignore-case'] : []),
-      ...['--regexp', inBothForms(pattern), '--', found.isFile() ? `./${basename(start)}` : '.'],
+      ...['--regexp', inAllForms(pattern), '--', found.isFile() ? `./${basename(start)}` : '.'],
     ]
     const search = await searchFiles(folder, args, only, { most: MAX_HITS, signal: context.signal })
     if (found.isDirectory()) search.leftOut.links.push(...(await linkedFolders(folder, search, context.signal, only)))
@@ -91,38 +110,59 @@ interface Hit {
 /** What the search program puts behind the beginning of a line that is too long. */
 const CUT = / \[\.\.\. (?:omitted end of long line|\d+ more match(?:es)?)\]$/
 
+/** Read goes there. */
+const cutAt = (column: number) =>
+  ` [… a long line${column > MAX_LINE ? `; the match is near character ${column} of it` : ''}]`
+
 function hitIn(bytes: Buffer, folder: string, { cwd }: ToolContext, secrets: HiddenSecrets): Hit {
   const end = bytes.indexOf(0)
   const name = plainPath(bytes.toString('utf8', 0, end))
   const rest = bytes.subarray(end + 1)
-  const colon = rest.indexOf(58)
-  const said = rest.subarray(colon + 1)
+  const [line = '', column = ''] = rest.toString('latin1', 0, 40).split(':')
+  const said = rest.subarray(line.length + column.length + 2)
   const text = new TextDecoder(textForm(said, false)?.encoding).decode(said).trimEnd()
   const [cut = ''] = CUT.exec(text) ?? []
   const way = relative(realPath(cwd), join(folder, name))
   return {
     path: way.startsWith('..') ? join(folder, name) : way,
-    line: Number(rest.toString('latin1', 0, colon)),
-    text: secrets.hide(text.slice(0, text.length - cut.length), { end: cut !== '' }) + cut,
+    line: Number(line),
+    text: secrets.hide(text.slice(0, text.length - cut.length), { end: cut !== '' }) + (cut && cutAt(Number(column))),
   }
 }
 
 const byPlace = (one: Hit, other: Hit) =>
   one.path === other.path ? one.line - other.line : one.path < other.path ? -1 : 1
 
-/** Letters that older files hold as one byte are found there too. */
-function inBothForms(pattern: string): string {
-  // Left as it is: lookaround and back-references need the search program's second engine, which can't match bytes,
-  // and no group can stand inside of brackets.
-  if (/\(\?[=!<]|\\[1-9]|\[[^[\]]*[\u00a0-\u00ff]/.test(pattern)) return pattern
-  return pattern.replace(/[\u00a0-\u00ff]/g, letter => `(?:${letter}|(?-u:\\x${letter.charCodeAt(0).toString(16)}))`)
+const holdsLineBreak = (pattern: string) =>
+  [...pattern.matchAll(PARTS)].some(([part]) => part === '\n' || part === '\\n')
+
+/** An escape, a set, or one character. */
+const PARTS = /\\.|\[\^?\]?(?:\\.|[^\]\\])*\]|./gsu
+
+/** What looks the same is found too, and letters that older files hold as one byte. Escapes and sets stay as they are. */
+function inAllForms(pattern: string): string {
+  // The search program's second engine, which these need, can't match bytes.
+  const matchesBytes = !/\(\?[=!<]|\\[1-9]/.test(pattern)
+  return pattern.normalize().replace(PARTS, part => {
+    if (!/^(?:[ '"]|[^\0-\x7f])$/u.test(part)) return part
+    const forms = lookalikes(part)
+    const bytes = matchesBytes ? forms.flatMap(form => byteOf(form) ?? []) : []
+    const all = [...forms, ...bytes.map(byte => `(?-u:\\x${byte.charCodeAt(0).toString(16)})`)]
+    return all.length > 1 ? `(?:${all.join('|')})` : part
+  })
 }
 
 function below(pattern: string): string {
   if (isAbsolute(pattern) || pattern.split(/[\\/]/).includes('..'))
     throw new Error('The pattern must stay below its folder; name another folder with "path".')
-  // The search program knows no "./".
-  return pattern.replace(/^(!?)(?:\.[\\/])+/, '$1/')
+  return (
+    pattern
+      // The search program knows no "./".
+      .replace(/^(!?)(?:\.[\\/])+/, '$1/')
+      .replace(/(?<=.)\/$/, '')
+      // As in a command.
+      .replace(/\\(?=[ '"])/g, '')
+  )
 }
 
 function remarks({ leftOut, unreadable, ended }: Search, what: string): string[] {

@@ -54,6 +54,7 @@ export const shellTool: Tool = {
   },
   async run(input, context) {
     const command = text(input, 'command')
+    if (command === '') throw new Error('The command is empty.')
     const asked = Math.max(Number(input.timeout), 0) || 120_000
     // Nobody means less than a second.
     const limit = Math.min(asked < 1_000 ? asked * 1_000 : asked, 600_000)

@@ -55,6 +55,9 @@ const BYTE_OF = new Map(
   ]),
 )
 
+/** How older files hold a character, where that isn't as all do. */
+export const byteOf = (character: string) => (character > '\x7f' ? BYTE_OF.get(character) : undefined)
+
 const windows1252: TextForm = {
   ...byBytes,
   name: 'Windows-1252',
