@@ -357,8 +357,9 @@ test('a secret in a file stays hidden, also across a cut, and a change leaves it
       long: `${'a'.repeat(99_994)}${value} end`,
       wide: `${'a'.repeat(394)}${value}`,
       key,
+      wifi: 'key=sunshine',
     },
-    { TOKEN: value, KEY: key },
+    { TOKEN: value, KEY: key, WIFI: 'sunshine' },
   )
   const text = () => readFileSync(join(cwd, 'env'), 'utf8')
   expect(await run('Read', { file_path: 'env' })).toBe('1\tTOKEN=[secret TOKEN]\n2\tPORT=1')
@@ -374,6 +375,10 @@ test('a secret in a file stays hidden, also across a cut, and a change leaves it
     `Wrote 16 characters to ${join(cwd, 'env')}.`,
   )
   expect(text()).toBe(`A=${value}`)
+  // As a search for a secret shows it, also one that any text may have.
+  expect(await run('Grep', { pattern: '[secret WIFI]' })).toBe('wifi:1: key=[secret WIFI]')
+  await run('Edit', { file_path: 'wifi', old_string: 'key=[secret WIFI]', new_string: 'psk=[secret WIFI]' })
+  expect(readFileSync(join(cwd, 'wifi'), 'utf8')).toBe('psk=sunshine')
   // A copy would take the place of the file, or a secret have been taken away since it was read.
   new HiddenSecrets({ OLD_TOKEN: 'tok-0815-blue' })
   const refused = 'these words would take its place'

@@ -119,7 +119,7 @@ const write: Tool = {
     const form = before && before.bytes.length > 0 ? textForm(before.bytes) : null
     const given = text(input, 'content')
     const old = before && form ? textIn(before.bytes, form, given) : ''
-    const secrets = await context.secrets()
+    const secrets = (await context.secrets()).thatShow(given, old)
     const content = secrets.restore(given, old)
     secrets.refuseNames(content, words => old.includes(words))
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
@@ -176,7 +176,7 @@ const edit: Tool = {
     const [piece, given] = [text(input, 'old_string'), text(input, 'new_string')]
     if (piece === given) throw new Error('The new text is the same as the old one. Nothing was changed.')
     const whole = textIn(before.bytes, form, piece, given)
-    const secrets = await context.secrets()
+    const secrets = (await context.secrets()).thatShow(piece, whole)
     const original = secrets.original(piece, whole)
     const restored = secrets.restore(given, original, whole)
     secrets.refuseNames(restored, words => whole.includes(words))

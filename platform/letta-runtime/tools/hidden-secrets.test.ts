@@ -19,6 +19,10 @@ const values = {
   BORN: '1987-05-01T10:00',
   CACHE: 'none',
   GIT_URL: 'https://ana:ghp9fKq2LxPzR7w@github.com/ana/shop.git',
+  GITHUB_USER: 'ana87x2',
+  NAS_PASSWORD: 'Sommer2024',
+  FTP_PASSWORD: 'Hund#2024?',
+  SHOP_API: 'https://ana:p%40ss9x!@shop.example/api',
   SIGNING_KEY: '-----BEGIN KEY-----\\nMIIEvQIBADANBgkqhkiG9w0\\n-----END KEY-----',
 }
 const hide = (text: string, command = '') => new HiddenSecrets(values, () => false, command).hide(text)
@@ -35,9 +39,12 @@ test.each([
   ['k&#39;ey ü&amp;&lt;9&gt;&quot;a!', '[secret ODD]'],
   ['"k\'ey \\u00fc&<9>\\"a!"', '"[secret ODD]"'],
   [`Basic ${btoa('ana:tok_1a2b3c4d5e')}`, 'Basic YW5hOn[secret API_TOKEN]'],
+  // As people choose them, wherever they stand.
+  ['--pass Sommer2024; - value: Hund#2024?', '--pass [secret NAS_PASSWORD]; - value: [secret FTP_PASSWORD]'],
   // The password of an address, and the lines of a key that is kept in one.
   ['https://ana:ghp9fKq2LxPzR7w@github.com/ana/site.git', 'https://ana:[secret GIT_URL]@github.com/ana/site.git'],
   [`Basic ${btoa('ana:ghp9fKq2LxPzR7w')}`, 'Basic [secret GIT_URL]=='],
+  [`PGPASSWORD=p@ss9x! ${btoa('ana:p@ss9x!')}`, 'PGPASSWORD=[secret SHOP_API] [secret SHOP_API]='],
   ['BEGIN\nMIIEvQIBADANBgkqhkiG9w0\nEND', 'BEGIN\n[secret SIGNING_KEY]\nEND'],
 ])('a value that no text has by chance is hidden everywhere: %s', (text, hidden) => {
   expect(hide(text)).toBe(hidden)
@@ -53,8 +60,24 @@ test('any other is hidden right behind its own name', () => {
 })
 
 test.each([
+  ['The password: sonnenschein', 'The password: [secret MAIL_PASSWORD]'],
+  ['login ana password sonnenschein', 'login ana password [secret MAIL_PASSWORD]'],
+  ['imap://ana:sonnenschein@mail.example', 'imap://ana:[secret MAIL_PASSWORD]@mail.example'],
+])('and a password where any would stand: %s', (text, hidden) => {
+  expect(hide(text)).toBe(hidden)
+})
+
+test('a secret that is a part of another one has its own name', () => {
+  const secrets = new HiddenSecrets({ GIT_URL: values.GIT_URL, GIT_TOKEN: 'ghp9fKq2LxPzR7w' })
+  expect(secrets.hide(`GIT_TOKEN=ghp9fKq2LxPzR7w\n${values.GIT_URL}`)).toBe(
+    'GIT_TOKEN=[secret GIT_TOKEN]\n[secret GIT_URL]',
+  )
+})
+
+test.each([
   'Ana,1987,Rome; const PAGE = 4096; MAX_TOKENS = 40960',
-  'const CACHE = none; The sunshine password: sonnenschein',
+  'const CACHE = none; More sunshine and sonnenschein; http://localhost:4096',
+  'https://github.com/ana87x2/site',
   'Invite ana@example.com to https://q9x8w7v6.example.com/menu on 1987-05-01T10:00',
   'region = "us-east-1" in /home/ana/My shop',
   '+49 1987 4455',
@@ -104,9 +127,16 @@ test.each([
   ['tok9-fKq2LxP', 'KEY=tok9-fKq2LxP', 'NEW_KEY="[secret KEY]"', 'NEW_KEY="tok9-fKq2LxP"'],
   ['ab+cd/Ef9Gh1==', 'key: ab+cd/Ef9Gh1==', 'other: [secret KEY]', 'other: ab+cd/Ef9Gh1=='],
   ['ab+cd/Ef9Gh1==', 'KEY=ab+cd/Ef9Gh1==', 'URL=https://x.example/?sig=[secret KEY]', null],
-  ['a"b\\c9-xyz', '{"user":"app","key":"a\\"b\\\\c9-xyz"}', '{\n  "key": "[secret KEY]"\n}', null],
+  [
+    'a"b\\c9-xyz',
+    '{"user":"app","key":"a\\"b\\\\c9-xyz"}',
+    '{\n  "key": "[secret KEY]"\n}',
+    '{\n  "key": "a\\"b\\\\c9-xyz"\n}',
+  ],
+  ['x7#Kq!m2', 'KEY=x7#Kq!m2', '# KEY=[secret KEY]', '# KEY=x7#Kq!m2'],
+  ['x7$Kq!m2', `curl -d '{"key":"x7$Kq!m2"}'`, 'KEY="[secret KEY]"', null],
   ['a"b\\c9-xyz', `KEY='a"b\\c9-xyz'`, 'PGPASSWORD="[secret KEY]"', null],
-  ['x9&Kq<2a', '<key>x9&amp;Kq&lt;2a</key>', '<pass>[secret KEY]</pass>', null],
+  ['x9&Kq<2a', '<key>x9&amp;Kq&lt;2a</key>', '<pass>[secret KEY]</pass>', '<pass>x9&amp;Kq&lt;2a</pass>'],
   ['Summer-2026', `  key: ${btoa('Summer-2026')}`, '  db-key: [secret KEY]', null],
 ])('%j from %j gets to a new place only where it is written alike: %j', (value, file, text, expected) => {
   const restored = () => new HiddenSecrets({ KEY: value }).restore(text, file)

@@ -1,9 +1,12 @@
 // A companion's commands know its secrets, and its files may hold them. The model and the transcript only have their names.
 //
 // A value that no text has by chance is hidden everywhere. Any other, such as a year, a word or an address, is hidden only
-// where it shows as that secret: right behind its own name, and in the result of a command that uses that name.
+// where it shows as that secret: right behind its own name, where any password would stand, and in the result of a command
+// that uses that name.
 import type { ImagePart, TextPart } from '../store/store.ts'
-import { formsOf, isKey, isUnmistakable } from './secret-forms.ts'
+import { literally } from './lookalikes.ts'
+import { NOT_FOUND } from './replace-text.ts'
+import { formsOf, isKey, isUnmistakable, partsOf } from './secret-forms.ts'
 
 /** What is switched off is no secret. */
 const OFF = /^(?:|none|null|undefined|true|false|yes|no|on|off)$/i
@@ -21,14 +24,22 @@ const shown = (name: string) => `[secret ${name}]`
 const SHOWN = /\[secret ([^\]\n]{1,300})\]/g
 const isMentioned = (text: string) => text.includes('[secret ')
 
-const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+const END = '(?![\\p{L}\\p{N}_])'
 /** The form comes first, since most places of a text don't have it. */
-const asWord = (form: string, before = '') => `${form}(?<=(?<![\\p{L}\\p{N}_])${before}${form})(?![\\p{L}\\p{N}_])`
+const asWord = (form: string, before = '') => `${form}(?<=(?<![\\p{L}\\p{N}_])${before}${form})${END}`
 const inAnyCase = (text: string) =>
   text.replace(/\p{L}/gu, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)
 
 /** As in NAME=value, NAME: value and "NAME": "value". */
 const BETWEEN = String.raw`\\?["'\x60]?[ \t]*(?:=>|[=:])[ \t]*\\?["'\x60]?`
+
+const PASSWORD = 'password|passwort|passphrase|passwd|kennwort'
+/** What stands before and behind one, as in "pass: …", "--password …" and "https://ana:…@". */
+const AS_PASSWORD = [
+  [`(?:${inAnyCase(`${PASSWORD}|pass|pwd|psk|pin`)})${BETWEEN}`, END],
+  [`(?:${inAnyCase(PASSWORD)})[ \\t]+["']?`, END],
+  [':\\/\\/[^\\s/:@]*:', '(?=@)'],
+]
 
 /** Also of those that were taken away since the start. Whatever was read before it has to be read again. */
 const namesSoFar = new Set<string>()
@@ -42,9 +53,8 @@ interface Found {
 
 export class HiddenSecrets {
   readonly #given: Map<string, string>
-  readonly #forms: Map<string, string[]>
   /** Those that it may find, in the order of its groups. */
-  readonly #names: string[]
+  readonly #forms: { name: string; forms: string[] }[]
   readonly #all: RegExp
   readonly #isPlace: (text: string) => boolean
 
@@ -57,16 +67,22 @@ export class HiddenSecrets {
     const longestFirst = given
       .filter(([, value]) => !OFF.test(value))
       .sort(([, one], [, other]) => other.length - one.length)
-    this.#forms = new Map(longestFirst.map(([name, value]) => [name, formsOf(value)]))
-    const patterns = longestFirst.map(([name, value]) => {
-      const forms = this.#forms.get(name)!
-      if (isUnmistakable(name, value) && !isPlace(value)) return forms.map(literally)
-      const own = isKey(name) ? inAnyCase(literally(name)) : literally(name)
-      const isUsed = new RegExp(`${asWord(literally(name))}(?!=)`, 'u').test(command)
-      const used = isUsed ? forms.filter(form => form.length >= SHORTEST_USED) : []
-      return [asWord(literally(value), own + BETWEEN), ...used.map(form => asWord(literally(form)))]
-    })
-    this.#names = longestFirst.map(([name]) => name)
+    const wholes = longestFirst.map(([name, value]) => ({ name, value, forms: formsOf(value) }))
+    // Behind them all: what is a part of one secret may be another one.
+    const parts = longestFirst.map(([name, value]) => ({ name, forms: partsOf(value) }))
+    this.#forms = [...wholes, ...parts.filter(({ forms }) => forms.length > 0)]
+    const patterns = [
+      ...wholes.map(({ name, value, forms }) => {
+        if (isUnmistakable(name, value) && !isPlace(value)) return forms.map(literally)
+        const word = literally(value)
+        const own = isKey(name) ? inAnyCase(literally(name)) : literally(name)
+        const isUsed = new RegExp(`${asWord(literally(name))}(?!=)`, 'u').test(command)
+        const used = isUsed ? forms.filter(form => form.length >= SHORTEST_USED) : []
+        const asPassword = isKey(name) ? AS_PASSWORD.map(([before, end]) => `${word}(?<=${before}${word})${end}`) : []
+        return [asWord(word, own + BETWEEN), ...asPassword, ...used.map(form => asWord(literally(form)))]
+      }),
+      ...this.#forms.slice(wholes.length).map(({ forms }) => forms.map(literally)),
+    ]
     // What was hidden already stays as it is.
     this.#all = new RegExp([SHOWN.source, ...patterns.map(forms => `(${forms.join('|')})`)].join('|'), 'gu')
   }
@@ -80,8 +96,8 @@ export class HiddenSecrets {
 
   #show(text: string, found?: Found[]): string {
     return text.replace(this.#all, (form: string, written: string | undefined, ...rest: unknown[]) => {
-      const name = written ?? this.#names[rest.findIndex(group => group !== undefined)]!
-      found?.push({ at: rest[this.#names.length] as number, form, name })
+      const name = written ?? this.#forms[rest.findIndex(group => group !== undefined)]!.name
+      found?.push({ at: rest[this.#forms.length] as number, form, name })
       return shown(name)
     })
   }
@@ -91,7 +107,7 @@ export class HiddenSecrets {
     const edge = isStart ? text.slice(0, AROUND) : text.slice(-AROUND)
     let longest = SHORTEST_PIECE - 1
     let missing = ''
-    for (const [name, forms] of this.#forms) {
+    for (const { name, forms } of this.#forms) {
       for (const form of forms) {
         for (let size = Math.min(form.length - 1, edge.length); size > longest; size--) {
           if (!(isStart ? edge.startsWith(form.slice(-size)) : edge.endsWith(form.slice(0, size)))) continue
@@ -108,6 +124,13 @@ export class HiddenSecrets {
 
   hideIn(parts: (TextPart | ImagePart)[]): (TextPart | ImagePart)[] {
     return parts.map(part => (part.type === 'text' ? { ...part, text: this.hide(part.text) } : part))
+  }
+
+  /** As they were shown with this piece of a file: a search or a command that named a secret has hidden more of it. */
+  thatShow(piece: string, file: string): HiddenSecrets {
+    if (!isMentioned(piece) || this.#showLines(plainBreaks(file), []).includes(plainBreaks(piece))) return this
+    const named = Array.from(piece.matchAll(SHOWN), ([, name]) => name)
+    return new HiddenSecrets(Object.fromEntries(this.#given), this.#isPlace, named.join(' '))
   }
 
   /** What stands in the file where the model has read this piece of it. */
@@ -130,7 +153,9 @@ export class HiddenSecrets {
       throw new Error(
         'The text to replace stands there several times, with a secret in several forms. Give more of what surrounds it.',
       )
-    return [...originals][0] ?? piece
+    const [original] = originals
+    if (original === undefined) throw new Error(NOT_FOUND)
+    return original
   }
 
   /** Files are shown line by line. */
@@ -146,47 +171,50 @@ export class HiddenSecrets {
     return lines.join('\n')
   }
 
-  /** Of what stands in the text as a secret, by its place, how it is written there. */
-  #formsIn(text: string): Map<string, string[]> {
+  /** What stands in the text as a secret: where, and how it is written there. */
+  #secretsIn(text: string): (Place & Found)[] {
     const found: Found[] = []
     const places = placesOf(this.#showLines(text, found))
-    const byPlace = Map.groupBy(found.entries(), ([index]) => places[index]!)
-    return new Map([...byPlace].map(([place, there]) => [place, there.map(([, { form }]) => form)]))
+    return found.map((one, index) => ({ ...one, ...places[index]! }))
   }
 
   /**
    * A model that changes a file writes a secret as it was shown. Here the value takes that place again, when `known` has it
-   * already: a secret gets nowhere by this. In a place that the `replaced` text has too, it is written as it was there. In
-   * any other it is refused where that place might need a writing of its own: nobody would see that it had become wrong.
+   * already: a secret gets nowhere by this. In a place that the `replaced` text has too, it is written as it was there, and
+   * in any other as between the same signs elsewhere. Where nothing tells how that place wants it written, it is refused:
+   * nobody would see that it had become wrong.
    */
   restore(text: string, replaced: string, known = replaced, isProse = false): string {
     if (!isMentioned(text)) return text
-    const before = this.#formsIn(replaced)
-    const found: Found[] = []
-    this.#showLines(known, found)
-    const written = Map.groupBy(
+    const before = this.#secretsIn(replaced)
+    const byPlace = Map.groupBy(before, ({ place }) => place)
+    const [here, everywhere] = [before, this.#secretsIn(known)].map(found =>
       found.filter(({ form, name }) => form !== shown(name)),
-      ({ name }) => name,
-    )
+    ) as [typeof before, typeof before]
     const places = placesOf(text)
     let passed = 0
     return text.replace(SHOWN, (words, name, at: number) => {
-      const place = places[passed++]!
-      const forms = before.get(place)
-      if (!forms) {
+      const { place, signs } = places[passed++]!
+      const there = byPlace.get(place)
+      if (!there) {
         const value = this.#given.get(name)!
-        const others = written.get(name)
-        if (!others) return words
+        const others = everywhere.filter(other => other.name === name)
+        if (others.length === 0) return words
+        for (const near of [here, others]) {
+          const alike = near.filter(other => other.name === name && other.signs === signs)
+          const forms = new Set(alike.map(({ form }) => form))
+          if (forms.size === 1) return alike[0]!.form
+        }
         const isPlain = others.every(({ form }) => form === value)
         if (isPlain && (isProse || !needsWriting(value, text.slice(0, at)))) return value
         throw new Error(
           `Nothing was done: ${words} may have to be written in another way in its new place. Leave what stands right before and behind it in its line as it was, or use a command, which finds the value in its environment as ${name}.`,
         )
       }
-      if (new Set(forms).size === 1) return forms[0]!
+      if (new Set(there.map(({ form }) => form)).size === 1) return there[0]!.form
       // The lines of a key.
-      if (forms.length === places.filter(other => other === place).length)
-        return forms[places.slice(0, passed - 1).filter(other => other === place).length]!
+      if (there.length === places.filter(other => other.place === place).length)
+        return there[places.slice(0, passed - 1).filter(other => other.place === place).length]!.form
       throw new Error(`The file has ${words} in several forms. Leave its lines out of the change, or use a command.`)
     })
   }
@@ -216,7 +244,9 @@ export class HiddenSecrets {
   restoreSearch(pattern: string): { pattern: string; secrets: HiddenSecrets } {
     if (!isMentioned(pattern)) return { pattern, secrets: this }
     const restored = pattern.replace(/\\?\[secret ([^\]\n\\]{1,300})\\?\]/g, (_, name) => {
-      const forms = (this.#forms.get(name) ?? []).filter(form => !form.includes('\n'))
+      const forms = this.#forms
+        .flatMap(one => (one.name === name ? one.forms : []))
+        .filter(form => !form.includes('\n'))
       return `(?:${[shown(name), ...forms].map(form => edge(form[0]) + literally(form) + edge(form.at(-1))).join('|')})`
     })
     return { pattern: restored, secrets: new HiddenSecrets(Object.fromEntries(this.#given), this.#isPlace, pattern) }
@@ -242,22 +272,42 @@ export class HiddenSecrets {
 
 /** Signs that mean something to JSON, YAML, XML or a shell; in an address most do. */
 const needsWriting = (value: string, before: string) =>
-  /["'\\$`<>&#;|(){}[\]*\s]|^[@%:-]/.test(value) ||
-  (/(?::\/\/\S*|[?&][\w.-]+=)$/.test(before.slice(-AROUND)) && encodeURIComponent(value) !== value)
+  /["'\\$`<>&#;|(){}[\]*\s]|^[@%:!,~-]/.test(value) ||
+  (IN_ADDRESS.test(before.slice(-AROUND)) && encodeURIComponent(value) !== value)
+
+const IN_ADDRESS = /(?::\/\/[^\s"'`<>]*|[?&][\w.-]+=)$/
 
 const plainBreaks = (text: string) => text.replaceAll('\r\n', '\n')
 
 /** For the search program. */
 const edge = (character = '') => (/[\p{L}\p{N}_]/u.test(character) ? '\\b' : '')
 
-/** Where each shown secret of a text stands in its line: behind which name, and between what. */
+interface Place {
+  /** Behind which name in its line, and between what. */
+  place: string
+  /** Between what alone: there a secret is written alike, whatever it is called. */
+  signs: string
+}
+
+/** Of each shown secret of a text. */
 const placesOf = (text: string) =>
   text.split(/\r?\n/).flatMap(line =>
-    Array.from(line.matchAll(SHOWN), ({ 0: words, 1: secret, index }) => {
+    Array.from(line.matchAll(SHOWN), ({ 0: words, 1: secret, index }): Place => {
       const before = line.slice(0, index)
-      const around = [before.at(-1), line[index + words.length]]
+      const around = [before.at(-1), line[index + words.length]].map(sign => sign?.trim() ?? '')
       // Addresses have their own way to write a password, whatever they are called.
-      const isInAddress = around.join('') === ':@'
-      return JSON.stringify([secret, isInAddress ? '' : before.split(/[=:]/)[0]!.trim(), ...around])
+      const isInAddress = around.join('') === ':@' || IN_ADDRESS.test(before)
+      const signs = isInAddress ? ['address'] : [openQuotes(before), ...around]
+      const name = isInAddress ? '' : before.split(/[=:]/)[0]!.trim()
+      return { place: JSON.stringify([secret, name, ...around]), signs: JSON.stringify(signs) }
     }),
   )
+
+function openQuotes(before: string): string {
+  const open: string[] = []
+  for (const [quote] of before.matchAll(/\\*["'`]/g)) {
+    if (open.at(-1) === quote) open.pop()
+    else open.push(quote)
+  }
+  return open.join('')
+}

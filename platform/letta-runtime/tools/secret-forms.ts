@@ -19,11 +19,18 @@ export const isKey = (name: string) => KEY.test(name)
 
 const SHORTEST = 7
 
-/** No text has it by chance: it is no word, number, date, address, path or setting. A password may be several words. */
+/** Who somebody is elsewhere is no secret there, however it looks. */
+const USER = /(?:^|_)(?:user(?:_?name)?|login|nick(?:name)?)$/i
+
+/**
+ * No text has it by chance: it is no word, number, date, address, path or setting. A password may be several words, or one
+ * with a number or a sign.
+ */
 export function isUnmistakable(name: string, value: string): boolean {
+  if (value.length < SHORTEST || USER.test(name)) return false
   const text = value.replace(HOST, '')
-  const isPhrase = isKey(name) && /\p{L}/u.test(value) && /\S[\s_-]\S/.test(value) && !/[./\\:@]/.test(value)
-  return value.length >= SHORTEST && (hasRandomPiece(text) || SIGN.test(text) || isPhrase)
+  const isPassword = isKey(name) && /\p{L}/u.test(value) && /\P{L}/u.test(value) && !/[/\\:@]|\.\p{L}/u.test(value)
+  return hasRandomPiece(text) || SIGN.test(text) || isPassword
 }
 
 const escaped = (text: string, characters: RegExp) =>
@@ -31,37 +38,56 @@ const escaped = (text: string, characters: RegExp) =>
 
 const HTML: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** As programs print it: as it is, a line of a key alone, or in another program's writing. The longest first. */
+const longestFirst = (forms: string[]) =>
+  [...new Set(forms.map(form => form.trim()))].sort((one, other) => other.length - one.length)
+
+/** As programs print it: as it is, or in another program's writing. The longest first. */
 export function formsOf(value: string): string[] {
   const json = JSON.stringify(value).slice(1, -1)
   const inAddress = encodeURIComponent(value.toWellFormed())
   const inStrictAddress = inAddress.replace(/[!'()*]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
-  // Keys are often kept in one line, and programs write them in several.
-  const lines = value.split(/\n|\\n/)
-  const forms = [
+  return longestFirst([
     value,
-    ...(lines.length > 1 ? lines.filter(line => line.length > SHORTEST && hasRandomPiece(line)) : []),
-    ...signInOf(value),
     json,
     escaped(json, /[^\0-\x7f]/g),
     escaped(json, /[<>&]/g),
     // In quotes and without, as shells print them.
     value.replace(/[\\$`"]/g, '\\$&'),
     value.replaceAll("'", "'\\''"),
+    // As YAML and source code write it between such signs.
+    value.replaceAll("'", "''"),
+    value.replace(/[\\']/g, '\\$&'),
     value.replace(/[^\p{L}\p{N}@%+=:,./_-]/gu, '\\$&'),
     inAddress,
     inStrictAddress,
     inStrictAddress.replaceAll('%20', '+'),
     value.replace(/[&<>"']/g, sign => HTML[sign]!),
     ...inBase64(Buffer.from(value)),
-  ]
-  return [...new Set(forms.map(form => form.trim()))].sort((one, other) => other.length - one.length)
+  ])
 }
 
-/** The password in an address shows alone, too, and as browsers send it; not one that is a common word. */
+/** What of it is shown alone, too. */
+export function partsOf(value: string): string[] {
+  // Keys are often kept in one line, and programs write them in several.
+  const lines = value.split(/\n|\\n/)
+  const ofKey = lines.length > 1 ? lines.filter(line => line.length > SHORTEST && hasRandomPiece(line)) : []
+  return longestFirst([...ofKey, ...signInOf(value)])
+}
+
+/** The password in an address, and as browsers send it; not one that is a common word. */
 function signInOf(address: string): string[] {
-  const [, name = '', password = ''] = /^[a-z][\w+.-]*:\/\/([^\s/:@]*):([^\s/@]+)@/i.exec(address) ?? []
-  return isUnmistakable('password', password) ? [password, ...inBase64(Buffer.from(`${name}:${password}`))] : []
+  const [, name = '', written = ''] = /^[a-z][\w+.-]*:\/\/([^\s/:@]*):([^\s/@]+)@/i.exec(address) ?? []
+  const password = outOfAddress(written)
+  if (!isUnmistakable('password', password)) return []
+  return [written, ...formsOf(password), ...inBase64(Buffer.from(`${outOfAddress(name)}:${password}`))]
+}
+
+function outOfAddress(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
 }
 
 /** Alone, and what is the same wherever it stands in a longer text. */
