@@ -30,6 +30,7 @@ import { STOP_GRACE_MS, STOPPED_BY_USER } from '../stop-turn.ts'
 import { approvalRequest, awaitAnswer, freeTools } from '../turn-approvals.ts'
 
 const NEWEST_MESSAGES = 30
+const ASKING: Activity = ['Waiting for approval', 'approval']
 
 export class WatchedDestination implements DestinationWatch {
   readonly conversationId: string
@@ -155,7 +156,6 @@ export class WatchedDestination implements DestinationWatch {
     this.#stopped = false
     this.#endedAs = isWell ? 'well' : 'otherwise'
     showFinalRows(live, this, isWell)
-    settleApprovals(live, this, stopped ? STOPPED_BY_USER : 'The turn ended.')
     setActivity(live, this, null)
     noteLastReply(live, this)
     // A message that was handed over tells of its end when the service has confirmed it, and one that waited for this
@@ -167,10 +167,18 @@ export class WatchedDestination implements DestinationWatch {
       const end = { ...(stopped ? { stopped } : error && { error }), ...(forChannel && ({ forChannel } as const)) }
       live.emit({ type: 'turn.finished', conversationId, ...end }, { quiet })
     }
+    if (this.approvals.size > 0) this.#askOn()
     execution.announce(conversationId)
     if (this.connectionId !== null) return
     void this.#showStored()
     if (!this.#released) showNewest(live, conversationId).catch(() => {})
+  }
+
+  /** A reply's own questions are withdrawn before its end: what is still open is a helper's, and outlives the reply. */
+  #askOn(): void {
+    this.running = true
+    this.showAgain()
+    setActivity(this.#road.live, this, ...ASKING)
   }
 
   /** Whoever began to listen when the reply already ran has only its end. */
@@ -205,7 +213,7 @@ export class WatchedDestination implements DestinationWatch {
     if (this.connectionId === null && freeTools(this.#road).has(toolName)) return { behavior: 'allow' }
     this.beginTurn()
     return awaitAnswer(live, this, approvalRequest(toolName, input, context), {
-      activity: ['Waiting for approval', 'approval'],
+      activity: ASKING,
       settled: context.settled,
     })
   }

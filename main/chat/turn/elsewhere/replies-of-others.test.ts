@@ -96,6 +96,24 @@ test('a helper’s question outlives the reply also right after one that somebod
   await eventually(() => expect(JSON.stringify(shown(chatId))).toContain('mcp__notes__find ran'))
 })
 
+test('the questions of two helpers outlive each reply that comes in between', async () => {
+  const { agentId, chatId, road, say, shown, runsSchedule } = await equipped()
+  const prompt = '!call mcp__notes__find {}\n!say $result'
+  const helper = `!call Task ${JSON.stringify({ description: 'Look', prompt, run_in_background: true })}`
+  await say(agentId, `${helper}\n${helper}\n!say They are on their way.`)
+  const open = () => road.live.running.followedReply(chatId)?.approvals.keys().toArray() ?? []
+  await eventually(() => expect(open()).toHaveLength(2))
+  await runsSchedule('!say Tea.')
+  await say(agentId, '!say Hm.')
+  for (const left of [2, 1]) {
+    // The first report is answered before the second question is.
+    await eventually(() => expect(open()).toHaveLength(left))
+    respondApproval(road, chatId, open()[0]!, { behavior: 'allow' })
+  }
+  const reports = () => JSON.stringify(shown(chatId)).match(/mcp__notes__find ran/g)
+  await eventually(() => expect(reports()).toHaveLength(2))
+})
+
 test('the answer to somebody on Telegram is no news here', async () => {
   const { chatId, finished, runsSchedule } = await household()
   await runsSchedule('<channel-notification source="telegram">\n!say Hello, stranger.\n</channel-notification>')
