@@ -205,9 +205,11 @@ test('what can’t be read is a note in the backup’s own words, and the rest i
   symlinkSync('/etc', join(memoryDir, 'link'))
   const changed = () => Promise.reject(new Error('It changed.'))
   const part = { path: 'native-state/files/a', kind: 'native-state-file', read: async () => Buffer.from('a') }
+  const store = newStore()
+  const said = [picture('one'), { ...row('b'), content: [{ type: 'file', file_id: 'f-1' }] }]
   const snapshot = await capture(
-    newStore(),
-    playedSources([picture('one'), { ...row('b'), content: [{ type: 'file', file_id: 'f-1' }] }], {
+    store,
+    playedSources(said, {
       memoryDir,
       gitBundle: failing(),
       schedules: failing(500),
@@ -252,6 +254,11 @@ test('what can’t be read is a note in the backup’s own words, and the rest i
     '{"conversations":1,"messages":2,"newMessages":2,"memoryFiles":1,"pictures":0,"schedules":0,"repositoryFiles":1,"skills":1}',
   )
   expect((await snapshot.read('attachments.json')).toString()).not.toContain(btoa('one'))
+  // Chats that are carried over lack it still.
+  const more = playedSources([...said, picture('two', 'c')])
+  const { omissions } = await capture(store, more, { includePictures: false, mode: 'incremental' })
+  expect(omissions).toContain('2 pictures left out (pictures are switched off for backups).')
+  expect(omissions).toContainEqual(expect.stringMatching(/^1 attachments could not be captured/))
   expect((await snapshot.check()).ok).toBe(true)
 })
 

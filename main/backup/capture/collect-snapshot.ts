@@ -1,14 +1,15 @@
 // Turns one companion into one snapshot. Pieces are stored as they come; the snapshot exists only once its file is
 // written, last of all, so a capture that fails or is killed leaves every earlier one as it was.
 
+import type { BackupNote, BackupNoteCode } from '../../../bridge/records/backup-notes.ts'
 import type { CaptureArtifact, ExtrasSection } from '../captured-parts.ts'
 import { ChangedMeanwhile } from '../native/native-rules.ts'
 import { safePath } from '../safe-paths.ts'
 import { someAhead } from '../some-ahead.ts'
 import { backupSourceFailure } from '../source-error.ts'
 import type { BackupConversation } from '../sources/backup-sources.ts'
-import { recordedNotes, type SnapshotEntry, type SnapshotHeader } from '../store/snapshot-format.ts'
-import type { SnapshotStore } from '../store/snapshot-store.ts'
+import { notesOf, recordedNotes, type SnapshotEntry, type SnapshotHeader } from '../store/snapshot-format.ts'
+import { entriesByPath, type SnapshotStore } from '../store/snapshot-store.ts'
 import { AttachmentCollector } from './attachment-collector.ts'
 import { baselineChats } from './baseline-chats.ts'
 import { beginChat, captureChat } from './capture-chat.ts'
@@ -50,12 +51,12 @@ export async function collectSnapshot(
 
   await draft.putJson('agent.json', 'agent', agent)
   const memoryFiles = await captureMemoryFolder(draft, sources)
-  const { carried, ...chatCounts } = await captureChats(store, draft, attachments, sources, options)
+  const { carried, carriedNotes, ...chatCounts } = await captureChats(store, draft, attachments, sources, options)
   const steps = chatCounts.conversations + 2
   for (const [hash, size] of attachmentSizes) {
     draft.entries.push({ path: `attachments/${hash}`, hash, size, kind: 'attachment' })
   }
-  const pictures = countPictures(draft, attachments)
+  const pictures = countPictures(draft, attachments, carriedNotes)
 
   options.onProgress?.(chatCounts.conversations, steps, 'schedules')
   const schedules = await sources.schedules().catch(error => {
@@ -78,7 +79,7 @@ export async function collectSnapshot(
       `Incremental backup: ${carried} chat(s) were carried over from the previous backup and only new messages were read. Messages edited or deleted since then aren't reflected until the next full backup.`,
     )
   }
-  await captureInventory(draft, attachments)
+  await captureInventory(draft, attachments, carriedNotes)
   await captureConsistency(draft, before, (await sources.checkpoint?.()) ?? null)
 
   options.onProgress?.(steps, steps, 'done')
@@ -110,7 +111,8 @@ async function captureChats(
   sources: CaptureSources,
   { mode, baselineId, onProgress, ...paging }: CaptureOptions,
 ) {
-  const entries = await store.latestEntries(sources.agent.id, baselineId)
+  const latest = await store.latestSnapshot(sources.agent.id, baselineId)
+  const entries = entriesByPath(latest)
   const baselineOf = baselineChats(store, entries, earlierEntries(store, sources.agent.id, baselineId))
   const buildsOn = mode === 'incremental' && entries.size > 0 ? { id: baselineId ?? null } : undefined
   const chats = await sources.listConversations()
@@ -134,11 +136,16 @@ async function captureChats(
     counts.newMessages += newMessages
     counts.carried += Number(isCarried)
   }
-  return counts
+  return { ...counts, carriedNotes: latest && counts.carried > 0 ? notesOf(latest) : [] }
 }
 
-function countPictures(draft: SnapshotDraft, { inventory }: AttachmentCollector): number {
-  const leftOut = inventory.filter(({ status }) => status === 'omitted').length
+/** How many attachments a note of the snapshot before counts: the chats that are carried over lack them still. */
+const countedIn = (notes: BackupNote[], code: BackupNoteCode) =>
+  Number.parseInt(notes.find(note => note.code === code)?.text ?? '', 10) || 0
+
+function countPictures(draft: SnapshotDraft, { inventory }: AttachmentCollector, carried: BackupNote[]): number {
+  const leftOut =
+    inventory.filter(({ status }) => status === 'omitted').length + countedIn(carried, 'pictures-left-out')
   if (leftOut > 0) {
     draft.note(
       'pictures-left-out',
@@ -189,9 +196,10 @@ async function captureArtifact(draft: SnapshotDraft, artifact: CaptureArtifact):
   for (const entry of stored) draft.carry(entry)
 }
 
-async function captureInventory(draft: SnapshotDraft, { inventory }: AttachmentCollector): Promise<void> {
+async function captureInventory(draft: SnapshotDraft, { inventory }: AttachmentCollector, carried: BackupNote[]) {
   await draft.putJson('attachments.json', 'attachment-inventory', { version: 1, attachments: inventory })
-  const unresolved = inventory.filter(({ status }) => status === 'unresolved-external').length
+  const unresolved =
+    inventory.filter(({ status }) => status === 'unresolved-external').length + countedIn(carried, 'attachments-unread')
   if (unresolved === 0) return
   draft.note(
     'attachments-unread',

@@ -34,6 +34,8 @@ export interface ListedSnapshot {
 
 const DAY_MS = 86_400_000
 
+export const entriesByPath = (snapshot: Snapshot | null) => new Map(snapshot?.entries.map(entry => [entry.path, entry]))
+
 export class SnapshotStore extends PieceStore {
   snapshotsDir(agentId: string): string {
     return join(this.root, 'companions', companionFolderName(agentId), 'snapshots')
@@ -133,16 +135,19 @@ export class SnapshotStore extends PieceStore {
     return this.openSnapshotPatiently(this.#presentSnapshot(agentId, id))
   }
 
-  /** What a capture builds on, by path: nothing for null, the newest snapshot when none is named. */
-  async latestEntries(agentId: string, snapshotId?: string | null): Promise<Map<string, SnapshotEntry>> {
+  /** What a capture builds on: nothing for null, the newest snapshot when none is named. */
+  async latestSnapshot(agentId: string, snapshotId?: string | null): Promise<Snapshot | null> {
     try {
       const id = snapshotId === undefined ? (await this.listSnapshots(agentId)).at(-1)?.id : snapshotId
-      return new Map(
-        id ? (await this.readSnapshotPatiently(agentId, id)).entries.map(entry => [entry.path, entry]) : [],
-      )
+      return id ? await this.readSnapshotPatiently(agentId, id) : null
     } catch {
-      return new Map()
+      return null
     }
+  }
+
+  /** Its entries by path. */
+  async latestEntries(agentId: string, snapshotId?: string | null): Promise<Map<string, SnapshotEntry>> {
+    return entriesByPath(await this.latestSnapshot(agentId, snapshotId))
   }
 
   /** The pictures that a chunk of a chat names. */

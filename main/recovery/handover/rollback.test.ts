@@ -129,13 +129,23 @@ test('a copy in use keeps its new words; once it is deleted the source comes bac
   expect([await f.listRecoveryCopies(), f.store.pins()]).toEqual([[], []])
 })
 
-test('a source that was itself only opened by hand comes back without tools', async () => {
+test('schedules that the copy has got since are named, and a source only opened by hand comes back without tools', async () => {
   const f = await handoverFixture()
+  await f.addSchedule('Water')
   f.fences.fenceAgentForRecovery(f.source)
   f.fences.allowManualRecovery(f.source)
-  const { id } = await (await f.makeCopy()).handOver()
+  const { copy, handOver } = await f.makeCopy()
+  const { id } = await handOver()
   expect(f.fences.isAgentRecoveryFenced(f.source)).toBe(true)
+  const [water] = await f.schedules.listSchedules(copy)
+  await f.schedules.updateSchedule(water!.id, { prompt: 'Water the garden' })
+  await f.addSchedule('Weed', { agentId: copy })
+  await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow(
+    /diverged: "Water" .*unowned or changed schedule: "Weed" /,
+  )
+  for (const schedule of await f.schedules.listSchedules(copy)) await f.schedules.deleteSchedule(schedule.id)
   await f.rollbackRecoveryHandover(id)
+  expect(await f.dutiesOf(f.source)).toMatchObject({ schedules: ['Water active'] })
   expect(f.fences.isManualOnlyRecovery(f.source)).toBe(true)
 })
 

@@ -2,12 +2,12 @@
 import type { RecoveryReceipt } from '../../../../bridge/records/recovery.ts'
 import { channelBinding, channelConfigFingerprint } from '../../../backup/sources/channel-inventory.ts'
 import { sanitizeBackupState } from '../../../backup/sources/sanitize-state.ts'
-import { markOf } from '../../../schedules/copy-mark.ts'
+import { markOf, withoutMark } from '../../../schedules/copy-mark.ts'
 import type { Stage } from '../journal/handover-adapter.ts'
 import { isOf, type LiveState, type LiveSystem, type OfBot, ownBotRecord } from '../live-system.ts'
 import { type HandoverPlan, isFurtherRoute, isInChat } from '../planning/handover-plan.ts'
 import { hasFields, INERT_SCHEDULE, isCopyOf, isPending, scheduleConfig } from '../planning/schedule-copies.ts'
-import { equal, type Fields, json, object, only, rows, type SnapshotView } from '../whole-fields.ts'
+import { equal, type Fields, json, object, only, rows, type SnapshotView, text } from '../whole-fields.ts'
 
 const BINDING_DIVERGED = 'Default listener binding diverged from the recovery receipt'
 
@@ -111,10 +111,15 @@ function* routes({ receipt, plan, routes }: Census) {
 
 function* sourceSchedules({ receipt, tasks }: Census, captured: Fields[]) {
   const own = tasks.filter(task => task.agent_id === receipt.source.agentId)
-  if (own.length !== captured.length || !own.every(task => captured.some(({ id }) => id === task.id))) {
-    yield 'Source schedules diverged'
-  }
+  const others = (tasks: Fields[], known: Fields[]) => tasks.filter(task => !known.some(({ id }) => id === task.id))
+  const diverged = [...others(own, captured), ...others(captured, own)]
+  if (diverged.length > 0) yield `Source schedules diverged: ${diverged.map(named).join(', ')}`
 }
+
+/** As the person finds it. */
+const named = ({ name }: Fields) => `"${withoutMark(text(name)) || 'unnamed'}"`
+
+const SO_GO_BACK = '(change it back or delete it, then try again)'
 
 function* targetSchedules({ receipt, plan, tasks, stage }: Census) {
   const own = tasks.filter(task => task.agent_id === receipt.target.agentId)
@@ -124,12 +129,14 @@ function* targetSchedules({ receipt, plan, tasks, stage }: Census) {
     const hasKnownStatus = isPending(task) || (stage !== 'handover' && task.status === 'fired')
     const isUnique = only(own.filter(({ name }) => markOf(name) === markOf(task.name)))
     if (!copy || task.conversation_id !== copy.conversationId || !hasKnownStatus || !isUnique) {
-      yield 'Target has an unowned or changed schedule'
+      yield `Target has an unowned or changed schedule: ${named(task)} ${SO_GO_BACK}`
       continue
     }
     const { name, description, ...config } = scheduleConfig(receipt, plan, copy.sourceId)
     const isKnown = hasFields(task, INERT_SCHEDULE) || hasFields(task, config)
-    if (!isKnown || (task.description ?? '') !== description) yield 'Target schedule configuration diverged'
+    if (!isKnown || (task.description ?? '') !== description) {
+      yield `Target schedule configuration diverged: ${named(task)} ${SO_GO_BACK}`
+    }
   }
 }
 
