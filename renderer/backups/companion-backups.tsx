@@ -95,6 +95,7 @@ export function CompanionBackups({ name, settings, busy, canBackUp, ...links }: 
           <RecoveryPreview
             plan={restore.plan}
             result={restore.result}
+            handover={restore.copies.find(({ receiptId }) => receiptId === restore.result?.receiptId)}
             onHandover={restore.readCopies}
             busy={busy !== null || restore.isRestoring}
             progress={restore.isRestoring ? restore.progress : null}

@@ -1,10 +1,11 @@
 import { fireEvent, screen } from '@testing-library/react'
+import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { HandoverJournal } from '../../../bridge/records/handover.ts'
 import type { RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
 import { after, openScreen, press } from '../../ui/fixture/screen.tsx'
-import { RecoveryActions } from './recovery-actions.tsx'
+import { type KnownHandover, RecoveryActions } from './recovery-actions.tsx'
 
 const receipt = {
   source: { connection: 'local', agentId: 'source' },
@@ -21,6 +22,8 @@ const blocked: HandoverJournal = {
   steps: [{ action: 'fence-source', operationId: 'o', outcome: 'unknown' }],
   blockers: ['Handover blocked.'],
 }
+
+const unfinished = { handoverId: 'j', handoverState: 'blocked' as const }
 
 const shown = () => screen.getByRole('region', { name: 'Verified recovery actions' }).textContent
 
@@ -54,7 +57,7 @@ test('a handover that fails shows how far it got, and the window looks who is se
 
 test('an unfinished handover is shown at once, goes on unless something was left undone, and can be rolled back', async () => {
   const undone: HandoverJournal = { ...blocked, steps: [{ ...blocked.steps[0]!, outcome: 'not-applied' }] }
-  const { replies } = await openScreen(<RecoveryActions receiptId="r" handoverId="j" onHandover={() => {}} />, {
+  const { replies } = await openScreen(<RecoveryActions receiptId="r" known={unfinished} onHandover={() => {}} />, {
     getRecoveryReceipt: () => receipt,
     getRecoveryHandover: () => blocked,
     resumeRecoveryHandover: () => ({ ...blocked, state: 'active', blockers: [] }),
@@ -72,7 +75,7 @@ test('an unfinished handover is shown at once, goes on unless something was left
 })
 
 test('a handover that can no longer be taken back says that it can go on', async () => {
-  await openScreen(<RecoveryActions receiptId="r" handoverId="j" onHandover={() => {}} />, {
+  await openScreen(<RecoveryActions receiptId="r" known={unfinished} onHandover={() => {}} />, {
     getRecoveryReceipt: () => receipt,
     getRecoveryHandover: () => ({
       ...blocked,
@@ -103,4 +106,28 @@ test('a copy that its companion has left behind says how to get a newer one, at 
     expect(shown()).toMatch(state === 'blocked' ? /Request the rollback, then/ : /: rolled-back.*back it up again/)
     replies.getRecoveryHandover = () => blocked
   }
+})
+
+function TwoPanels({ list }: { list(): KnownHandover }) {
+  const [known, setKnown] = useState(list)
+  const onHandover = () => setKnown(list())
+  return ['a', 'b'].map(panel => <RecoveryActions key={panel} receiptId="r" known={known} onHandover={onHandover} />)
+}
+
+test('two panels of one copy show the same handover', async () => {
+  let now: HandoverJournal = preview
+  const list = (): KnownHandover =>
+    now.state === 'active' ? { handoverId: 'j', handoverState: 'active' } : { handoverId: null, handoverState: null }
+  await openScreen(<TwoPanels list={list} />, {
+    getRecoveryReceipt: () => receipt,
+    previewRecoveryHandover: () => preview,
+    confirmRecoveryHandover: () => (now = { ...preview, state: 'active' }),
+    rollbackRecoveryHandover: () => (now = { ...preview, state: 'rolled-back', direction: 'rollback' }),
+    getRecoveryHandover: () => now,
+  })
+  const first = (name: string) => after(() => fireEvent.click(screen.getAllByText(name)[0]!))
+  for (const name of ['Preview guarded handover', 'Approve manual', 'Confirm guarded handover']) await first(name)
+  expect(screen.getAllByText('Journal j: active · forward')).toHaveLength(2)
+  await first('Request guarded rollback')
+  expect(screen.getAllByText('Journal j: rolled-back · rollback')).toHaveLength(2)
 })

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { HandoverJournal } from '../../../bridge/records/handover.ts'
 import type { ManualRecoveryPreview, RecoveryCapability, RecoveryReceipt } from '../../../bridge/records/recovery.ts'
 import { Refusal } from '../../../bridge/refusal.ts'
+import type { RecoveryCopyInfo } from '../../../bridge/requests/recovery.ts'
 import { refusalOf, requestFailure } from '../../store/request-failure.ts'
 import { useAppStore, useBridge } from '../../store/use-app-store.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -16,16 +17,19 @@ import { JournalView } from './journal-view.tsx'
 import { Heading, List } from './lists.tsx'
 import { coverageText } from './wording.ts'
 
+/** Of an unfinished handover to the copy. */
+export type KnownHandover = Pick<RecoveryCopyInfo, 'handoverId' | 'handoverState'>
+
 interface RecoveryActionsProps {
   receiptId: string
-  /** Of an unfinished handover to this copy. */
-  handoverId?: string | null
+  /** As the list of copies has it: another panel may show the same copy. */
+  known?: KnownHandover | undefined
   /** After a handover or a rollback, however it ended. */
   onHandover(): void
 }
 
 /** What a person can do with a verified copy, each by steps of their own. */
-export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryActionsProps) {
+export function RecoveryActions({ receiptId, known, onHandover }: RecoveryActionsProps) {
   const bridge = useBridge()
   const followStoredSelection = useAppStore(state => state.followStoredSelection)
   const { value: receipt, error: unread } = useReading(receiptId, () => bridge.getRecoveryReceipt(receiptId), {
@@ -37,23 +41,28 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
   const handover = useLongWork('confirmRecoveryHandover', null)
   const resumed = useLongWork('resumeRecoveryHandover', null)
   const rollback = useLongWork('rollbackRecoveryHandover', null)
-  const [busy, setBusy] = useState(false)
+  const [isAsking, setAsking] = useState(false)
+  const busy = isAsking || [handover, resumed, rollback].some(({ running }) => running)
   const [message, setMessage] = useState<{ text: string; isFailure?: boolean } | null>(null)
 
+  const { handoverId, handoverState } = known ?? { handoverId: null, handoverState: null }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a change elsewhere leads to a further look.
   useEffect(() => {
-    if (!handoverId) return
+    // One that has ended isn't in the list any more.
+    const id = handoverId ?? journal?.id
+    if (!id) return
     let isCurrent = true
-    bridge.getRecoveryHandover(handoverId).then(
+    bridge.getRecoveryHandover(id).then(
       answer => isCurrent && setJournal(answer),
       failure => isCurrent && setMessage({ text: requestFailure(failure), isFailure: true }),
     )
     return () => {
       isCurrent = false
     }
-  }, [bridge, handoverId])
+  }, [bridge, handoverId, handoverState])
 
   async function perform(action: () => Promise<void>): Promise<void> {
-    setBusy(true)
+    setAsking(true)
     setMessage(null)
     await action().catch(async failure => {
       const { message, reason } = refusalOf(failure)
@@ -67,7 +76,7 @@ export function RecoveryActions({ receiptId, handoverId, onHandover }: RecoveryA
       ]
       setMessage({ text: text.filter(Boolean).join(' '), isFailure: true })
     })
-    setBusy(false)
+    setAsking(false)
   }
 
   const previewManual = () => perform(async () => setManual(await bridge.previewManualRecoveryCopy(receiptId)))

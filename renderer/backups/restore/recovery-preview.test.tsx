@@ -141,6 +141,14 @@ test("a blocked conversion tells what it would change and what it would lose, an
   expect(shown()).not.toMatch(/never got a result|put after it/)
 })
 
+test.each([[], ['The folder is read-only.']])(
+  'what comes back is said only where it was planned: %j',
+  async (...blockers) => {
+    await previewOf({ blockers })
+    expect(shown()?.includes('Archive only')).toBe(blockers.length === 0)
+  },
+)
+
 test('who leaves during a restore finds it again, and hears of its end elsewhere', async () => {
   let restoring = Promise.withResolvers<RestoreResult>()
   const { show, emit } = await previewOf({}, { restoreBackupCopy: () => restoring.promise })

@@ -16,7 +16,7 @@ import { lacksChats, NoChats } from '../notes/no-chats.tsx'
 import { Notes, Unrestored } from '../notes/notes.tsx'
 import { ConversionReport } from './conversion-report.tsx'
 import { Fold, Heading, Lines, List } from './lists.tsx'
-import { RecoveryActions } from './recovery-actions.tsx'
+import { type KnownHandover, RecoveryActions } from './recovery-actions.tsx'
 import { RecoveryProgressLine, restoreSteps } from './recovery-progress-line.tsx'
 import { RestoreOutcome } from './restore-outcome.tsx'
 import { needsNewPreview } from './use-restore.ts'
@@ -36,6 +36,8 @@ interface RecoveryPreviewProps {
   /** While any action of the tab runs. */
   busy: boolean
   progress: RecoveryProgress | null
+  /** Of the copy that was made. */
+  handover?: KnownHandover | undefined
   onConfirm(): void
   onClose(): void
   onHandover(): void
@@ -46,12 +48,15 @@ export function RecoveryPreview({
   result,
   busy,
   progress,
+  handover,
   onConfirm,
   onClose,
   onHandover,
 }: RecoveryPreviewProps) {
   const backend = useAppStore(state => state.settings?.backend)
   const { contextCoverage, conversion, blockers } = plan
+  // What was blocked before it was planned has no coverage yet.
+  const isPlanned = blockers.length === 0 || contextCoverage !== 'archive-only'
   const changes = conversion ? compromises(conversion) : []
   const onCloud = backend === 'cloud'
   const confirmLabel = onCloud ? 'Restore copy on Ruror Oviva' : 'Restore local copy'
@@ -85,7 +90,7 @@ export function RecoveryPreview({
       </p>
       <p>{`Currently selected destination: ${DESTINATIONS[backend ?? ''] ?? 'Unavailable / unsupported'}. No fallback destination or automatic switch.`}</p>
       {lacksChats(plan) && <NoChats />}
-      <p className="font-medium">{coverageText(contextCoverage)}</p>
+      {isPlanned && <p className="font-medium">{coverageText(contextCoverage)}</p>}
       {(contextCoverage === 'native-all-conversations' || contextCoverage === 'translated-native') && (
         <p>Confirming briefly stops and restarts the owned local runtime. Active turns block recovery.</p>
       )}
@@ -113,7 +118,9 @@ export function RecoveryPreview({
       <Fold title="Details">{() => <PlanDetails {...plan} />}</Fold>
       {isRestoring && <RecoveryProgressLine progress={progress} steps={restoreSteps(plan)} />}
       {result && <RestoreOutcome result={result} onCloud={onCloud} withoutChats={lacksChats(plan)} />}
-      {result?.ok && result.receiptId && <RecoveryActions receiptId={result.receiptId} onHandover={onHandover} />}
+      {result?.ok && result.receiptId && (
+        <RecoveryActions receiptId={result.receiptId} known={handover} onHandover={onHandover} />
+      )}
       <div ref={buttons} className="mt-1 flex scroll-mb-8 flex-wrap gap-2">
         <Button small look="first" disabled={busy || isSpent || blockers.length > 0} onClick={onConfirm}>
           {busy ? 'Working…' : isOutdated ? 'Preview again' : confirmLabel}

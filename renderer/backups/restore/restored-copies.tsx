@@ -20,7 +20,8 @@ export function RestoredCopies({ copies, disabled, onHandover }: RestoredCopiesP
     <Disclosure summary={counted(copies.length, 'restored copy', 'restored copies')}>
       {() => (
         <ul className="ml-5 divide-y divide-line">
-          {copies.map(({ receiptId, createdAt, targetAgentId, handoverId, handoverState }) => {
+          {copies.map(copy => {
+            const { receiptId, createdAt, targetAgentId, handoverId, handoverState } = copy
             const isOpen = openCopy === receiptId
             const opening = handoverId ? 'Open or roll back…' : 'Open this copy…'
             return (
@@ -44,7 +45,7 @@ export function RestoredCopies({ copies, disabled, onHandover }: RestoredCopiesP
                     <span className="text-accent">{isOpen ? 'Close' : opening}</span>
                   </Button>
                 </div>
-                {isOpen && <RecoveryActions receiptId={receiptId} handoverId={handoverId} onHandover={onHandover} />}
+                {isOpen && <RecoveryActions receiptId={receiptId} known={copy} onHandover={onHandover} />}
               </li>
             )
           })}
