@@ -66,9 +66,12 @@ export class Live extends LiveChats {
     return watch && watch.account === this.settings.getSettings().connectionRevision ? watch : undefined
   }
 
-  /** What shows a reply that wasn't begun here, at the chat's place or on this application's runtime. */
-  watchOf(chatId: string): DestinationWatch | undefined {
-    return this.destinationWatch(chatId) ?? this.running.followedReply(chatId)
+  /**
+   * What shows replies that weren't begun here: at the chat's place, and on this application's runtime, where its schedules
+   * run also when it has moved.
+   */
+  watchesOf(chatId: string): DestinationWatch[] {
+    return [this.destinationWatch(chatId), this.running.followedReply(chatId)].filter(watch => watch !== undefined)
   }
 
   override agentIdFor(chatId: string): string | null {

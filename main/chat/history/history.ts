@@ -74,8 +74,7 @@ function rowKeysOf(byId: Map<string, MessageRecord[]>, shown: Set<string>): Reco
 
 /** The reply that is being written, here or at the place that the chat has moved to. */
 function replyIn(live: Live, chatId: string): LiveTranscript | undefined {
-  const watch = live.watchOf(chatId)
-  return live.turns.get(chatId) ?? (watch?.running ? watch : undefined)
+  return live.turns.get(chatId) ?? live.watchesOf(chatId).find(({ running }) => running)
 }
 
 /** All chats in which something runs, for a page that has just begun to listen. */

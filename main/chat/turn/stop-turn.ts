@@ -17,14 +17,15 @@ export async function stopTurn(road: MessageRoad, chatId: string): Promise<void>
   const turn = turns.get(chatId)
   const watch = live.destinationWatch(chatId)
   const runsHere = (turn && !turn.handoffBlocked) || preparingTurns.has(chatId)
-  if (watch && (watch.running || !runsHere)) {
+  const followed = live.running.followedReply(chatId)
+  followed?.stop()
+  if (watch && (watch.running || !(runsHere || followed))) {
     watch.stop()
     const handedOver = destinationTurns.get(chatId)
     if (handedOver) handedOver.stopped = true
     return
   }
-  const followed = live.running.followedReply(chatId)
-  followed?.stop()
+  if (followed && !runsHere) return
   assertNotMoved(road, chatId)
   if (destinationTurns.has(chatId) || execution.states.getExecutionState(chatId).pendingDelivery) {
     throw new Error(
@@ -71,7 +72,7 @@ function stopPreparation(live: Live, chatId: string): void {
   if (live.turns.has(chatId) && !live.intentionPreparations.has(preparation)) return
   live.preparingActivity.delete(chatId)
   live.emit({ type: 'turn.finished', conversationId: chatId, stopped: true }, { quiet: true })
-  live.watchOf(chatId)?.showAgain()
+  for (const watch of live.watchesOf(chatId)) watch.showAgain()
 }
 
 /** For a chat that is about to go. Never fails. */

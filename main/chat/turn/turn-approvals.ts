@@ -109,8 +109,8 @@ export function respondApproval(
   requestId: string,
   decision: ApprovalDecision,
 ): void {
-  const watch = live.watchOf(chatId)
-  if (watch?.approvals.has(requestId)) {
+  const watch = live.watchesOf(chatId).find(({ approvals }) => approvals.has(requestId))
+  if (watch) {
     settle(live, watch, requestId, answerOf(decision))
     if (watch.approvals.size === 0 && watch.activityPhase === 'approval')
       setActivity(live, watch, 'Running tool', 'tool')

@@ -102,6 +102,18 @@ test('a helper’s question outlives its reply also where the chat has moved', a
   )
 })
 
+test('a schedule in a chat that has moved runs here, where it is allowed and stopped', async () => {
+  const { agentId, chatId, road, live, runSchedule, asked, allow, ended, said, passUntil } = await moved()
+  await runSchedule(agentId, '!call Bash {"command":"true"}\n!say Ran.\n!silent')
+  const { requestId } = await asked()
+  expect(await loadHistory(live, chatId, 10)).toMatchObject({ running: true, approvals: [{ requestId }] })
+  await allow()
+  await passUntil(() => expect(said()).toContain('Ran.'), 50)
+  await stopTurn(road, chatId)
+  await ended(2)
+  expect(live.destinationWatch(chatId)).toBeDefined()
+})
+
 test('a reconnect finds the open approval again, and leaves the place that was chosen since', async () => {
   const { agentId, chatId, cloud, desk, move, send, reaches, ended, state, stop, live, road, execution, ...fixture } =
     await moved()

@@ -24,7 +24,7 @@ export class MessageWait {
     if (!this.#hasBegun) this.#execution.announce(conversationId)
     this.#hasBegun = true
     // While the chat waits for the person, that is what they have to know.
-    const isAsking = live.watchOf(conversationId)?.approvals.size
+    const isAsking = live.watchesOf(conversationId).some(({ approvals }) => approvals.size > 0)
     if (!isAsking) live.emit({ type: 'turn.activity', conversationId, activity })
     await wait(ms, undefined, { signal })
   }
