@@ -12,6 +12,9 @@ const DOWNLOAD_MS = 120_000
 const RETRY_MS = [500, 3_000]
 const TOO_LARGE = 'The file is too big.'
 
+const OFFICE = 'application/vnd.openxmlformats-officedocument'
+
+/** Many programs go by them. */
 const ENDINGS: Record<string, string> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
@@ -31,6 +34,18 @@ const ENDINGS: Record<string, string> = {
   'text/plain': 'txt',
   'text/markdown': 'md',
   'text/csv': 'csv',
+  'text/html': 'html',
+  'text/calendar': 'ics',
+  'image/heic': 'heic',
+  'application/rtf': 'rtf',
+  'application/epub+zip': 'epub',
+  'application/msword': 'doc',
+  'application/vnd.ms-excel': 'xls',
+  'application/vnd.oasis.opendocument.text': 'odt',
+  'application/vnd.oasis.opendocument.spreadsheet': 'ods',
+  [`${OFFICE}.wordprocessingml.document`]: 'docx',
+  [`${OFFICE}.spreadsheetml.sheet`]: 'xlsx',
+  [`${OFFICE}.presentationml.presentation`]: 'pptx',
 }
 
 /** Either where it lies, or why it doesn't. */
