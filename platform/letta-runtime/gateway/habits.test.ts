@@ -175,8 +175,11 @@ test('a bot whose messages another program takes isn’t running, and says why',
   const named = await gateway.addBot('telegram', bot.token, chat)
   const state = async () => (await gateway.ask('channel_get_config', named)).config
   expect(await state()).toMatchObject({ running: true, problem: null })
-  bot.trouble('getUpdates', 502, 502, 502, 502)
+  bot.trouble('getUpdates', { wait: 3 }, 502, 502, 502, 502)
   bot.write(ana, '!say Hello')
+  await soon(() => bot.troubles).toBe(4)
+  await new Promise(resolve => setTimeout(resolve, 2000))
+  expect(bot.troubles).toBe(4)
   await soon(state).toMatchObject({ running: true, problem: expect.stringMatching(/network/) })
   await soon(state).toMatchObject({ running: true, problem: null })
   const rival = new AbortController()

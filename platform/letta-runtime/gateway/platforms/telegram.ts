@@ -111,7 +111,9 @@ export class Telegram implements Platform {
         } else troubled(error as Error)
         if (error instanceof TokenRefused) return this.#host.failed(error)
         if (failures === 0) this.#host.warn(error)
-        await wait(pauseAfter(failures++), undefined, { signal }).catch(() => {})
+        // Asked sooner, Telegram only has it wait longer.
+        const least = error instanceof TooMuch ? error.waitMs : 0
+        await wait(Math.max(pauseAfter(failures++), least), undefined, { signal }).catch(() => {})
       }
     }
   }
