@@ -143,12 +143,14 @@ async function dream({ runtime, loop, from, client, guest, args, unread }: Dream
   const reports: string[] = []
   const now = unread ? pieces.slice(0, MOST_PIECES) : pieces.slice(-MOST_PIECES)
   for (const [index, piece] of now.entries()) {
+    const noted = await latestNote()
     try {
       reports.push(await reflect(inWords(piece)))
     } catch (error) {
-      // One that was stopped for going in circles has read it, and would only note the same again.
-      const isRead = error instanceof GivenUp
-      const isStuck = error instanceof CutOff || (error instanceof ModelFailure && error.isOfQuestion)
+      // One that noted something and then went in circles has read it, and would only note the same again.
+      const isRead = error instanceof GivenUp && (await latestNote()) !== noted
+      const isStuck =
+        error instanceof GivenUp || error instanceof CutOff || (error instanceof ModelFailure && error.isOfQuestion)
       if (!unread || !(isRead || isStuck)) throw error
       if (!isRead && !unread.passesOver(piece)) {
         // The next reply has it tried again.
@@ -276,6 +278,7 @@ async function reflect(runtime: Runtime, loop: ChatLoop, client: string, guest: 
   const { agent_id } = loop.scope
   const isGuest = guest !== undefined
   const { reflections } = runtime
+  const { signal } = loop.closing
   const { unread: chats, stuck } = reflections.begin(agent_id, isGuest)
   const unread: Unread = {
     chats,
@@ -287,5 +290,11 @@ async function reflect(runtime: Runtime, loop: ChatLoop, client: string, guest: 
     },
     passesOver: piece => reflections.failed(agent_id, isGuest, piece[0]!.mark.message, piece.at(-1)!.mark.message),
   }
-  await dream({ runtime, loop, from: null, client, guest, args: '', unread })
+  try {
+    await dream({ runtime, loop, from: null, client, guest, args: '', unread })
+  } catch (error) {
+    // At home it takes minutes, and people quit every day.
+    if (signal.aborted) reflections.cutOff(agent_id, isGuest)
+    throw error
+  }
 }

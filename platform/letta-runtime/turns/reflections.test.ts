@@ -120,7 +120,8 @@ test('a reflection reads all that was said, in pieces, and goes on after the nex
 })
 
 test.each([
-  ['goes in circles over', [1, 1, 1]],
+  ['notes and goes in circles over', [1, 1, 1]],
+  ['only goes in circles over', [1, 2, 3]],
   ['is refused', [1, 2, 3]],
 ])('a reflection that %s what it reads goes on behind it', async (how, failures) => {
   const read = new Set<string>()
@@ -132,10 +133,8 @@ test.each([
       read.add(facts)
       if (!facts.includes('fact-1')) return says('Noted.')
       if (how === 'is refused') return refusal(400, 'The response was filtered.')
-      return chatStream(
-        [chatCall('', 'memory_insert', { path: 'facts.md', text: 'Known.', description: 'Facts' })],
-        'tool_calls',
-      )
+      const note = chatCall('', 'memory_insert', { path: 'facts.md', text: 'Known.', description: 'Facts' })
+      return chatStream([how.startsWith('notes') ? note : chatCall('', 'Memory', {})], 'tool_calls')
     },
   })
   const client = await (await TestServer.start()).connect()
@@ -181,6 +180,21 @@ test('on a server that answers one at a time a reflection lets the person go fir
   expect((await client.say(chat, 'Are you there?')).at(-1)).toMatchObject({ success: true })
   await client.frame(({ subagents }) => (subagents as Json[])?.[0]?.status === 'completed')
   expect(reflections).toBe(2)
+})
+
+test('a reflection that the end of the runtime cuts off is made up for after the next reply', async () => {
+  const { server, client, asked, settings, chat } = await companion(request =>
+    isReflection(request) ? new Promise<never>(() => {}) : 'Hello.',
+  )
+  const reflecting = { trigger: 'step-count', step_count: 2, merge: 'auto', merge_instructions: '' }
+  await client.request('set_reflection_settings', { runtime: chat, scope: 'global', settings: reflecting })
+  for (const fact of ['fact-1', 'fact-2']) await client.say(chat, fact)
+  await expect.poll(() => asked.filter(isReflection).length).toBe(1)
+  await server.end()
+  const next = await (await TestServer.start({ home: server.home })).connect()
+  await next.say(await next.open(chat, settings), 'fact-3')
+  await expect.poll(() => asked.filter(isReflection).length).toBe(2)
+  expect(textOf(asked.findLast(isReflection)!)).toMatch(/fact-1[\s\S]*fact-3/)
 })
 
 /** What the answered reflections read of `fact-1` and the like. One that gave way is asked again with the same. */

@@ -26,7 +26,7 @@ export type Marks = Record<string, Mark>
 interface Progress {
   steps: number
   wasSummarised?: boolean
-  /** The last reflection had too much to read. */
+  /** The last reflection had too much to read, or was cut off. */
   isBehind?: boolean
   unread: Marks
   stuck?: Stuck
@@ -113,6 +113,14 @@ export class Reflections {
       const { unread, stuck } = all[key]!
       all[key] = { steps: 0, unread, ...(stuck && { stuck }) }
       return { unread, stuck }
+    })
+  }
+
+  /** The next reply has it made up for. */
+  cutOff(agentId: string, isGuest: boolean): void {
+    this.progress.change(all => {
+      const own = all[keyOf(agentId, isGuest)]
+      if (own) own.isBehind = true
     })
   }
 
