@@ -29,6 +29,7 @@ function folder(files?: Record<string, string>, values: Record<string, string> =
     signal: new AbortController().signal,
     seen,
     window: 128_000,
+    memory: { folder: join(cwd, '.letta/memory') },
     secrets,
   } as unknown as ToolContext
   let calls: string[] = []

@@ -2,7 +2,7 @@
 import { pictureType } from '../../../ground/picture-type.ts'
 import { listFolder } from '../system/list-folder.ts'
 import type { HiddenSecrets } from './hidden-secrets.ts'
-import { pathFrom, realPath } from './places.ts'
+import { isInside, pathFrom, realPath } from './places.ts'
 import { LARGEST, markOfFile, readWhole, replaceFile, withPlainFile } from './plain-file.ts'
 import { readPage } from './read-page.ts'
 import { asItStands, replaceText, type Text } from './replace-text.ts'
@@ -124,9 +124,15 @@ const write: Tool = {
     secrets.refuseNames(content, words => old.includes(words))
     const bytes = before && form ? inFormOf(before.bytes, form, content) : Buffer.from(content)
     context.seen.wrote(path, await replaceFile(path, [bytes], before?.mark ?? null), [bytes], context.callId)
-    return `Wrote ${given.length} characters to ${path}.`
+    return `Wrote ${given.length} characters to ${path}.${uncommitted(path, context)}`
   },
 }
+
+/** Only what is committed there gets to an account and its other computers. */
+const uncommitted = (path: string, { memory }: ToolContext) =>
+  isInside(realPath(memory.folder), path)
+    ? ' It lies in your memory and isn’t committed yet: do that with git, or change notes with the memory tools.'
+    : ''
 
 /** A person's programs go on reading the file as they did. */
 function inFormOf(before: Buffer, form: TextForm, content: string): Buffer {
@@ -189,7 +195,7 @@ const edit: Tool = {
         : before.bytes.subarray(piece.from * form.unit, piece.to * form.unit),
     )
     context.seen.edited(path, await replaceFile(path, bytes, before.mark), bytes, context.callId)
-    return `Edited ${path}.`
+    return `Edited ${path}.${uncommitted(path, context)}`
   },
 }
 

@@ -136,7 +136,7 @@ test('a note gets its ending, goes only on purpose, and stands as it was after a
 })
 
 test('a note is written anew only by who has the whole of it before them', async () => {
-  const { memory, put } = await localCompanion()
+  const { memory } = await localCompanion()
   const startChat = () => {
     const context = contextOf(memory)
     const calls: string[] = []
@@ -159,7 +159,11 @@ test('a note is written anew only by who has the whole of it before them', async
   await one('memory_replace', { old_string: 'rows', new_string: 'dives' })
   await one('memory_rethink', { content })
   expect(await memory.read('ana.md')).toBe(content)
-  put('people/leo.md', 'Leo.')
+  await one('memory_insert', { path: 'people/MEMORY.md', text: '# People' })
+  await one('memory_insert', { path: 'people/leo.md', text: 'Leo.' })
+  await expect(one('memory_rethink', { path: 'people/MEMORY.md', delete: 'true' })).rejects.toThrow(
+    /still there.*\n\nNothing was changed\.$/,
+  )
   expect(await one('Memory', { path: 'leo' })).toBe('There is no file leo.md in the memory. There is people/leo.md.')
 })
 

@@ -204,7 +204,11 @@ const rewrite: Tool = {
       return await save(file, content, input, context, true)
     }
     if (optional(input, 'content')) throw new Error('Give either "content" or "delete". Nothing was changed.')
-    await context.memory.delete(file, message(input, `Delete ${file}`, context))
+    try {
+      await context.memory.delete(file, message(input, `Delete ${file}`, context))
+    } catch (error) {
+      throw unchanged(error)
+    }
     return `Deleted ${file}.`
   },
 }
@@ -252,6 +256,9 @@ function withFields(file: string, text: string, description: string): string {
 const message = (input: Input, otherwise: string, { commitPrefix }: ToolContext) =>
   commitPrefix + (optional(input, 'reason') ?? otherwise).split('\n')[0]!.slice(0, 200)
 
+/** What the refusal says of the memory's folder isn't so here. */
+const unchanged = (error: unknown) => new Error(`${messageOf(error).split('\n\n')[0]}\n\nNothing was changed.`)
+
 /** A refused text is taken out again, so that the memory stays clean; the refusal says that it lay there. */
 async function save(file: string, text: string, input: Input, context: ToolContext, isWhole = false): Promise<string> {
   const before = await existing(file, context)
@@ -266,7 +273,7 @@ async function save(file: string, text: string, input: Input, context: ToolConte
     await context.memory.write(file, content, message(input, `Update ${file}`, context))
   } catch (error) {
     await (before === null ? context.memory.delete(file) : context.memory.write(file, before)).catch(() => {})
-    throw new Error(`${messageOf(error).split('\n\n')[0]}\n\nNothing was changed.`)
+    throw unchanged(error)
   }
   await changedNote(file, content, knowledge, context)
   return `Saved ${file}.`

@@ -90,6 +90,9 @@ export const shellTool: Tool = {
         output += piece
         if (output.length > 2 * MAX_OUTPUT) output = output.slice(0, MAX_OUTPUT / 2) + output.slice(-MAX_OUTPUT)
       }
+      const shown = async () =>
+        (output.length > MAX_OUTPUT ? withoutMiddle(output, await context.secrets()) : output).trimEnd()
+      context.soFar = shown
       child.stdout!.setEncoding('utf8').on('data', take)
       child.stderr!.setEncoding('utf8').on('data', take)
       const code = await new Promise<number | string>((resolve, reject) => {
@@ -98,10 +101,9 @@ export const shellTool: Tool = {
         child.on('exit', (code, killedBy) => setTimeout(resolve, LAST_OUTPUT_MS, code ?? killedBy))
       })
       context.signal.throwIfAborted()
-      const shown = output.length > MAX_OUTPUT ? withoutMiddle(output, await context.secrets()) : output
       const failure = typeof code === 'string' ? `Killed by ${code}.` : code === 0 ? '' : `Exit code ${code}.`
       const ending = timedOut ? `Stopped after ${limit / 1_000} s.` : failure
-      const all = [shown.trimEnd(), ending].filter(part => part !== '').join('\n')
+      const all = [await shown(), ending].filter(part => part !== '').join('\n')
       return { content: [{ type: 'text', text: all || '(no output)' }], isError: ending !== '' }
     } finally {
       clearTimeout(timer)

@@ -44,6 +44,8 @@ export interface ToolContext {
   window: number
   callId: string
   signal: AbortSignal
+  /** Set by a tool that takes long: what is to be kept of its result when it is stopped. */
+  soFar?: () => Promise<string>
   /** Begins the messages of memory commits; mostly empty. */
   commitPrefix: string
 }

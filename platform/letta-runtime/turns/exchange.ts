@@ -108,6 +108,7 @@ type GivenResults = Map<string, Extract<ModelEvent, { type: 'toolCall' }>>
 const NOT_WHOLE =
   'Nothing was done: your answer reached the length that it may have before this call was whole. Do it in smaller steps, a long file part by part.'
 
+const NOT_ENDED = 'The turn was stopped before this tool had finished.'
 const NOT_BEGUN = 'Nothing was done: the turn was stopped before this call began.'
 
 export async function converse(exchange: Exchange): Promise<void> {
@@ -170,9 +171,7 @@ export async function converse(exchange: Exchange): Promise<void> {
     }
   } finally {
     clearInterval(living)
-    const reason = exchange.signal.aborted
-      ? 'The turn was stopped before this tool had finished.'
-      : 'The turn ended first.'
+    const reason = exchange.signal.aborted ? NOT_ENDED : 'The turn ended first.'
     await append(exchange, closeOpenCalls(exchange.messages, exchange.store, reason))
   }
 }
@@ -523,6 +522,9 @@ async function runCall(
     const output = await unlessAborted(tool.run(input, context), exchange.signal)
     result = typeof output === 'string' ? { content: [{ type: 'text', text: output }] } : output
   } catch (error) {
+    const soFar = exchange.signal.aborted && (await context.soFar?.())
+    // Whoever stops a command has mostly seen why, and speaks of it next.
+    if (soFar) await finish(failed(`${soFar}\n${NOT_ENDED}`))
     exchange.signal.throwIfAborted()
     result = failed(failureText(error))
   } finally {

@@ -232,13 +232,18 @@ test('a stop ends model and tools, keeps what was said, and stores what waited',
   const texts = (await client.history(chat)).map((message: Json) => message.content)
   expect(texts).toEqual(['!say Half a sent\n!silent', 'Half a sent', '!say never', '*(No answer came.)*'])
 
-  // A command's children end with it.
+  // A command's children end with it, and what it had printed is kept.
   await client.request('change_device_state', { runtime: chat, mode: 'unrestricted' })
-  await begin(client, chat, '!call Bash {"command":"sleep 60 & sleep 60"}', 'sleeping')
-  await client.frame(frame => (frame.loop_status as Json)?.status === 'EXECUTING_COMMAND')
+  const command = 'echo One failed.; sleep 0.3; touch printed; sleep 60 & sleep 60'
+  await begin(client, chat, `!call Bash ${JSON.stringify({ command })}`, 'sleeping')
+  await expect.poll(() => existsSync(join(client.folder, 'printed'))).toBe(true)
   const began = Date.now()
   await client.request('abort', { runtime: chat })
+  await ended(client, 'sleeping')
   expect(Date.now() - began).toBeLessThan(2_000)
+  expect((await client.history(chat)).at(-1).tool_return).toBe(
+    'One failed.\nThe turn was stopped before this tool had finished.',
+  )
 })
 
 test('a polite end is quick while a command runs, and nothing of it is left', async () => {
