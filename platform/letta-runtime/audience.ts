@@ -61,9 +61,10 @@ export class Audience {
     this.tell(frame, connection => connection.hears(frame.runtime))
   }
 
-  /** To the socket that began the work and to the chat's observers. */
-  ask(frame: PushedFrame & { runtime: Scope }, asked: Connection | null): void {
-    this.tell(frame, connection => connection === asked || connection.observes(frame.runtime))
+  /** To the socket that began the work and to the chat's observers; `only` to those of one client. */
+  ask(frame: PushedFrame & { runtime: Scope }, asked: Connection | null, only?: string): void {
+    const isAsked = (connection: Connection) => connection === asked || connection.observes(frame.runtime)
+    this.tell(frame, connection => isAsked(connection) && (only === undefined || only === connection.client))
   }
 
   broadcast(frame: PushedFrame): void {

@@ -21,7 +21,8 @@ export function watchSilence({ live, execution }: MessageRoad, turn: RunningTurn
     // A late tick means that the computer slept, and the runtime with it.
     lastHeard = Math.min(now, lastHeard + now - lastTick - TICK_MS)
     lastTick = now
-    if (turn.approvals.size > 0) heard()
+    // It may wait behind a reply that asks somebody else.
+    if (turn.approvals.size > 0 || turn.activityPhase === 'approval') heard()
     lastHeard = Math.max(lastHeard, helpers.lastHelperActivity(turn.conversationId) ?? 0)
     if (turn.finished || turn.pendingTools > 0 || now - lastHeard < STALL_MS) return
     end()

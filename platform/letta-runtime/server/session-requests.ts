@@ -85,7 +85,7 @@ export const sessionRequests: Handlers = {
     // What the person says in the same chat is none of the gateway's business.
     const loop = call.chats.loop(scopeOf(call, { deaf: Boolean(payload.guest) }))
     if (payload.kind === 'approval_response') {
-      loop.answer(text(payload, 'request_id'), payload.decision as ApprovalDecision)
+      loop.approvals.answer(text(payload, 'request_id'), payload.decision as ApprovalDecision, call.connection.client)
       return {}
     }
     if (payload.kind !== 'message') throw new Error(`There is no input of the kind "${payload.kind}".`)

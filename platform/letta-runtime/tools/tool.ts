@@ -64,6 +64,8 @@ export interface Tool {
   changesFiles?: boolean | undefined
   /** Its owner would allow every call by itself. */
   needsNoPermission?: boolean | undefined
+  /** The client on whose computer it runs. Others who use the server may not allow it. */
+  lentBy?: string | undefined
   leaves?: ExternalTool['leaves'] | undefined
   /** Arguments that don't change what it does. */
   besides?: string[]

@@ -8,6 +8,8 @@ import type { ApprovalDecision } from '../protocol/requests.ts'
 
 interface Pending {
   frame: ControlRequestFrame
+  /** Who alone may answer: what is to run on somebody's computer, nobody else allows. */
+  only: string | undefined
   /** Whether the call would run unasked by now. */
   isAllowed(): Promise<boolean>
   settle(decision: ApprovalDecision): void
@@ -37,6 +39,7 @@ export class Approvals {
     asked: Connection | null,
     signal: AbortSignal,
     isAllowed: Pending['isAllowed'],
+    only?: string,
   ): Promise<ApprovalDecision> {
     signal.throwIfAborted()
     const id = `approval-${randomUUID()}`
@@ -49,9 +52,9 @@ export class Approvals {
     const { promise, resolve, reject } = Promise.withResolvers<ApprovalDecision>()
     const stopped = () => reject(signal.reason)
     signal.addEventListener('abort', stopped)
-    this.pending.set(id, { frame, isAllowed, settle: resolve })
+    this.pending.set(id, { frame, only, isAllowed, settle: resolve })
     this.changed()
-    this.audience.ask(frame, asked)
+    this.audience.ask(frame, asked, only)
     try {
       return await promise
     } finally {
@@ -62,26 +65,32 @@ export class Approvals {
     }
   }
 
-  answer(id: string, decision: ApprovalDecision): void {
+  answer(id: string, decision: ApprovalDecision, client: string): void {
     const pending = this.pending.get(id)
     if (!pending) throw new Error('That approval is no longer open.')
+    if (pending.only !== undefined && pending.only !== client) throw new Error('That approval is somebody else’s.')
+    this.#settle(id, pending, decision)
+  }
+
+  #settle(id: string, { settle }: Pending, decision: ApprovalDecision): void {
     this.pending.delete(id)
-    pending.settle(decision)
+    settle(decision)
   }
 
   /** Settles what the person has allowed meanwhile: by another mode, or for good where something else asked for it. */
   async review(): Promise<void> {
-    const look = async ([id, { isAllowed }]: [string, Pending]) => {
-      const isSettled = await isAllowed().catch(() => false)
+    const look = async ([id, pending]: [string, Pending]) => {
+      const isSettled = await pending.isAllowed().catch(() => false)
       // They may have answered by now.
-      if (isSettled && this.pending.has(id)) this.answer(id, ALLOWED)
+      if (isSettled && this.pending.has(id)) this.#settle(id, pending, ALLOWED)
     }
     await Promise.all([...this.pending].map(look))
   }
 
   /** The same requests again, under their old ids; gives how many. */
   repeat(connection: Connection): number {
-    for (const { frame } of this.pending.values()) connection.send(frame)
-    return this.pending.size
+    const theirs = [...this.pending.values()].filter(({ only = connection.client }) => only === connection.client)
+    for (const { frame } of theirs) connection.send(frame)
+    return theirs.length
   }
 }

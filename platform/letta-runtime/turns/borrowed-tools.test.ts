@@ -45,6 +45,58 @@ test('a schedule has the application’s tools, also one that was due before the
   expect(textOf(again.frames)).toBe('Tea at four.')
 })
 
+test('what runs on somebody’s computer is allowed by them alone, also for good and after a lost line', async () => {
+  const server = await TestServer.start()
+  const mail = { ...DIARY, name: 'mail', needsNoPermission: false, changesFiles: false }
+  const decision = { behavior: 'allow', updated_input: null }
+  /** Runs the tool there. */
+  async function come(key: string): Promise<TestClient> {
+    const client = await server.connect(server.token, key)
+    client.socket.on('message', data => {
+      const frame = JSON.parse(String(data))
+      const content = [{ type: 'text', text: `Sent by ${key}.` }]
+      if (frame.type === 'external_tool_call')
+        client.socket.send(JSON.stringify({ ...frame, type: 'external_tool_result', content, is_error: false }))
+    })
+    await client.request('lend_tools')
+    return client
+  }
+  const ana = await come('Ana')
+  const chat = await ana.newChat()
+  const bo = await come('Bo')
+  await bo.request('runtime_start', { ...chat, preserve_skill_sources: true })
+  const ask = async (client: TestClient) => {
+    const from = client.frames.length
+    await client.request('runtime_external_tools_update', { runtime: chat, tools: [mail] })
+    const payload = { kind: 'message', content: '!call mail {}\n!say $result' }
+    await client.request('input', { runtime: chat, payload })
+    const { request_id, request } = await client.frame(({ type }) => type === 'control_request', from)
+    const [{ id }] = (request as { permission_suggestions: { id: string }[] }).permission_suggestions as [
+      { id: string },
+    ]
+    const given = { ...decision, selected_permission_suggestion_ids: [id] }
+    return { runtime: chat, payload: { kind: 'approval_response', request_id, decision: given } }
+  }
+
+  const answer = await ask(ana)
+  expect((await bo.request('recover_approvals', { runtime: chat })).recovered).toBe(0)
+  expect((await bo.ask('input', answer)).success).toBe(false)
+  expect(bo.frames.filter(({ type }) => type === 'control_request')).toEqual([])
+  ana.socket.close()
+  const again = await come('Ana')
+  await again.request('runtime_start', { ...chat, preserve_skill_sources: true })
+  expect((await again.request('recover_approvals', { runtime: chat })).recovered).toBe(1)
+  await again.request('input', answer)
+  await ended(again, 0)
+  expect(textOf(again.frames)).toBe('Sent by Ana.')
+
+  // Ana's "always" is none of Bo's.
+  const from = bo.frames.length
+  await bo.request('input', await ask(bo))
+  await ended(bo, from)
+  expect(textOf(bo.frames.slice(from))).toBe('Sent by Bo.')
+})
+
 test('the answer to a helper’s report has the tools of whoever sent the helper, and nobody else’s', async () => {
   const server = await TestServer.start()
   const ana = await server.connect(server.token, 'Ana')

@@ -53,8 +53,7 @@ export class BorrowedTools {
 
   /** The client's; null when it isn't there. Only work that began by itself waits for it. */
   async toolsFor(runtime: Scope, signal: AbortSignal, client: string, mayWait: boolean): Promise<Offer | null> {
-    const { application, awaitedUntil } = this.#lenderFor(client)
-    const connection = await application.whenHere(signal, mayWait ? awaitedUntil - Date.now() : 0)
+    const connection = await this.whenHere(client, signal, mayWait)
     if (!connection) return null
     const request_id = `tools-${randomUUID()}`
     const { promise, resolve } = Promise.withResolvers<ExternalTool[] | null>()
@@ -66,6 +65,12 @@ export class BorrowedTools {
       this.#asked.delete(request_id)
     })
     return tools && { connection, tools }
+  }
+
+  /** The client's application; it may be back in a moment. */
+  whenHere(client: string, signal: AbortSignal, mayWait = true): Promise<Connection | null> {
+    const { application, awaitedUntil } = this.#lenderFor(client)
+    return application.whenHere(signal, mayWait ? awaitedUntil - Date.now() : 0)
   }
 
   #lenderFor(client: string): Lender {

@@ -12,7 +12,7 @@ import type {
   SubagentFrame,
   TurnFinishedFrame,
 } from '../protocol/pushed-frames.ts'
-import type { ApprovalDecision, Guest } from '../protocol/requests.ts'
+import type { Guest } from '../protocol/requests.ts'
 import type { UserMessage } from '../store/store.ts'
 import { quotesStrangers } from '../stranger-mark.ts'
 import { failureText } from '../system/failure-text.ts'
@@ -389,10 +389,6 @@ export class ChatLoop {
       this.held = false
       this.next()
     }
-  }
-
-  answer(id: string, decision: ApprovalDecision): void {
-    this.approvals.answer(id, decision)
   }
 
   /**

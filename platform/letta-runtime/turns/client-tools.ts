@@ -20,6 +20,9 @@ interface Call {
   isQuestion: boolean
 }
 
+/** The application to which the tools belong, when their socket has gone. */
+type WhenBack = (signal: AbortSignal) => Promise<Connection | null>
+
 const RECONNECT_MS = 20_000
 
 const OUTCOME_UNKNOWN =
@@ -64,12 +67,12 @@ export class ClientTools {
   }
 
   /** Those of the client's session. */
-  tools(client: string): Tool[] {
+  tools(client: string, whenBack: WhenBack): Tool[] {
     const offer = this.offered.get(client)
-    return offer ? this.lent(offer) : []
+    return offer ? this.lent(offer, whenBack) : []
   }
 
-  lent({ connection, tools }: Offer): Tool[] {
+  lent({ connection, tools }: Offer, whenBack: WhenBack): Tool[] {
     return tools.map(({ name, description, parameters, changesFiles, needsNoPermission, leaves }) => {
       const { properties = {}, required = [] } = parameters as {
         properties?: Record<string, unknown>
@@ -82,6 +85,7 @@ export class ClientTools {
         kind: 'client',
         changesFiles,
         needsNoPermission,
+        ...(!needsNoPermission && connection.client && { lentBy: connection.client }),
         leaves,
         parameters: ownSwitch
           ? parameters
@@ -101,7 +105,9 @@ export class ClientTools {
         run: async (input, { callId, signal, secrets }) => {
           const { [IN_BACKGROUND]: background, ...rest } = input
           const inBackground = background === true && !ownSwitch
-          const call = { name, connection, secrets: await secrets(), isQuestion: leaves === 'question' }
+          // The person may have allowed it after a lost line.
+          const here = connection.open ? connection : ((await whenBack(signal)) ?? connection)
+          const call = { name, connection: here, secrets: await secrets(), isQuestion: leaves === 'question' }
           signal.throwIfAborted()
           return await this.run(call, callId, ownSwitch ? input : rest, inBackground, signal)
         },

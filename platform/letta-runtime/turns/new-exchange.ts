@@ -252,9 +252,10 @@ async function lentTools(
   { guest, limits, from, client, signal }: Place,
 ): Promise<Tool[]> {
   if (guest) return []
-  const ofSession = clientTools.tools(client)
+  const whenBack = (signal: AbortSignal) => borrowedTools.whenHere(client, signal)
+  const ofSession = clientTools.tools(client, whenBack)
   // What begins by itself may meet the tools of a session that ends, or of one whose message still waits.
   if (limits || (from && ofSession.length > 0)) return ofSession
   const lent = await borrowedTools.toolsFor(scope, signal, client, from === null)
-  return lent ? clientTools.lent(lent) : ofSession
+  return lent ? clientTools.lent(lent, whenBack) : ofSession
 }

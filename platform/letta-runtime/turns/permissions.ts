@@ -66,7 +66,9 @@ export class Permissions {
     if (place === 'elsewhere' && tool.kind === 'edit' && isHiddenAtHome(path!)) return []
     const granted = this.file.read()[context.agentId] ?? []
     if (path === undefined) {
-      const { key, text } = grantOf(tool, input, context)
+      const { key: plainKey, text } = grantOf(tool, input, context)
+      // Another's tool of the same name is another tool, on another computer.
+      const key = tool.lentBy ? `${plainKey} of ${tool.lentBy}` : plainKey
       return granted.includes(key) ? null : [suggestion(key, text)]
     }
     const reach = reachOf(path, place === 'own' ? context.cwd : null)

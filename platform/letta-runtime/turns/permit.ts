@@ -63,6 +63,7 @@ export async function permit(
     place.from,
     signal,
     async () => isAllowed(await suggestionsFor(asking, tool, call)),
+    tool.lentBy,
   )
   hasAsked()
   const decision = await answer
