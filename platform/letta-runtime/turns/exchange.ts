@@ -557,7 +557,7 @@ async function readyCall(
   const tool: Tool | undefined = given?.result
     ? { ...standIn(call.name, given.result), kind: found?.kind ?? 'look' }
     : found
-  if (!tool) return failed(`There is no tool named "${call.name}".`)
+  if (!tool) return failed(`There is no tool named "${call.name}".${otherName(exchange.tools, call.name)}`)
   const context = exchange.contextFor(call)
   let known: KnownInput
   try {
@@ -590,6 +590,15 @@ async function readyCall(
   if (decision?.updated_input) return { tool, context, input: decision.updated_input, note: null }
   if (leadsTo() !== asked) return failed(`${asked} leads elsewhere by now. Nothing was done; call it again.`)
   return { tool, context, ...known }
+}
+
+/** Small models write "bash" or "functions.Bash". */
+function otherName(tools: Tool[], name: string): string {
+  const meant = tools.find(tool => {
+    const [before, after] = name.toLowerCase().split(tool.name.toLowerCase())
+    return after === '' && !/[a-z\d]$/.test(before!)
+  })
+  return meant ? ` Did you mean "${meant.name}"?` : ''
 }
 
 /** What it reads and writes doesn't go through the runtime's own tools for files. */

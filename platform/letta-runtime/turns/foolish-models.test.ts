@@ -38,6 +38,15 @@ test('a question that ends without a word after a tool says so', async () => {
   expect(await last()).toBe('Nothing.')
 })
 
+test('a model that misses the name of a tool is told the right one', async () => {
+  const { client, chat } = await chatWith(request => {
+    const [, meant] = /Did you mean \\"(\w+)/.exec(lastMessage(request)) ?? []
+    return request.messages.length > 4 ? 'Done.' : { tool: meant ?? 'functions.ls', input: {} }
+  })
+  await client.say(chat, 'What is here?')
+  expect((await client.history(chat)).at(-2)).toMatchObject({ tool_return: '(empty folder)' })
+})
+
 test('of an answer that was only thought of, the chat says later that none came', async () => {
   const { client, chat } = await chatWith(() => '<think>Shall I greet them?</think>')
   expect((await client.say(chat, 'Hello')).at(-1)).toMatchObject({ success: false })

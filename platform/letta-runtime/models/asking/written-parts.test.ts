@@ -51,6 +51,7 @@ test.each([
   [`Such a call is written so:\n\`\`\`\n<tool_call>${LS}</tool_call>\n\`\`\``, null],
   [`I'll look.\n<tool_call>\n${LS}\n</tool_call>`, [says("I'll look."), call('LS', { path: '.' })]],
   [`<tool_call>${LS}</tool_call><tool_call>${LS}</tool_call>`, [call('LS', { path: '.' }), call('LS', { path: '.' })]],
+  [`<tool_call>${LS}</tool_call>\n<tool_response>\na.txt\n</tool_response>\nThere is a.txt.`, there],
   [`Hm.</think><tool_call>${LS}`, [thinks('Hm.'), call('LS', { path: '.' })]],
   [
     '<tool_call>{"name": "LS", "arguments": {"path": "."}</tool_call>',

@@ -21,6 +21,8 @@ const MARKED = new RegExp(
     .join('|'),
   'g',
 )
+/** Some go on as if their call had been answered. */
+const MADE_UP_RESULT = /(?<=<\/tool_call>\s*)<tool_response>[\s\S]*$/
 const MARKS = /<\/?(?:tool_calls?|function_call)>/g
 const FENCED = /```(\w*)[^\S\n]*\n([\s\S]*?)(?:```|$)/g
 
@@ -66,7 +68,7 @@ function isCode(text: string, at: number): boolean {
 
 function callsApart(part: Content[number], offered: string[], given: string[]): Content {
   if (part.type !== 'text' || offered.length === 0) return [part]
-  const { text } = part
+  const text = part.text.replace(MADE_UP_RESULT, '')
   const marked = callsAtEnd(text)
   if (marked.length > 0) {
     if (marked.some(({ written }) => isQuoted(written, given))) return [part]
