@@ -5,7 +5,7 @@ import { memoryPathProblem } from '../../bridge/memory-path.ts'
 import { Refusal } from '../../bridge/refusal.ts'
 import type { MemoryCommit, MemoryOverview } from '../../bridge/requests/memory.ts'
 import type { ControlConnection } from '../runtime/control-connection.ts'
-import { memoryOverview } from './memory-overview.ts'
+import { memoryOverview, overviewRequest } from './memory-overview.ts'
 import { describeMemoryError, isRefused } from './memory-refusal.ts'
 
 const MEMORY_COMMIT_TIMEOUT_MS = 120_000
@@ -30,7 +30,7 @@ export class MemoryFiles {
   }
 
   async listMemory(agent_id: string): Promise<MemoryOverview> {
-    return memoryOverview(await this.#control.requestChunks('list_memory', { agent_id, include_references: true }))
+    return memoryOverview(await this.#control.requestChunks('list_memory', overviewRequest(agent_id)))
   }
 
   async readMemoryFile(agent_id: string, path: string): Promise<string> {

@@ -10,6 +10,9 @@ interface MemoryEntry {
   references?: string[]
 }
 
+/** How the runtime is asked for it. The whole of a long imported history would take it minutes. */
+export const overviewRequest = (agent_id: string) => ({ agent_id, include_references: true, history_excerpts: true })
+
 /** What the runtime told of a memory, in however many parts. */
 export function memoryOverview(parts: Frame[]): MemoryOverview {
   const entries = parts.flatMap(({ entries }) => (Array.isArray(entries) ? (entries as MemoryEntry[]) : []))

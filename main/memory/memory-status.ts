@@ -1,7 +1,7 @@
 // Looks at the copy of a memory on this computer while its sync is paused. Nothing is fetched, and no model runs.
 import type { MemoryOverview, MemoryStatus } from '../../bridge/requests/memory.ts'
 import type { ControlConnection, ControlLease } from '../runtime/control-connection.ts'
-import { memoryOverview } from './memory-overview.ts'
+import { memoryOverview, overviewRequest } from './memory-overview.ts'
 
 const STATUS_TIMEOUT_MS = 15_000
 const RECOVER_TIMEOUT_MS = 60_000
@@ -59,11 +59,10 @@ export async function localOverview(
   lease: ControlLease,
   agent_id: string,
 ): Promise<MemoryOverview> {
-  const body = { agent_id, include_references: true }
   const parts = await control.requestChunksOn(
     lease,
     'tallowmere_memory_local_overview',
-    body,
+    overviewRequest(agent_id),
     LOCAL_OVERVIEW_TIMEOUT_MS,
   )
   checkUnchanged(control, lease)

@@ -42,7 +42,8 @@ export const memoryRequests: Handlers = {
   read_memory_file: async ({ runtime, frame }) => ({
     content: await runtime.store.memory(text(frame, 'agent_id')).read(text(frame, 'path')),
   }),
-  list_memory: async ({ runtime, frame }) => list(await runtime.store.memory(text(frame, 'agent_id')).list()),
+  list_memory: async ({ runtime, frame }) =>
+    list(await runtime.store.memory(text(frame, 'agent_id')).list(frame.history_excerpts === true)),
   async write_memory_file({ runtime, frame }) {
     const memory = runtime.store.memory(text(frame, 'agent_id'))
     await memory.write(text(frame, 'path'), text(frame, 'content'), optional(frame, 'commit_message'))
@@ -75,7 +76,9 @@ export const memoryRequests: Handlers = {
     return {}
   },
   tallowmere_memory_local_overview: async ({ runtime, frame }) =>
-    list(await runtime.store.memory(text(frame, 'agent_id')).listLocal(), { local_overview: true }),
+    list(await runtime.store.memory(text(frame, 'agent_id')).listLocal(frame.history_excerpts === true), {
+      local_overview: true,
+    }),
   tallowmere_memory_review_inventory: reviewStep(memory => memory.reviewInventory()),
   tallowmere_memory_review_propose: reviewStep((memory, frame) =>
     memory.reviewPropose(text(frame, 'token'), frame.paths as string[]),

@@ -47,10 +47,10 @@ export class CloudMemory implements Memory {
     this.#attached = new AttachedRepositories(join(dirname(local.folder), 'attached'), options)
   }
 
-  list = () =>
+  list = (excerpts?: boolean) =>
     this.#read(async () => {
       this.#toldPending = !(await this.#contains(REMOTE_MAIN, 'HEAD'))
-      return { ...(await this.#local.list()), sync_pending: this.#toldPending }
+      return { ...(await this.#local.list(excerpts)), sync_pending: this.#toldPending }
     })
   notes: Memory['notes'] = choose => this.#read(() => this.#local.notes(choose))
   attached = () => this.#attached.copies()
@@ -62,9 +62,9 @@ export class CloudMemory implements Memory {
   delete: Memory['delete'] = (...args) => this.#change(() => this.#local.delete(...args))
 
   // A review works on what lies here: it neither fetches nor pushes.
-  listLocal = () =>
+  listLocal = (excerpts?: boolean) =>
     this.#work.run(async () => {
-      if (await isRepository(this.folder)) return this.#local.list()
+      if (await isRepository(this.folder)) return this.#local.list(excerpts)
       throw new Error(`There is no copy of the memory of ${this.#options.agentId} on this computer.`)
     })
   status = () => this.#work.run(() => this.#local.status())

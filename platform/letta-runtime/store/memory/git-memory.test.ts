@@ -45,6 +45,28 @@ test('a new memory holds its index alone, or the core memory given to it', async
   })
 })
 
+test('a list with excerpts has the first words of imported conversations, and what they lead to', async () => {
+  const { memory } = await newMemory()
+  const [one, two] = [1, 2].map(part => `history/chatgpt-2024-05/03-bees-part-${part}.md`)
+  const said = `${'Über Bienen. '.repeat(900)}\n\nContinues in [[${two}]].`
+  for (const path of ['long.md', one!, two!]) await memory.write(path, note('bees', said))
+  const { entries } = await memory.list(true)
+  const shown = entries.map(({ relative_path, content }) => [relative_path, content.length])
+  expect(shown).toEqual(
+    [
+      [one, 600],
+      [two, 600],
+      ['MEMORY.md', 9],
+      ['long.md', said.length + 1],
+    ].sort(),
+  )
+  expect(entries.find(entry => entry.relative_path === one)).toMatchObject({
+    description: 'About bees',
+    content: expect.stringMatching(/^Über Bienen\. /),
+    references: [two],
+  })
+})
+
 test('each write and delete is one commit with its message, whatever else is changed', async () => {
   const { memory, git, put } = await newMemory()
   put('staged.md', 'of somebody else')

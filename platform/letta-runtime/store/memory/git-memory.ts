@@ -54,11 +54,11 @@ export class GitMemory implements Memory {
     this.#review = new MemoryReview(options.folder, options.reviews, options.remote, () => this.#identity())
   }
 
-  async list(): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }> {
-    return { entries: await memoryEntries(this.folder), sync_paused: this.syncPaused }
+  async list(excerpts?: boolean): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }> {
+    return { entries: await memoryEntries(this.folder, excerpts), sync_paused: this.syncPaused }
   }
 
-  listLocal = () => this.list()
+  listLocal = (excerpts?: boolean) => this.list(excerpts)
 
   notes(choose?: (files: NoteFile[]) => NoteFile[]): Promise<Note[]> {
     return this.#notes.read(choose)

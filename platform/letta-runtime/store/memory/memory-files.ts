@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { closeSync, lstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
@@ -12,6 +12,11 @@ export const LARGEST_TEXT = 1024 * 1024
 const IMPORTED = /^history\/[a-z]+-(?:\d{4}-\d\d|undated)(?:\/|$)/
 
 export const isImported = (path: string) => IMPORTED.test(path)
+
+/** What is read of an imported conversation for a list that shows its first words: the link to its next part ends it. */
+const BEGINNING_BYTES = 4096
+const END_BYTES = 512
+const FIRST_WORDS = 600
 
 export interface FrontMatter {
   fields: Record<string, string>
@@ -48,13 +53,14 @@ export async function memoryPaths(folder: string, below = ''): Promise<string[]>
   return found.flat().sort()
 }
 
-export async function memoryEntries(folder: string): Promise<MemoryEntry[]> {
+/** With `excerpts`, imported conversations come without all but their first words. */
+export async function memoryEntries(folder: string, excerpts = false): Promise<MemoryEntry[]> {
   const paths = await memoryPaths(folder)
   const known = new Set(paths)
   const entries: MemoryEntry[] = []
   const othersGoOn = takingTurns()
   for (const path of paths) {
-    const entry = unlessGone(() => memoryEntry(folder, path, known))
+    const entry = unlessGone(() => memoryEntry(folder, path, known, excerpts))
     if (entry) entries.push(entry)
     await othersGoOn()
   }
@@ -81,14 +87,29 @@ export function contentOf(kind: MemoryEntry['kind'], text: string | null) {
   return { content: front?.body ?? text ?? '', ...(name && { name }), ...(description && { description }) }
 }
 
-function memoryEntry(folder: string, path: string, known: ReadonlySet<string>): MemoryEntry {
+function memoryEntry(folder: string, path: string, known: ReadonlySet<string>, excerpts: boolean): MemoryEntry {
   const kind = kindOf(path)
-  const { size } = lstatSync(join(folder, path))
+  const file = join(folder, path)
+  const { size } = lstatSync(file)
+  const isCut = excerpts && kind === 'markdown' && isImported(path) && size > BEGINNING_BYTES + END_BYTES
   const isText = kind === 'markdown' || (kind === 'other' && size <= LARGEST_TEXT)
-  const text = isText ? textOf(readFileSync(join(folder, path))) : null
-  const { name: _, ...said } = contentOf(kind, text)
+  const text = isCut ? bothEnds(file, size) : isText ? textOf(readFileSync(file)) : null
+  const { name: _, content, ...said } = contentOf(kind, text)
   const links = text !== null && kind === 'markdown' ? references(text, path, known) : []
-  return { relative_path: path, kind, size, ...said, references: links }
+  const shown = isCut ? content.slice(0, FIRST_WORDS).toWellFormed() : content
+  return { relative_path: path, kind, size, ...said, content: shown, references: links }
+}
+
+function bothEnds(file: string, size: number): string {
+  const bytes = Buffer.alloc(BEGINNING_BYTES + END_BYTES)
+  const opened = openSync(file, 'r')
+  try {
+    readSync(opened, bytes, 0, BEGINNING_BYTES, 0)
+    readSync(opened, bytes, BEGINNING_BYTES, END_BYTES, size - END_BYTES)
+  } finally {
+    closeSync(opened)
+  }
+  return bytes.toString()
 }
 
 /** The text of a file, or null when it holds something else. */
