@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentClient, Session } from '#letta-client'
 import { mainChatAgent } from '../../bridge/chat/main-chat.ts'
 import type { Settings } from '../settings/settings-store.ts'
@@ -8,6 +9,7 @@ import type { DestinationWatch, Timer } from './turn.ts'
 
 /** The next reply of a busy chat is heard by the same session. */
 const LINGERS_MS = 2000
+const LOSS_NEWS_MS = 3000
 
 export interface FollowedNeeds {
   settings: Settings
@@ -71,6 +73,8 @@ export class FollowedReply {
     } catch {
       // The connection is gone. A reply that goes on is found again.
     }
+    // The news of a dead runtime comes a little later, and closes this with the reason.
+    if (!this.#isClosed) await wait(LOSS_NEWS_MS, undefined, { ref: false })
     this.close()
   }
 

@@ -189,6 +189,14 @@ test('what begins by itself has the permission mode of now, in every chat', asyn
   respondApproval(road, chatId, request.requestId, { behavior: 'deny' })
 })
 
+test('a scheduled reply that dies with the runtime says so', async () => {
+  const { live, chatId, finished, runsSchedule, runtimes } = await household()
+  await runsSchedule('!say Half\n!silent')
+  await eventually(() => expect(live.running.followedReply(chatId)?.activity).toBe('Responding'))
+  for (const { pid } of await runtimes()) process.kill(pid, 'SIGKILL')
+  expect((await finished(chatId)).error).toBe('The Letta runtime restarted, so this reply was cut off.')
+})
+
 test('a scheduled reply is stopped', async () => {
   const { live, chatId, eventsOf, finished, road, runsSchedule } = await household()
   await runsSchedule('!say Well.\n!silent')
