@@ -107,6 +107,7 @@ export class BackupRuns {
 
   async whenEnded(): Promise<void> {
     await Promise.allSettled([this.#queue.idle(), ...this.#throwAwayRuns])
+    this.#looks = undefined
     for (const folder of this.#temporaryFolders) await this.#remove(folder)
   }
 

@@ -98,6 +98,9 @@ test('a copy that its companion has left behind says how to get a newer one, at 
   })
   await press('Preview guarded handover')
   expect(shown()).toMatch(/Source changed\. The companion was used.*back it up again/)
+  replies.previewRecoveryHandover = () => Promise.reject(new Refusal('New data', { reason: 'copy-was-used' }))
+  await press('Preview guarded handover')
+  expect(shown()).toMatch(/New data\. The copy was used.*restore the backup once more/)
   replies.previewRecoveryHandover = () => preview
   for (const state of ['rolled-back', 'blocked']) {
     await press('Preview guarded handover')

@@ -133,7 +133,8 @@ export function createAppCutoverHooks(system: LiveSystem, sources: HandoverSourc
     return {
       source,
       target,
-      sourceFingerprint: captured?.fingerprint ?? null,
+      // A capture that lacks something says nothing of a change.
+      sourceFingerprint: captured && !captured.hasNewOmissions ? captured.fingerprint : null,
       targetFingerprint: readback?.fingerprint ?? null,
       targetDataMark: readback?.dataMark ?? null,
       sourceFenced: fences.isAgentRecoveryFenced(source.agentId) && sourceAutomationOff,

@@ -73,6 +73,8 @@ export function movedOn(seen: HandoverInspection, receipt: RecoveryReceipt): Mov
   return undefined
 }
 
+export const isMovedOn = (reason: unknown): reason is MovedOn => Object.hasOwn(MOVED_ON, String(reason))
+
 /** Steps may have been taken before it. */
 export const refusalOf = (reason: MovedOn) => new Refusal(MOVED_ON[reason], { outcome: 'unknown', reason })
 

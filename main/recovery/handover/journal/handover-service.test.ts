@@ -161,6 +161,20 @@ test.each<[Partial<HandoverInspection>, string, RefusalReason?]>([
   expect(readdirSync(folder)).toEqual([])
 })
 
+test.each(['sourceFingerprint', 'targetDataMark'] as const)(
+  'what was confirmed after a change of the %s holds no other handover back',
+  async mark => {
+    const { preview, confirm, get, seen, world } = played()
+    const [first, second] = [await preview('r'), await preview('r')]
+    const before = seen[mark]
+    seen[mark] = 'other'
+    await expect(confirm(first.token, [])).rejects.toHaveProperty('reason')
+    expect([get(first.id).state, world.applied]).toEqual(['rolled-back', []])
+    seen[mark] = before
+    expect(await confirm(second.token, [])).toMatchObject({ state: 'active' })
+  },
+)
+
 test('nobody is switched on while the other still works', async () => {
   const { preview, confirm, rollback, resume, seen, world } = played()
   const { id, token } = await preview('r')

@@ -11,7 +11,7 @@ import { breathe } from '../../../system/breathe.ts'
 import { recordIdsIn } from '../../copies/receipts.ts'
 import { recordFolder } from '../record-folder.ts'
 import { check, verifySingleWriter } from './guards.ts'
-import { type HandoverAdapter, refusalOf, same, stageOf } from './handover-adapter.ts'
+import { type HandoverAdapter, isMovedOn, refusalOf, same, stageOf } from './handover-adapter.ts'
 
 const PREVIEW_VALID_MS = 15 * 60_000
 const BLOCKED = 'Handover blocked. Inspect writer ownership, freshness and recorded operation outcomes before resuming.'
@@ -117,14 +117,14 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
   }
 
   /**
-   * A source that has moved on since its backup can only hand over to a newer copy. So it takes everything back at once:
-   * whoever writes to it shouldn't wait until somebody has read why.
+   * When either companion has moved on since the backup, only a newer copy can take over. So the source takes everything
+   * back at once: whoever writes to it shouldn't wait until somebody has read why.
    */
   async function runForward(journal: HandoverJournal): Promise<HandoverJournal> {
     try {
       return await run(journal)
     } catch (error) {
-      if (reasonOf(error) === 'source-changed' && stageOf(journal, adapter.hasAttempted) === 'handover') {
+      if (isMovedOn(reasonOf(error)) && stageOf(journal, adapter.hasAttempted) === 'handover') {
         await rollback(journal.id).catch(failure => console.warn(`[recovery] way back: ${messageOf(failure)}`))
       }
       throw error
@@ -228,7 +228,7 @@ export function createCutoverService(directory: string, adapter: HandoverAdapter
       step.outcome = 'unknown'
       save(journal)
       const reason = reasonOf(error)
-      if (reason === 'source-changed' || reason === 'copy-was-used') throw refusalOf(reason)
+      if (isMovedOn(reason)) throw refusalOf(reason)
       throw new Error('Mutation response unknown; reconcile before continuing')
     }
     save(journal)
