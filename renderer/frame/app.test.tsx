@@ -242,6 +242,24 @@ test('a chat that is called for comes before every dialog, and what was typed th
   act(() => get().setNewAgentOpen(false))
   await gone()
 
+  await press('Permissions: Ask first')
+  expect(screen.getByRole('menu')).toBeTruthy()
+  await callFor('anna')
+  await vi.waitFor(() => expect(screen.queryByRole('menu')).toBeNull())
+
+  const openIcon = async () => {
+    await act(async () => fireEvent.click(screen.getAllByRole('button', { name: 'Chat options' })[0]!))
+    await act(async () => fireEvent.click(screen.getByRole('menuitem', { name: 'Choose icon…' })))
+  }
+  await openIcon()
+  type('Custom emoji or symbol', '⛵')
+  await callFor('anna')
+  await gone()
+  await openIcon()
+  expect(typed('Custom emoji or symbol')).toBe('⛵')
+  await press('Cancel')
+  await gone()
+
   // The chat of another companion, and back.
   await act(async () => get().setAgentSettingsOpen(true))
   type('Description', 'Knows the garden')

@@ -38,13 +38,13 @@ export function isKeyboardWithChat(): boolean {
 }
 
 /**
- * Gives the keyboard to the composer of a chat that was opened. When a dialog opened it, that comes first: it gives
- * the keyboard back to its button when it closes.
+ * Gives the keyboard to the composer of a chat that was opened. A dialog or menu that is still open comes first: it
+ * gives the keyboard back to its button when it closes.
  */
 export function focusOpenedComposer(): (() => void) | undefined {
-  const inDialog = document.activeElement?.closest('[role=dialog]')
+  const inPopup = document.activeElement?.closest('[role=dialog], [role=menu]')
   if (isKeyboardFree()) focusComposer()
-  else if (inDialog) return onceFree(focusComposer)
+  else if (inPopup) return onceFree(focusComposer)
 }
 
 function onceFree(act: () => void): () => void {

@@ -5,6 +5,7 @@ import { Field } from '../../ui/forms/field.tsx'
 import { arrowList } from '../../ui/keyboard/arrow-list.ts'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { Failure } from '../../ui/states/failure.tsx'
+import { useKeptText } from '../../ui/use-kept-form.ts'
 
 const SYMBOLS = ['💬', '🌱', '🏡', '✨', '❤️', '📚', '🎨', '🎵', '🌙', '☀️', '🌈', '⭐', '◆', '●', '▲', '✦']
 
@@ -12,23 +13,35 @@ interface ChatIconDialogProps {
   /** The chat's, as it is shown. */
   title: string
   icon: string | null
+  /** Under which key what is chosen is kept when the dialog gives way. */
+  keptAs: string
   /** Settles when it is saved; null takes the icon away. */
   onSave: (icon: string | null) => Promise<void>
   onClose: () => void
 }
 
-export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogProps) {
-  const [text, setText] = useState(icon ?? '')
+export function ChatIconDialog({ title, icon, keptAs, onSave, onClose }: ChatIconDialogProps) {
+  const kept = useKeptText(keptAs)
+  const [text, setText] = useState(kept.text || (icon ?? ''))
   const [saving, setSaving] = useState(false)
   const [failed, setFailed] = useState(false)
   const valid = validChatIcon(text)
+
+  function change(text: string) {
+    setText(text)
+    kept.write(text)
+  }
+  function close() {
+    kept.write('')
+    onClose()
+  }
 
   async function save(chosen: string | null) {
     setSaving(true)
     setFailed(false)
     try {
       await onSave(chosen)
-      onClose()
+      close()
     } catch {
       setFailed(true)
       setSaving(false)
@@ -38,7 +51,8 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
   return (
     <Dialog
       open
-      onClose={onClose}
+      onClose={close}
+      onGivingWay={onClose}
       busy={saving}
       width="small"
       title="Choose chat icon"
@@ -48,7 +62,7 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
           <Button look="plain" disabled={saving} onClick={() => void save(null)} className="mr-auto">
             Reset icon
           </Button>
-          <Button look="plain" disabled={saving} onClick={onClose}>
+          <Button look="plain" disabled={saving} onClick={close}>
             Cancel
           </Button>
           <Button look="first" disabled={saving || !valid} onClick={() => void save(text)}>
@@ -66,7 +80,7 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
               aria-label={`Choose ${symbol}`}
               aria-pressed={text === symbol}
               disabled={saving}
-              onClick={() => setText(symbol)}
+              onClick={() => change(symbol)}
               className="grid h-10 place-items-center rounded-control border border-transparent text-xl transition-colors enabled:hover:bg-hover aria-pressed:border-accent aria-pressed:bg-chosen"
             >
               {symbol}
@@ -79,7 +93,7 @@ export function ChatIconDialog({ title, icon, onSave, onClose }: ChatIconDialogP
           error={text !== '' && !valid ? 'Choose just one emoji or symbol.' : null}
           disabled={saving}
           value={text}
-          onChange={event => setText(event.target.value)}
+          onChange={event => change(event.target.value)}
         />
         {failed && <Failure>Could not save the icon. Try again.</Failure>}
       </div>

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { ConversationSummary } from '../../../bridge/records/chat.ts'
 import type { ChatPreferencePatch } from '../../../bridge/requests/chat-preferences.ts'
 import { DEFAULT_CHAT_PREFERENCE } from '../../store/chat-list/organisation-actions.ts'
+import { draftKey } from '../../store/kept-drafts.ts'
 import { useAppStore, useStoreApi } from '../../store/use-app-store.tsx'
 import { MoreIcon } from '../../ui/icons.tsx'
 import { Menu, MenuItem, MenuSeparator } from '../../ui/overlays/menu.tsx'
@@ -79,6 +80,7 @@ export function ConversationMenu({ conversation, onRename, onResume, tabIndex }:
         <ChatIconDialog
           title={displayTitle(conversation)}
           icon={preference.icon}
+          keptAs={draftKey(`icon ${id}`, conversation.agentId)}
           onSave={icon => organise({ icon })}
           onClose={() => setChoosesIcon(false)}
         />

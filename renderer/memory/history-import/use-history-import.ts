@@ -1,7 +1,9 @@
 // The way of an import through its dialog: an export is chosen, looked at, and brought in.
 import { useState } from 'react'
 import type { HistoryImportPreview } from '../../../bridge/requests/history-import.ts'
+import { draftKey } from '../../store/kept-drafts.ts'
 import { useBridge } from '../../store/use-app-store.tsx'
+import { useKeptText } from '../../ui/use-kept-form.ts'
 import { useLongWork } from '../../ui/use-long-work.ts'
 import { useWork } from '../../ui/use-work.ts'
 
@@ -10,7 +12,7 @@ export type HistoryImport = ReturnType<typeof useHistoryImport>
 export function useHistoryImport(agentId: string, open: boolean) {
   const bridge = useBridge()
   const [preview, setPreview] = useState<HistoryImportPreview | null>(null)
-  const [personName, setPersonName] = useState('')
+  const { text: personName, write: setPersonName } = useKeptText(draftKey('name in past chats', agentId))
   const [includeArchived, setIncludeArchived] = useState(true)
   const choosing = useWork()
   const importing = useLongWork('runHistoryImport', agentId, open)

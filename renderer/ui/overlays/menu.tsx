@@ -1,6 +1,7 @@
 import { Menu as Base } from '@base-ui/react/menu'
-import type { ComponentProps, ReactElement, ReactNode } from 'react'
+import { type ComponentProps, type ReactElement, type ReactNode, useRef } from 'react'
 import { CheckIcon, ChevronRightIcon } from '../icons.tsx'
+import { GivesWay } from './use-giving-way.ts'
 
 const POPUP =
   'floats max-h-[min(420px,var(--available-height))] min-w-48 max-w-80 overflow-y-auto rounded-box border border-line bg-card p-1 shadow-lifted outline-none'
@@ -26,13 +27,15 @@ export function Menu({
   finalFocus,
   children,
 }: MenuProps) {
+  const popup = useRef<Base.Root.Actions>(null)
   return (
-    <Base.Root open={open} onOpenChange={next => onOpenChange?.(next)}>
+    <Base.Root actionsRef={popup} open={open} onOpenChange={next => onOpenChange?.(next)}>
       <Base.Trigger render={button} />
       {/* It stands outside of the screen, where who goes by landmarks would never come. */}
       <Base.Portal render={<section aria-label="Open menu" />}>
         <Base.Positioner side={side} align={align} sideOffset={8} className="z-40">
           <Base.Popup finalFocus={finalFocus} className={POPUP}>
+            <GivesWay popup={popup} />
             {children}
           </Base.Popup>
         </Base.Positioner>

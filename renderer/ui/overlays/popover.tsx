@@ -1,5 +1,6 @@
 import { Popover as Base } from '@base-ui/react/popover'
-import type { ComponentProps, ReactElement, ReactNode, RefObject } from 'react'
+import { type ComponentProps, type ReactElement, type ReactNode, type RefObject, useRef } from 'react'
+import { GivesWay } from './use-giving-way.ts'
 
 interface PopoverProps {
   /** The button that opens it. */
@@ -32,8 +33,9 @@ export function Popover({
   className = '',
   children,
 }: PopoverProps) {
+  const popup = useRef<Base.Root.Actions>(null)
   return (
-    <Base.Root open={open} onOpenChange={next => onOpenChange?.(next)}>
+    <Base.Root actionsRef={popup} open={open} onOpenChange={next => onOpenChange?.(next)}>
       {button && <Base.Trigger render={button} />}
       <Base.Portal>
         <Base.Positioner anchor={anchor} side={side} align={align} sideOffset={8} className="z-40">
@@ -42,6 +44,7 @@ export function Popover({
             finalFocus={finalFocus}
             className={`floats max-h-[var(--available-height)] overflow-y-auto rounded-box border border-line bg-card shadow-lifted outline-none ${list ? 'p-1' : 'p-3'} ${className}`}
           >
+            <GivesWay popup={popup} />
             {children}
           </Base.Popup>
         </Base.Positioner>

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import { useAppStore } from '../../store/use-app-store.tsx'
 
 /** Closes what lies over the page when the person calls for a chat from outside, as by a notification. */
@@ -10,4 +10,10 @@ export function useGivingWay(open: boolean, close: () => void) {
     heard.current = calls
     if (open) close()
   })
+}
+
+/** The same for a popup that opens and closes by itself. It stands inside, where it is only while that is open. */
+export function GivesWay({ popup }: { popup: RefObject<{ close(): void } | null> }) {
+  useGivingWay(true, () => popup.current?.close())
+  return null
 }
