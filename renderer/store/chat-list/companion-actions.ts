@@ -9,13 +9,15 @@ import type { StoreTools } from '../store-tools.ts'
 import { without } from '../unread.ts'
 
 /** What was written in these chats and not sent would else be kept in the window's storage for ever. */
-const withoutUnsent = ({ chats, drafts, draftIds, attachments, unread, finished }: AppState, keys: string[]) => ({
-  chats: without(chats, keys),
-  drafts: without(drafts, keys),
-  draftIds: without(draftIds, keys),
-  attachments: without(attachments, keys),
-  unread: without(unread, keys),
-  finished: finished && keys.includes(finished.conversationId) ? null : finished,
+const withoutUnsent = (state: AppState, keys: string[]) => ({
+  chats: without(state.chats, keys),
+  drafts: without(state.drafts, keys),
+  draftIds: without(state.draftIds, keys),
+  attachments: without(state.attachments, keys),
+  cwdOverrides: without(state.cwdOverrides, keys),
+  modelOverrides: without(state.modelOverrides, keys),
+  unread: without(state.unread, keys),
+  finished: state.finished && keys.includes(state.finished.conversationId) ? null : state.finished,
 })
 
 export function companionActions({ bridge, get, set }: StoreTools): CompanionActions {

@@ -11,6 +11,8 @@ async function writtenWords() {
   const kept = keptStorage()
   const { get, store } = await startedStore({}, kept.storage)
   get().setDraft('Half a thought')
+  get().setCwd('/boats')
+  get().setModel('sea-large')
   store.setState({ attachments: { 'main:anna': [file] } })
   store.setState({
     chats: {
@@ -33,6 +35,10 @@ test('what was written and not sent is there in the next window with its files, 
     storage,
   )
   expect(get()).toMatchObject({ drafts: { 'main:anna': 'Half a thought' }, attachments: { 'main:anna': [file] } })
+  expect(get()).toMatchObject({
+    cwdOverrides: { 'main:anna': '/boats' },
+    modelOverrides: { 'main:anna': 'sea-large' },
+  })
   expect(get().chats.c1).toMatchObject({
     queue: [message, { id: 'm2', attachments: [file] }],
     queuePauseReason: 'offline',

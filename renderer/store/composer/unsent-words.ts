@@ -2,13 +2,17 @@ import type { AgentSummary } from '../../../bridge/records/agents.ts'
 import { isInDoubt } from '../rows/rows.ts'
 import { type AppState, type ChatState, EMPTY_CHAT, type QueuedMessage, type QueuePauseReason } from '../state.ts'
 
-export type KeptWords = Pick<AppState, 'drafts' | 'draftIds' | 'attachments'> & {
-  /** Companions that were listed: seeing one again tells that the account is back. */
-  agentIds: string[]
-  queues: Record<string, QueuedMessage[]>
-  /** Why they waited, where it was for more than a reply's end. Earlier versions didn't keep it. */
-  pauses?: Record<string, QueuePauseReason>
-}
+/** The folder and model that were picked for a message go with its words. Earlier versions didn't keep them. */
+type KeptChoices = Partial<Pick<AppState, 'cwdOverrides' | 'modelOverrides'>>
+
+export type KeptWords = Pick<AppState, 'drafts' | 'draftIds' | 'attachments'> &
+  KeptChoices & {
+    /** Companions that were listed: seeing one again tells that the account is back. */
+    agentIds: string[]
+    queues: Record<string, QueuedMessage[]>
+    /** Why they waited, where it was for more than a reply's end. Earlier versions didn't keep it. */
+    pauses?: Record<string, QueuePauseReason>
+  }
 
 /**
  * What the person wrote and nobody has got yet, kept while the window shows another place or the Letta sign-in is
@@ -74,11 +78,11 @@ export class UnsentWords {
       const isQueued = queue.some(({ id }) => id === message.id)
       if (!isQueued) queues[key] = [{ ...message, deliveryUnconfirmed: true }, ...queue]
     }
-    const { drafts, draftIds, attachments } = state
+    const { drafts, draftIds, attachments, cwdOverrides, modelOverrides } = state
     const isEmpty = ![drafts, attachments, queues].some(words => Object.values(words).some(one => one.length > 0))
     if (isEmpty) return this.#kept
     const agentIds = state.agents.map(({ id }) => id)
-    return [...this.#kept, { agentIds, drafts, draftIds, attachments, queues, pauses }]
+    return [...this.#kept, { agentIds, drafts, draftIds, attachments, cwdOverrides, modelOverrides, queues, pauses }]
   }
 
   /** What comes back now that these companions are listed; the queues wait for the person. */
@@ -88,17 +92,19 @@ export class UnsentWords {
     if (back.length === 0) return {}
     this.#kept = this.#kept.filter(kept => !back.includes(kept))
 
-    let { chats, drafts, draftIds, attachments } = state
+    let { chats, drafts, draftIds, attachments, cwdOverrides, modelOverrides } = state
     for (const kept of back) {
       drafts = { ...kept.drafts, ...drafts }
       draftIds = { ...kept.draftIds, ...draftIds }
       attachments = { ...kept.attachments, ...attachments }
+      cwdOverrides = { ...kept.cwdOverrides, ...cwdOverrides }
+      modelOverrides = { ...kept.modelOverrides, ...modelOverrides }
       for (const [key, queue] of Object.entries(kept.queues)) {
         if (queue.length > 0)
           chats = { ...chats, [key]: withQueue(chats[key] ?? EMPTY_CHAT, queue, kept.pauses?.[key]) }
       }
     }
-    return { chats, drafts, draftIds, attachments }
+    return { chats, drafts, draftIds, attachments, cwdOverrides, modelOverrides }
   }
 }
 
