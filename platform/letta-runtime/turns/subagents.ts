@@ -103,7 +103,9 @@ export async function sendHelper(
   loop.subagentsChanged()
   const signal = AbortSignal.any([place.signal, stop.signal])
   const change = (fields: Partial<Subagent>) => {
-    Object.assign(subagent, fields, { duration_ms: Date.now() - subagent.start_time })
+    Object.assign(subagent, fields)
+    // While it works, nobody would keep it up to date.
+    if (!isAtWork(subagent)) subagent.duration_ms = Date.now() - subagent.start_time
     loop.subagentsChanged()
   }
   try {
@@ -115,10 +117,12 @@ export async function sendHelper(
   }
 }
 
+const isAtWork = ({ status }: Subagent) => status === 'running' || status === 'pending'
+
 function makeRoom(subagents: ChatLoop['subagents']): void {
-  for (const [id, { status }] of subagents) {
+  for (const [id, subagent] of subagents) {
     if (subagents.size < MAX_LISTED) return
-    if (status !== 'running' && status !== 'pending') subagents.delete(id)
+    if (!isAtWork(subagent)) subagents.delete(id)
   }
 }
 

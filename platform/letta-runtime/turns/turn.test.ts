@@ -464,6 +464,9 @@ test('a helper works beside the chat with its own stream and reports', async () 
     .map(({ subagents }) => (subagents as Json[])[0]!)
   expect(states[0]).toMatchObject({ status: 'pending', description: 'Count files' })
   expect(states.at(-1)).toMatchObject({ status: 'completed', tool_calls: 1, error: null })
+  // Nothing counts on while it works, so its time is told at the end.
+  const times = states.map(state => state.duration_ms as number)
+  expect(times.findIndex(ms => ms > 0)).toBe(states.findIndex(({ status }) => status === 'completed'))
   // Its conversation isn't one of the person's.
   const { conversations } = await client.request('conversation_list', {
     query: { agent_id: chat.agent_id, limit: 100 },
