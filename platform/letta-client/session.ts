@@ -10,6 +10,7 @@ import type {
   PermissionCallback,
   PermissionMode,
   RuntimeScope,
+  SendOptions,
   Session,
   SessionOptions,
   StreamMessage,
@@ -99,10 +100,10 @@ export class AgentSession implements Session {
     await this.#whileOpen(connection.ask('change_device_state', { runtime, mode }))
   }
 
-  async send(content: MessageContent, { otid }: { otid: string }): Promise<void> {
+  async send(content: MessageContent, options: SendOptions): Promise<void> {
     const { connection, runtime } = await this.#readyToSend()
-    this.#stream.begin(otid)
-    await this.#whileOpen(connection.ask('input', { runtime, payload: { kind: 'message', content, otid } }))
+    this.#stream.begin(options.otid)
+    await this.#whileOpen(connection.ask('input', { runtime, payload: { kind: 'message', content, ...options } }))
   }
 
   stream(): AsyncIterableIterator<StreamMessage> {

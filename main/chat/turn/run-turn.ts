@@ -9,7 +9,7 @@ import { settledWithin } from '../../system/settled-within.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { type ReadReply, readReply } from './read-reply.ts'
 import type { RunningTurn } from './running-turn.ts'
-import type { Send } from './send.ts'
+import type { Send, SendOrigin } from './send.ts'
 import { watchSilence } from './silence-watch.ts'
 
 /** How long the news of a dead runtime may take after its sockets have closed. */
@@ -80,7 +80,7 @@ async function sendAndRead(
   if (turn.isOver) return
 
   const acceptance = desktopAcceptance(road, turn, agentId)
-  await deliver(turn, message)
+  await deliver(turn, message, origin)
   turn.desktopAcceptance = acceptance
   // Stop may have come while the message was on its way, and the runtime then knew of nothing to stop.
   if (turn.stopped) session.abort().catch(() => {})
@@ -96,10 +96,10 @@ async function sendAndRead(
 const textOf = (message: MessageContent) =>
   typeof message === 'string' ? message : message.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
 
-async function deliver(turn: RunningTurn, message: MessageContent): Promise<void> {
+async function deliver(turn: RunningTurn, message: MessageContent, origin: SendOrigin): Promise<void> {
   turn.delivery = 'leaving'
   try {
-    await turn.session.send(message, { otid: turn.otid })
+    await turn.session.send(message, { otid: turn.otid, ...(origin === 'controller' && { unasked: true }) })
     turn.delivery = 'sent'
   } catch (error) {
     turn.delivery = neverLeft(error) ? 'waiting' : 'uncertain'

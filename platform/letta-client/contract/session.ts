@@ -83,6 +83,12 @@ export type PermissionAnswer =
   /** `interrupt`: the turn is to end as well. */
   | { behavior: 'deny'; message: string; interrupt?: boolean }
 
+export interface SendOptions {
+  otid: string
+  /** Nobody is there to give permissions: what the turn has for the person may go to their phone without one. */
+  unasked?: boolean
+}
+
 export interface Session {
   /** Completes when a message can be sent; fails when the socket closes first. */
   ready(): Promise<void>
@@ -98,7 +104,7 @@ export interface Session {
    * Completes once the runtime took the message, and is never repeated by the library. Only a failure that
    * `neverLeft` confirms proves that nothing was sent.
    */
-  send(content: MessageContent, options: { otid: string }): Promise<void>
+  send(content: MessageContent, options: SendOptions): Promise<void>
   /** The messages of the turn in order; ends after "result", or without one when the socket closes. */
   stream(): AsyncIterableIterator<StreamMessage>
   /** Asks the runtime to stop; may stay unanswered. */

@@ -384,6 +384,12 @@ test('a schedule reaches the person’s phone unasked, by the bot’s name, and 
   expect((await results(5)).at(-1)).toBe('Telegram took the message.')
   expect(person.frames.filter(({ type }) => type === 'control_request')).toEqual([])
 
+  // A reminder does so too.
+  const reminder = { kind: 'message', otid: 'reminder', unasked: true }
+  const content = say('Dentist soon', { account_id: 'Wren’s bot' })
+  await person.request('input', { runtime: chat, payload: { ...reminder, content } })
+  await soon(() => bot.textsIn(ana.id)).toEqual(['Hello Ana', 'Good morning', 'Dentist soon'])
+
   // The same number, which the schedule doesn't name: as when Bo has asked for it.
   await schedule(say('A secret', { account_id: 'Wren’s bot', chat_id: 'BO' }).replace('"BO"', `${bo.id}0e-1`))
   await person.frame(({ type }) => type === 'control_request')

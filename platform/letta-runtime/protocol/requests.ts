@@ -151,8 +151,17 @@ export interface InputRequest {
   request_id: string
   runtime: Scope
   payload: // `again`: it may have been sent before; the chat takes it unless it has one with this `otid`.
-  // `sent_at`: when a guest wrote it, in milliseconds.
-    | { kind: 'message'; content: InputContent; otid: string; guest?: Guest; again?: boolean; sent_at?: number }
+  // `sent_at`: when a guest wrote it, in milliseconds. `unasked`: the application says it by itself, while the person may
+  // be away, and its turn may write to them on Telegram and Discord as a schedule's may.
+    | {
+        kind: 'message'
+        content: InputContent
+        otid: string
+        guest?: Guest
+        again?: boolean
+        sent_at?: number
+        unasked?: boolean
+      }
     | { kind: 'approval_response'; request_id: string; decision: ApprovalDecision }
 }
 

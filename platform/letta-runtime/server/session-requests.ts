@@ -100,7 +100,8 @@ export const sessionRequests: Handlers = {
     else {
       const { connection } = call
       const limits = loop.limits.get(connection)
-      await loop.take({ message, from: connection, client: connection.client, limits })
+      const scheduled = payload.unasked === true ? '' : undefined
+      await loop.take({ message, from: connection, client: connection.client, limits, scheduled })
     }
     return {}
   },

@@ -14,7 +14,7 @@ export interface Rights {
   /** Set when it began with a message through the channel gateway. */
   guest?: Guest | undefined
   limits?: Limits | undefined
-  /** What the schedule says that began it, if one did. */
+  /** What the schedule says that began it, if one did; empty when the application began it by itself. */
   scheduled?: string | undefined
 }
 
