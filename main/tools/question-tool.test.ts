@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { PermissionAnswer } from '#letta-client'
-import { createQuestionTool } from './question-tool.ts'
+import { createQuestionTool, LINE_LOST } from './question-tool.ts'
 
 const question = (text: string) => ({ question: text, options: [{ label: 'Yes' }, { label: 'No' }] })
 const deny = (message: string): PermissionAnswer => ({ behavior: 'deny', message })
@@ -13,6 +13,7 @@ test.each([
   [{ behavior: 'allow' } as const, answered('(no answer)')],
   [deny('The user skipped the question.'), 'The user skipped the question without answering.'],
   [deny('Stopped by the user.'), 'The question was cancelled before the user answered.'],
+  [deny(LINE_LOST), expect.stringContaining('ask again with AskUserQuestion')],
   [deny('The turn ended.'), 'The question was cancelled before the user answered.'],
 ])('%j reaches the companion in words', async (answer, text) => {
   const ask = vi.fn(async () => answer)

@@ -4,6 +4,9 @@ import { type AgentTool, errorResult, textResult } from './agent-tool.ts'
 
 export const QUESTION_TOOL_NAME = 'ask_user_question'
 
+/** Denies a question with whose reply the person's line was lost. The reply itself may go on. */
+export const LINE_LOST = 'The connection was lost.'
+
 /** As the companion wrote it; further fields come along. */
 interface Question {
   question: string
@@ -14,6 +17,10 @@ export interface QuestionSet {
   questions: Question[]
   [field: string]: unknown
 }
+
+/** The runtime's own question stays in the chat, whatever becomes of the line. */
+const UNANSWERED =
+  "The user hasn't answered: their connection was lost. If you still need the answer, ask again with AskUserQuestion, which waits for them."
 
 /** Waits for the person, however long that takes. */
 export type AskPerson = (toolCallId: string, set: QuestionSet) => Promise<PermissionAnswer>
@@ -84,6 +91,7 @@ function isQuestion(value: unknown): value is Question {
 
 function answerText(questions: Question[], answer: PermissionAnswer): string {
   if (answer.behavior === 'deny') {
+    if (answer.message === LINE_LOST) return UNANSWERED
     return /stopped|ended/i.test(answer.message)
       ? 'The question was cancelled before the user answered.'
       : 'The user skipped the question without answering.'

@@ -7,6 +7,7 @@ import { explainTurnError, isHandoffError, logHandoff } from '../../execution/ow
 import type { DesktopAcceptance, PendingApproval, Timer, Turn } from '../../live/turn.ts'
 import { every } from '../../system/every.ts'
 import type { AgentTool } from '../../tools/agent-tool.ts'
+import { LINE_LOST } from '../../tools/question-tool.ts'
 import type { MessageRoad } from '../message-road.ts'
 import { noteLastReply, setActivity, settleApprovals, showFinalRows, showNewest } from './live-transcript.ts'
 import { tellReleased } from './released-chat.ts'
@@ -103,7 +104,7 @@ export class RunningTurn implements Turn {
 
     const leavesQuestion = this.approvals.size > 0 && !this.stopped
     showFinalRows(live, this, !error && !this.stopped)
-    settleApprovals(live, this, 'The turn ended.')
+    settleApprovals(live, this, this.mayGoOn ? LINE_LOST : 'The turn ended.')
     this.#closeAfterTools()
 
     if (live.turns.get(conversationId) === this) live.turns.delete(conversationId)

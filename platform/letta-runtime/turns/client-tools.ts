@@ -28,8 +28,11 @@ const RECONNECT_MS = 20_000
 const OUTCOME_UNKNOWN =
   'The application that runs this tool has disconnected, so it isn’t known whether the call was carried out. Look before you repeat it. A result that still comes is told as a message.'
 
+const UNANSWERED =
+  'The person hasn’t answered: their application has disconnected. If you still need the answer, ask again with AskUserQuestion, which waits for them.'
+
 function giveUp(call: Call): void {
-  call.settle?.(failure(OUTCOME_UNKNOWN))
+  call.settle?.(failure(call.isQuestion ? UNANSWERED : OUTCOME_UNKNOWN))
   delete call.settle
 }
 
