@@ -83,7 +83,7 @@ test('a failure is told in words, and without what was sent', async () => {
     const said = `${'word '.repeat(42)}${request.headers['x-own']} ${'more '.repeat(30)}`
     response.writeHead(Number(request.url!.slice(1))).end(said)
   })
-  const failureOf = (target: { url: string } | { commandLine: string }) =>
+  const failureOf = (target: { url: string; headersText?: string } | { commandLine: string }) =>
     connectors
       .testConnectorInput({
         name: '',
@@ -94,6 +94,8 @@ test('a failure is told in words, and without what was sent', async () => {
       })
       .catch(error => error.message)
   expect(await failureOf({ url: `${url}/401` })).toBe('It needs you to sign in first. Use Sign in.')
+  const headersText = 'Authorization: Bearer mistyped'
+  expect(await failureOf({ url: `${url}/401`, headersText })).toBe('It refused the key. Check the API key.')
   expect(await failureOf({ commandLine: 'no-such-program x' })).toBe(
     `Couldn't start "no-such-program". Is it installed?`,
   )

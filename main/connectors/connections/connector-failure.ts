@@ -22,10 +22,11 @@ export function friendlyConnectorError(error: unknown, stored: StoredConnector, 
   if (error instanceof ConnectorFailure) return message
   // The digits of a status also occur inside ports and ids.
   if (/(?<!\d)401(?!\d)|unauthori[sz]ed|invalid_token|oauth/i.test(message)) {
-    if (stored.kind === 'command') return 'It refused the key. Check the API key.'
     // The card of one that is signed in has no other button. A sign-out during the connect leaves no token.
     const isSignedIn = token === undefined ? stored.oauth !== undefined : token !== null
     if (isSignedIn) return "It doesn't accept your sign-in any more. Use Sign out, then Sign in."
+    const hasKey = Object.keys(stored.headers ?? {}).some(name => name.toLowerCase() === 'authorization')
+    if (stored.kind === 'command' || hasKey) return 'It refused the key. Check the API key.'
     return 'It needs you to sign in first. Use Sign in.'
   }
   if (stored.kind === 'command' && /ENOENT|not recognized|spawn/i.test(message)) {
