@@ -168,9 +168,7 @@ export class ComputerListener {
   #heard(launch: Launch, state: ComputerStatus['state']): void {
     if (launch !== this.#current) return
     if (state === 'connected') launch.connectedAt ??= this.#clock.now()
-    // That it is online again doesn't say whether it still works on something.
-    const tellsOfWork = state === 'working' || (state === 'connected' && this.#status.state !== 'reconnecting')
-    if (tellsOfWork) launch.isWorking = state === 'working'
+    if (state === 'connected' || state === 'working') launch.isWorking = state === 'working'
     if (state === 'connected' && !launch.isWorking && this.#takeName()) {
       this.#replace()
       return

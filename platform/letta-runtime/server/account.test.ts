@@ -84,8 +84,10 @@ test('a listening computer is online, serves a session through the account, and 
   expect(textOf(await client.say(chat, '!say From the desk.'))).toBe('From the desk.')
   await expect.poll(() => states).toEqual(['connected', 'working', 'idle'])
 
+  client.say(chat, '!silent').catch(() => {})
+  await expect.poll(() => states.at(-1)).toBe('working')
   await cloud.close()
   await expect.poll(() => states.at(-1)).toBe('reconnecting')
   await account({ folder, port: Number(new URL(cloud.apiUrl).port) })
-  await expect.poll(() => states.at(-1)).toBe('connected')
+  await expect.poll(() => states.at(-1)).toBe('working')
 })

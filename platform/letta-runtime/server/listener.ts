@@ -40,8 +40,10 @@ export async function runListener({ options }: CommandLine, env: NodeJS.ProcessE
     if (options['lifecycle-output'] === 'jsonl') console.log(JSON.stringify({ lettaLifecycleProtocol: 1, state }))
   }
   let socket: WebSocket | null = null
+  let isWorking = false
   service.endWithProcess(() => socket?.close())
   chats.onActivity = working => {
+    isWorking = working
     if (socket?.readyState === WebSocket.OPEN) tell(working ? 'working' : 'idle')
   }
   endWithInput()
@@ -60,7 +62,7 @@ export async function runListener({ options }: CommandLine, env: NodeJS.ProcessE
       socket = opened
       await serveOver(opened, service, options['computer-name'] || runtime.connection.name, () => {
         failures = 0
-        tell('connected')
+        tell(isWorking ? 'working' : 'connected')
       })
     } catch (error) {
       console.error(messageOf(error))
