@@ -79,7 +79,7 @@ test('only a server that answers counts as working', async () => {
     const all = await providers.connectProvider({ providerId: SERVER, fields })
     return all.find(({ id }) => id === SERVER)!.check
   }
-  expect(await connect('wrong')).toBe('unchecked')
+  await expect(connect('wrong')).rejects.toThrow('refused that key, so it wasn’t saved')
   for (const mood of ['broken', 'web page'] as const) {
     server.is(mood)
     expect(await connect('right')).toBe('unchecked')
@@ -181,7 +181,8 @@ test("a server of the person's own keeps the providers, and nothing is checked f
   const server = await modelServer()
   const fields = { baseUrl: server.baseUrl, apiKey: '' }
   await providers.connectProvider({ providerId: SERVER, fields })
-  expect(server.asked).toEqual([])
+  // The runtime itself looks whether its key is taken.
+  expect(server.asked).toHaveLength(1)
   const provider = await shown(providers)
   expect(provider.connections).toHaveLength(1)
   expect(provider).not.toHaveProperty('check')

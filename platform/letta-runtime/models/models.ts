@@ -26,6 +26,11 @@ const WHERE_MODELS_COME_FROM = {
 
 const WHERE_TO_LOOK = 'Check the address: it mostly ends with the port, or with “/v1”.'
 
+const WRONG_KEY = 'refused that key, so it wasn’t saved. Check that it was copied whole, then try again.'
+const NO_KEY = 'asks for a key.'
+/** The forms for servers on this computer have no place for one. */
+const WHERE_KEYS_GO = 'Connect it as “Other model server”, where you can enter one.'
+
 const PRACTICE_EFFORTS = ['minimal', 'low', 'medium', 'high']
 
 export class Models {
@@ -62,15 +67,19 @@ export class Models {
   }
 
   /**
-   * Refuses a server on this computer that runs without a model, or answers with something else than a list of them; one
-   * that doesn't answer may be started later.
+   * Refuses a model server that takes no such key, and one on this computer that runs without a model or answers with
+   * something else than a list of them; one that doesn't answer may be started later.
    */
   async refuseEmpty(connection: SavedConnection): Promise<void> {
     const endpoint = endpointOf(connection)
+    // Clients try a vendor's key themselves.
+    if (endpoint.vendor) return
     const list = new ModelList(endpoint, this.facts)
     const { server } = list
-    if (!server) return
     await list.look(true)
+    const noKey = server ? `${NO_KEY} ${WHERE_KEYS_GO}` : NO_KEY
+    if (list.isLocked) throw new Error(`${endpoint.title} ${connection.apiKey ? WRONG_KEY : noKey}`)
+    if (!server) return
     if (list.isElsewhere)
       throw new Error(`${endpoint.title} has no list of models at ${endpoint.address}. ${WHERE_TO_LOOK}`)
     if (server !== 'llama-cpp' && list.known.listing?.models.length === 0)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { textOf } from '../../server.fixture.ts'
-import { connected, listed, listOf, type Routes } from '../fixture/played-provider.ts'
+import { connected, KEY, listed, listOf, type Routes } from '../fixture/played-provider.ts'
 import { json, refusal, says } from '../fixture/wire-formats.ts'
 
 const routed = (id: string, completion: number, more = {}) => ({
@@ -168,6 +168,22 @@ test('a server without a model isn’t connected, and a model without tools is l
   const labelOf = (model: string) => entries.find(({ handle }: { handle: string }) => handle === model).label
   expect(labelOf('ollama/gemma:2b')).toBe('gemma:2b (no tools)')
   expect(labelOf('llama-cpp//models/own.gguf')).toBe('own')
+})
+
+test('a model server that refuses the key isn’t connected, and says so', async () => {
+  const { client, url } = await connected('openai-compatible', '', {
+    '/v1/models': ({ headers }) =>
+      headers.authorization === `Bearer ${KEY}` ? listOf('qwen')() : refusal(401, 'Invalid API Key'),
+  })
+  const connect = (apiKey: string) =>
+    client.ask('connect_provider', { provider_id: 'openai-compatible', fields: { baseUrl: url, apiKey } })
+  expect(await connect('wrong')).toMatchObject({ error: expect.stringContaining('refused that key') })
+  expect(await listed(client, true)).toEqual(['qwen 128000'])
+  await client.request('disconnect_provider', { provider_id: 'openai-compatible' })
+  expect(await connect('')).toMatchObject({ error: 'The model server asks for a key.' })
+  const atHome = { provider_id: 'llama-cpp', fields: { baseUrl: url } }
+  const where = expect.stringContaining('“Other model server”')
+  expect(await client.ask('connect_provider', atHome)).toMatchObject({ error: where })
 })
 
 test('a server is found by the address of a request to it, and not where it answers anything else', async () => {

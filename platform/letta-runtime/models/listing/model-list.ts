@@ -35,6 +35,8 @@ export class ModelList {
   readonly runByOllama = new Map<string, number | undefined>()
   /** What answered well had no list: so LM Studio does at every wrong address. */
   isElsewhere = false
+  /** It shows its list only to whoever has another key. */
+  isLocked = false
   private askedAt = -Infinity
   private asking: Promise<void> | undefined
   private wasSilent = false
@@ -88,6 +90,7 @@ export class ModelList {
       models = models.map(model => completed(vendor, model))
     }
     this.known.keep({ address, server, models: defaultFirst(models) })
+    this.isLocked = false
     this.askedAt = Date.now()
   }
 
@@ -122,6 +125,7 @@ export class ModelList {
       if (response.status === 403 && vendor === 'openai') return await this.takeCatalogue()
       // Ollama without a model has null for its list.
       const rows = Array.isArray(list) ? list : (list?.data ?? (list?.object === 'list' ? [] : undefined))
+      this.isLocked ||= response.status === 401
       this.isElsewhere = response.ok && !Array.isArray(rows)
       if (response.ok && Array.isArray(rows)) return await this.take(rows.filter(Boolean), address)
     }
