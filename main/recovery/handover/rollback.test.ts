@@ -9,7 +9,7 @@ import { handoverFixture } from './handover.fixture.ts'
 
 vi.setConfig({ testTimeout: 300_000 })
 
-test('a message that comes just then takes the handover back, and a newer copy can take over', async () => {
+test('a message that comes just then takes the handover back, and leaves the way free for a newer copy', async () => {
   const f = await handoverFixture()
   const { phone } = await f.addPhone()
   const before = await f.dutiesOf(f.source)
@@ -23,8 +23,12 @@ test('a message that comes just then takes the handover back, and a newer copy c
   const capture = f.backupRuns.captureSourceSnapshot.bind(f.backupRuns)
   let looks = 0
   /** As the handover looks for the third time: at its preview, before its first step, in its first step. */
-  const looking = vi.spyOn(f.backupRuns, 'captureSourceSnapshot').mockImplementation(agentId => {
-    if (++looks === 3) phone.write(ana, answeredWith('telegram', 'Hello again'))
+  const looking = vi.spyOn(f.backupRuns, 'captureSourceSnapshot').mockImplementation(async agentId => {
+    if (++looks === 3) {
+      phone.write(ana, answeredWith('telegram', 'Hello again'))
+      await soon(() => phone.textsIn(ana.id)).toContain('Hello again')
+      await f.atRest(f.source)
+    }
     return capture(agentId)
   })
   await endsWithout(await f.makeCopy())
@@ -39,22 +43,6 @@ test('a message that comes just then takes the handover back, and a newer copy c
   })
   await endsWithout(await f.makeCopy())
   expect((await f.dutiesOf(f.source)).routes).toHaveLength(2)
-
-  const { copy, handOver } = await f.makeCopy()
-  const { id } = await handOver()
-  // And on the way back: words that reach the copy before anything is changed keep it in place.
-  const isAtWork = f.live.running.isAtWork.bind(f.live.running)
-  let hasCome = false
-  vi.spyOn(f.live.running, 'isAtWork').mockImplementation(async agentId => {
-    if (!hasCome && f.getRecoveryHandover(id).steps.at(-1)!.action === 'fence-target') {
-      hasCome = true
-      await f.say(copy, '!say New words')
-    }
-    return isAtWork(agentId)
-  })
-  await expect(f.rollbackRecoveryHandover(id)).rejects.toMatchObject({ reason: 'copy-was-used' })
-  expect(f.getRecoveryHandover(id)).toMatchObject({ state: 'active', direction: 'forward' })
-  expect(await f.dutiesOf(copy)).toMatchObject({ selected: true, locked: false, bots: before.bots })
 })
 
 test('a locked copy that has answered and fired gives way, and what it began is put in order', async () => {
@@ -111,8 +99,18 @@ test('a copy in use keeps its new words; once it is deleted the source comes bac
   const before = await f.dutiesOf(source)
   const { copy, handOver } = await f.makeCopy()
   const { id } = await handOver()
-  await f.say(copy, '!say New words')
+  // They come as late as they can: between the rollback's first look and its first change.
+  const isAtWork = f.live.running.isAtWork.bind(f.live.running)
+  let hasCome = false
+  vi.spyOn(f.live.running, 'isAtWork').mockImplementation(async agentId => {
+    if (!hasCome && f.getRecoveryHandover(id).steps.at(-1)!.action === 'fence-target') {
+      hasCome = true
+      await f.say(copy, '!say New words')
+    }
+    return isAtWork(agentId)
+  })
   await expect(f.rollbackRecoveryHandover(id)).rejects.toThrow('Target contains new user data')
+  expect(f.getRecoveryHandover(id)).toMatchObject({ state: 'active', direction: 'forward' })
   expect(await f.dutiesOf(copy)).toEqual(before)
 
   await (await f.live.connection.ensureClient()).agents.delete(copy)
