@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import type { MemoryFile } from '../../../bridge/requests/memory.ts'
 import { MDContent } from '../../chat/markdown/md-content.tsx'
 import { FollowRelativeLink } from '../../chat/markdown/relative-links.ts'
@@ -86,14 +87,15 @@ function Content({ session }: PaneProps) {
 
 function FileText({ file, session: { memory, choose } }: PaneProps & { file: MemoryFile }) {
   const { kind, content } = file
-  const follow = useNoteLinks(path => memory?.files.some(other => other.path === path) === true, file.path, choose)
+  const paths = useMemo(() => new Set(memory?.files.map(({ path }) => path)), [memory?.files])
+  const { follow, withLinks } = useNoteLinks(path => paths.has(path), file.path, choose)
   if (kind === 'image') return <ImageNote />
   if (!content.trim()) return <EmptyPane>This file is empty.</EmptyPane>
   return (
     <div ref={scrollsByKeys} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
       <article className="max-w-column">
         <FollowRelativeLink value={follow}>
-          <WholeText file={file}>{text => <MDContent text={text} />}</WholeText>
+          <WholeText file={file}>{text => <MDContent text={withLinks(text)} />}</WholeText>
         </FollowRelativeLink>
       </article>
     </div>

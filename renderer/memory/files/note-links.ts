@@ -20,12 +20,40 @@ function decoded(path: string): string {
   }
 }
 
-/** Gives what follows the links of a note; one that leads nowhere says so. */
+const OWN_LINK = /\[\[([^[\]\n|#]+)(?:#[^[\]\n|]*)?(?:\|([^[\]\n]*))?\]\]/g
+const FENCE = /^\s*(?:```|~~~)/
+
+/** In Markdown's own form, the links that only memories have: `[[path]]` and `[[path|words]]`. Code stays as it is. */
+function withPlainLinks(text: string, isThere: IsThere, from: string): string {
+  let isCode = false
+  function plain(line: string): string {
+    let [end, marks] = [0, 0]
+    return line.replace(OWN_LINK, (written, path: string, words: string | undefined, at: number) => {
+      marks += line.slice(end, at).split('`').length - 1
+      end = at
+      const address = encodeURI(path.trim().toWellFormed()).replaceAll('?', '%3F')
+      const isInCode = marks % 2 === 1
+      return isInCode || !linkedNote(isThere, from, address) ? written : `[${words || path}](<${address}>)`
+    })
+  }
+  return text
+    .split('\n')
+    .map(line => {
+      if (FENCE.test(line)) isCode = !isCode
+      return isCode ? line : plain(line)
+    })
+    .join('\n')
+}
+
+/** For the links of a note; one that leads nowhere says so. */
 export function useNoteLinks(isThere: IsThere, from: string, open: (path: string) => void) {
   const store = useStoreApi()
-  return (address: string) => {
-    const path = linkedNote(isThere, from, address)
-    if (path) open(path)
-    else store.getState().setNotice(`There is no memory file "${decoded(address)}".`)
+  return {
+    withLinks: (text: string) => withPlainLinks(text, isThere, from),
+    follow(address: string) {
+      const path = linkedNote(isThere, from, address)
+      if (path) open(path)
+      else store.getState().setNotice(`There is no memory file "${decoded(address)}".`)
+    },
   }
 }

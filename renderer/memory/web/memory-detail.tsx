@@ -43,7 +43,7 @@ export function MemoryDetail({
   onOpenFile,
 }: MemoryDetailProps) {
   const { path, description, system } = file
-  const follow = useNoteLinks(other => filesByPath.has(other), path, onSelect)
+  const { follow, withLinks } = useNoteLinks(other => filesByPath.has(other), path, onSelect)
   const lastChange = useLastChange(agentId, file, syncPaused)
   const connected = useMemo(
     () =>
@@ -69,7 +69,7 @@ export function MemoryDetail({
       </PanelHeading>
       <div className="border-line border-y py-4">
         <FollowRelativeLink value={follow}>
-          <WholeText file={file}>{whole => <Body text={withoutHeading(whole)} />}</WholeText>
+          <WholeText file={file}>{whole => <Body text={withLinks(withoutHeading(whole))} />}</WholeText>
         </FollowRelativeLink>
       </div>
       <section>
