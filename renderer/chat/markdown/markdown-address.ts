@@ -20,6 +20,8 @@ function isKnownPicture(address: string, { gifMediaHost, lettaChatHost } = build
 export function markdownUrl(url: string, key: string, hosts = buildValues): string {
   const address = url.trim()
   if (key === 'src') return isKnownPicture(address, hosts) ? address : ''
+  // Written as people say it, where a file's name would else stand.
+  if (/^www\.[\w-]+\.\w/i.test(address)) return `https://${address}`
   const isFile = /^(?:file:\/\/|[a-z]:[/\\])/i.test(address) || isNameWithLine(address)
   return isFile ? address : defaultUrlTransform(address)
 }

@@ -187,6 +187,7 @@ test('links of a text do what they can, and say what they cannot', async () => {
     '[e](file:///y)',
     '[f](notes/z.md)',
     '[g](z.md:12)',
+    '[w](www.sea.example/boats)',
     '[h](#too-far) [i](#nowhere) said[^1]\n\n## Too far!\n\n[^1]: In the paper.',
   ]
   const { get, calls } = await show(
@@ -209,6 +210,7 @@ test('links of a text do what they can, and say what they cannot', async () => {
   expect(await follow('b')).toBe('Not here.')
   expect(await follow('c')).toContain("That's a link for Letta's own chat app")
   expect(screen.getByText('d').getAttribute('href')).toBeNull()
+  expect(screen.getByText('w').getAttribute('href')).toBe('https://www.sea.example/boats')
   for (const name of ['e', 'f', 'g']) await follow(name)
   expect(calls('openFileLink')).toEqual(
     ['/x.md', 'file:///y', 'notes/z.md', 'z.md:12'].map(link => [link, '/home/person', 'main:anna']),
