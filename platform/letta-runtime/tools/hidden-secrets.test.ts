@@ -34,6 +34,7 @@ test.each([
   ['see https://hooks.example.com/T01/9fKq2LxPzR7w', 'see [secret HOOK]'],
   // As a shell, an address, a page, a program and a sign-in write them.
   ['A="x7\\$Kq!2"; x7\\$Kq\\!2', 'A="[secret DB_PASSWORD]"; [secret DB_PASSWORD]'],
+  ['- PASS=x7$$Kq!2', '- PASS=[secret DB_PASSWORD]'],
   ['x7%24Kq%212 x7%24Kq!2', '[secret DB_PASSWORD] [secret DB_PASSWORD]'],
   ['k%27ey+%C3%BC%26%3C9%3E%22a%21', '[secret ODD]'],
   ['k&#39;ey ü&amp;&lt;9&gt;&quot;a!', '[secret ODD]'],

@@ -57,6 +57,8 @@ export function formsOf(value: string): string[] {
     // As YAML and source code write it between such signs.
     value.replaceAll("'", "''"),
     value.replace(/[\\']/g, '\\$&'),
+    // Where a single one begins a variable, as for Docker.
+    value.replaceAll('$', '$$$$'),
     value.replace(/[^\p{L}\p{N}@%+=:,./_-]/gu, '\\$&'),
     inAddress,
     inStrictAddress,
