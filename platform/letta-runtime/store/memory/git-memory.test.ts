@@ -65,6 +65,18 @@ test('a list with excerpts has the first words of imported conversations, and wh
     content: expect.stringMatching(/^Über Bienen\. /),
     references: [two],
   })
+
+  // What was read once is told again only of files that are as they were then.
+  await memory.delete(two!)
+  await memory.write('long.md', note('bees', 'Short'))
+  const later = (await memory.list(true)).entries
+  expect(later.map(({ relative_path, references }) => [relative_path, references])).toEqual([
+    ['MEMORY.md', []],
+    [one, []],
+    ['long.md', []],
+  ])
+  expect(later.at(-1)!.content).toBe('Short\n')
+  expect((await memory.list()).entries[1]!.content).toBe(`${said}\n`)
 })
 
 test('each write and delete is one commit with its message, whatever else is changed', async () => {

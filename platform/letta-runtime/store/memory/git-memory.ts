@@ -19,9 +19,9 @@ import type {
 } from '../store.ts'
 import { writeDurably } from '../whole-files.ts'
 import { git, gitBytes } from './git.ts'
-import { KnownNotes } from './known-notes.ts'
+import { KnownFiles } from './known-files.ts'
 import { despiteLocks, isMerging } from './left-by-git.ts'
-import { memoryEntries, memoryPaths, textOf } from './memory-files.ts'
+import { memoryPaths, textOf } from './memory-files.ts'
 import { MemoryReview } from './memory-review.ts'
 import { memoryLimits, problemsOfDelete, problemsOfWrite } from './memory-rules.ts'
 
@@ -39,29 +39,29 @@ export interface GitMemoryOptions {
   changed?: (paths: string[]) => void | Promise<void>
 }
 
-/** An agent's memory in a git repository. Others work in the same folder, so everything is read afresh each time. */
+/** An agent's memory in a git repository. Others work in the same folder, so it is looked at afresh each time. */
 export class GitMemory implements Memory {
   readonly folder: string
   readonly #options: GitMemoryOptions
   readonly #work = new OneAtATime()
   readonly #review: MemoryReview
-  readonly #notes: KnownNotes
+  readonly #files: KnownFiles
 
   constructor(options: GitMemoryOptions) {
     this.folder = options.folder
     this.#options = options
-    this.#notes = new KnownNotes(options.folder)
+    this.#files = new KnownFiles(options.folder)
     this.#review = new MemoryReview(options.folder, options.reviews, options.remote, () => this.#identity())
   }
 
   async list(excerpts?: boolean): Promise<{ entries: MemoryEntry[]; sync_paused: boolean }> {
-    return { entries: await memoryEntries(this.folder, excerpts), sync_paused: this.syncPaused }
+    return { entries: await this.#files.list(excerpts), sync_paused: this.syncPaused }
   }
 
   listLocal = (excerpts?: boolean) => this.list(excerpts)
 
   notes(choose?: (files: NoteFile[]) => NoteFile[]): Promise<Note[]> {
-    return this.#notes.read(choose)
+    return this.#files.notes(choose)
   }
 
   async read(path: string): Promise<string> {

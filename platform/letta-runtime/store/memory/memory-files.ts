@@ -1,13 +1,12 @@
-import { closeSync, lstatSync, openSync, readFileSync, readSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isMissing } from '../../../../ground/error-code.ts'
 import { frontFields } from '../../../../ground/front-matter.ts'
-import type { MemoryEntry } from '../store.ts'
-import { takingTurns } from '../taking-turns.ts'
+import type { MemoryEntry, Note } from '../store.ts'
 
 const IMAGES = /\.(png|jpe?g|gif|webp|svg|bmp|avif|ico)$/i
-export const LARGEST_TEXT = 1024 * 1024
+const LARGEST_TEXT = 1024 * 1024
 /** Where past conversations from another app lie, a month each. There may be thousands. */
 const IMPORTED = /^history\/[a-z]+-(?:\d{4}-\d\d|undated)(?:\/|$)/
 
@@ -53,20 +52,6 @@ export async function memoryPaths(folder: string, below = ''): Promise<string[]>
   return found.flat().sort()
 }
 
-/** With `excerpts`, imported conversations come without all but their first words. */
-export async function memoryEntries(folder: string, excerpts = false): Promise<MemoryEntry[]> {
-  const paths = await memoryPaths(folder)
-  const known = new Set(paths)
-  const entries: MemoryEntry[] = []
-  const othersGoOn = takingTurns()
-  for (const path of paths) {
-    const entry = unlessGone(() => memoryEntry(folder, path, known, excerpts))
-    if (entry) entries.push(entry)
-    await othersGoOn()
-  }
-  return entries
-}
-
 /** Nothing when the file has gone since it was listed. */
 export function unlessGone<T>(look: () => T): T | undefined {
   try {
@@ -81,23 +66,29 @@ export const kindOf = (path: string): MemoryEntry['kind'] =>
   /\.md$/i.test(path) ? 'markdown' : IMAGES.test(path) ? 'image' : 'other'
 
 /** What a file says, without its front matter; nothing when it isn't text. */
-export function contentOf(kind: MemoryEntry['kind'], text: string | null) {
+function contentOf(kind: MemoryEntry['kind'], text: string | null) {
   const front = kind === 'markdown' && text ? frontMatter(text) : null
   const { name, description } = front?.fields ?? {}
   return { content: front?.body ?? text ?? '', ...(name && { name }), ...(description && { description }) }
 }
 
-function memoryEntry(folder: string, path: string, known: ReadonlySet<string>, excerpts: boolean): MemoryEntry {
+/** What a file gives by itself: `links` are as its text has them. */
+export interface FileSaid extends Note {
+  size: number
+  links: string[]
+}
+
+/** With `excerpts`, an imported conversation comes without all but its first words. */
+export function readSaid(folder: string, path: string, size: number, excerpts: boolean): FileSaid {
   const kind = kindOf(path)
   const file = join(folder, path)
-  const { size } = lstatSync(file)
   const isCut = excerpts && kind === 'markdown' && isImported(path) && size > BEGINNING_BYTES + END_BYTES
   const isText = kind === 'markdown' || (kind === 'other' && size <= LARGEST_TEXT)
   const text = isCut ? bothEnds(file, size) : isText ? textOf(readFileSync(file)) : null
-  const { name: _, content, ...said } = contentOf(kind, text)
-  const links = text !== null && kind === 'markdown' ? references(text, path, known) : []
-  const shown = isCut ? content.slice(0, FIRST_WORDS).toWellFormed() : content
-  return { relative_path: path, kind, size, ...said, content: shown, references: links }
+  const links = text !== null && kind === 'markdown' ? linksOf(text) : []
+  const said = { relative_path: path, kind, size, ...contentOf(kind, text), links }
+  // As a copy, since each part of a text keeps the whole of it in memory.
+  return isCut ? structuredClone({ ...said, content: said.content.slice(0, FIRST_WORDS).toWellFormed() }) : said
 }
 
 function bothEnds(file: string, size: number): string {
@@ -122,11 +113,15 @@ export function textOf(bytes: Uint8Array): string | null {
   }
 }
 
-/** The files that `[[path]]`, `[[path|words]]` and `[[path#heading]]` lead to, from the root or from beside the file. */
-function references(text: string, from: string, known: ReadonlySet<string>): string[] {
+/** What stands in `[[path]]`, `[[path|words]]` and `[[path#heading]]`. */
+const linksOf = (text: string) => [
+  ...new Set([...text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^[\]\n]*)?\]\]/g)].map(match => match[1]!)),
+]
+
+/** The files that the links lead to, from the root or from beside the file. */
+export function references({ relative_path: from, links }: FileSaid, known: ReadonlySet<string>): string[] {
   const found = new Set<string>()
-  const links = [...text.matchAll(/\[\[([^[\]\n|#]+)(?:[|#][^[\]\n]*)?\]\]/g)].map(match => match[1]!)
-  for (const link of new Set(links)) {
+  for (const link of links) {
     const target = link.trim().replaceAll('\\', '/').replace(/^\//, '')
     const beside = posix.join(posix.dirname(from), target)
     const choices = [target, `${target}.md`, posix.join(target, 'MEMORY.md'), beside, `${beside}.md`]
